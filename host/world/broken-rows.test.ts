@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { isRecord } from '../../app/src/core/shape';
 import { acceptSchedulePayload } from '../../app/src/flights/boards';
-import { flightRowMarkup, readBoard } from '../../app/src/home/flights/rows';
+import { flightRowMarkup, summarizeBoard } from '../../app/src/home/flights/rows';
 import { readIslandFlights } from '../../app/src/home/map/island-tracks';
 import { answerApi } from './answers/answers';
 import { chance } from './random';
@@ -46,11 +46,11 @@ test.each(['RCTP', 'RCSS'])('%s: broken rows stop neither a poll nor a frame', a
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])('%s: the board lists its sound rows beside broken ones', async (icao) => {
   const now = START * 1000;
   const listed = (answer: unknown) => {
-    const board = readBoard(acceptSchedulePayload(undefined, answer, icao, now), {
+    const board = summarizeBoard(acceptSchedulePayload(undefined, answer, icao, now), {
       now,
       source: { label: '', url: '' },
     });
-    return board.today.map((row) => flightRowMarkup(row, { icao, board, now, withCodeshares: true }));
+    return board.todaysRows.map((row) => flightRowMarkup(row, { icao, board, now, withCodeshares: true }));
   };
   const answer = await ask('/api/schedule', icao);
   const rows = listed(createSpoiler(2)(answer));

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 
 vi.mock('./start-home', () => ({ startHome: () => Promise.reject(new Error('a step failed')) }));
 
-test('a page whose start has failed still loads again when the browser shows it from its memory', async () => {
+test('reloads a page that the browser restores from its cache, even if its start has failed', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const reload = vi.spyOn(location, 'reload').mockReturnValue();
   sessionStorage.setItem('airport-home-departure-v1', JSON.stringify({ airport: 'RCKH' }));

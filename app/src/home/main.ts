@@ -3,11 +3,11 @@ import { registerPlugin } from '../runtime/native/native-bridge';
 import { reloadWhenRestored, rememberReturnFromHistory } from '../runtime/page/navigation-memory';
 import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
-import { announcePlaceSearch } from './shell/place-search';
+import { detectPlaceSearch } from './shell/place-search';
 import { startHome } from './start-home';
 
 registerPlugin('AppHaptics');
-void announcePlaceSearch();
+void detectPlaceSearch();
 registerPlugin('AppHeading');
 registerPlugin('NativeTransportMap');
 
@@ -22,5 +22,5 @@ bindTouchBlur();
 bindPageZoom();
 watchLaunchContext();
 
-// Whatever stood on the page when a step failed stays there and can be read.
-startHome().catch((cause) => console.error('The home page did not start', cause));
+// If a step fails, the page remains as it was at that moment.
+startHome().catch((cause) => console.error('The home page could not be started', cause));

@@ -27,7 +27,7 @@ import { bindHomeRelief } from './map/relief';
 import { bindUpcomingDialog } from './map/upcoming-dialog';
 import { bindMemberAccountCard } from './more/member-card';
 import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more/settings';
-import { enterAddressedAirport } from './packages/addressed-airport';
+import { openAirportFromUrl } from './packages/addressed-airport';
 import { connectAirportEntry } from './packages/airport-entry-wiring';
 import { createPackageDownloads } from './packages/downloads';
 import { createPackageManager } from './packages/manager';
@@ -40,15 +40,14 @@ import { createHomeNavigation } from './shell/navigation';
 import { bindFlightPullRefresh } from './shell/pull-to-refresh';
 
 /**
- * Turns the page that arrived into the running app. The order is a contract: the runtime is there before a feature
- * asks for data, the pages before a feature looks for its place in them, and the last visit's state is restored when
- * every control answers. A step that fails ends the start where it is.
+ * Starts the features of the home page. Their order matters: they need the runtime for requests and the app's pages for
+ * their elements, and the previous state can only be restored when all controls work. A failed step ends the start.
  */
 export async function startHome(): Promise<void> {
-  const outline = drawLandOutline();
-  const atPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
+  const outlineDrawn = drawLandOutline();
+  const onPageHide = (dispose: () => void) => window.addEventListener('pagehide', dispose, { once: true });
 
-  // Until a server answers, the page goes by what the last one said.
+  // Until the first response of a server, the page uses the server time that was cached by the last visit.
   if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
   syncSystemBars();
   replaceMissingPictures();
@@ -62,7 +61,7 @@ export async function startHome(): Promise<void> {
   markLoadingStatuses();
   runtime.currentHomeScheduleRows = currentHomeScheduleRows;
 
-  // These three grow in place when further airports open.
+  // When further airports open, bindFlightAirportDirectory() adds them to these three.
   const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
   const airports: Partial<AirportInfo>[] = Object.values(config.airports);
   const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);
@@ -86,7 +85,7 @@ export async function startHome(): Promise<void> {
   bindRunwaysPage(config, navigation);
   installSelectSheets();
   bindAppearanceSettings();
-  await outline;
+  await outlineDrawn;
   bindHomeRelief();
   bindCardHaptics();
   const search = bindNationalFlightSearch(config, airports);
@@ -101,11 +100,11 @@ export async function startHome(): Promise<void> {
     config,
     manager: packages,
     enterAirport(icao) {
-      journeys.recent(icao).catch((cause) => console.warn('The airport was not remembered', cause));
+      journeys.recent(icao).catch((cause) => console.warn('The recent airport could not be stored', cause));
       openAirportScene(icao);
     },
   });
-  const controls = bindPackageControls({ packages, downloads });
+  const packageControls = bindPackageControls({ packages, downloads });
 
   const prepareAirport = await connectAirportEntry({
     config,
@@ -120,18 +119,18 @@ export async function startHome(): Promise<void> {
   runtime.airportDestination = (icao) => `/airports/${icao}.html`;
   bindMapAirportTaps({ airports: sceneAirports, prepare: prepareAirport });
 
-  controls.bindCancel();
-  const progress = await MapPackages.addListener('progress', (event) => downloads.showPackageProgress(event));
-  atPageHide(() => void progress.remove());
+  packageControls.bindCancel();
+  const progressListener = await MapPackages.addListener('progress', (event) => downloads.showPackageProgress(event));
+  onPageHide(() => void progressListener.remove());
   bindOnlineSwitch();
-  controls.bindCatalogButton();
+  packageControls.bindCatalogButton();
   bindPrivacyRow(config);
 
-  await import('../scene/panels/display-settings-dialog'); // binds the settings that it finds
+  await import('../scene/panels/display-settings-dialog'); // binds the settings on the page when it is imported
   bindRegionalMap();
   bindUpcomingDialog();
   const cards = bindAirportCards();
-  atPageHide(() => cards?.dispose());
+  onPageHide(() => cards?.dispose());
   const { refreshHomeSchedule } = bindHomeBoard();
 
   bindFlightAirportDirectory({
@@ -147,12 +146,12 @@ export async function startHome(): Promise<void> {
   bindHomeLayout();
 
   document.addEventListener('click', routeExternalLinks(config));
-  applyAppVersion().catch((cause) => console.error('The version is unknown', cause));
-  controls.bindRefreshTriggers();
+  applyAppVersion().catch((cause) => console.error('The app version could not be determined', cause));
+  packageControls.bindRefreshTriggers();
   packages.renderMapPackages();
   navigation.restoreSceneState();
   void signalLaunchFinished();
   document.documentElement.dataset['homeReady'] = 'true';
   await refreshPackages(packages);
-  await enterAddressedAirport({ airports: sceneAirports, prepare: prepareAirport });
+  await openAirportFromUrl({ airports: sceneAirports, prepare: prepareAirport });
 }

@@ -105,7 +105,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
       renderDashboard();
       renderTrips(now);
       renderReminders(now);
-      scroll.schedule();
+      scroll.scheduleCheck();
     },
     dispose() {
       watcher.dispose();

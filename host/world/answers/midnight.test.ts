@@ -5,7 +5,7 @@ import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { readSchedulePayload } from '../../../app/src/flights/schedule-reader';
 import { parkedDepartureRows } from '../../../app/src/ground/services/turnaround';
 import { currentHomeScheduleRows } from '../../../app/src/home/flights/current-window';
-import { flightRowMarkup, readBoard } from '../../../app/src/home/flights/rows';
+import { flightRowMarkup, summarizeBoard } from '../../../app/src/home/flights/rows';
 import { createFlightFinder } from '../../../app/src/home/flights/search-matches';
 import { matchFlightIndex } from '../../../app/src/journeys/flight-keys';
 import { scheduleRowsForToday } from '../../../app/src/traffic/panels/schedule-texts';
@@ -24,21 +24,21 @@ const dueOf = ({ actual, estimated, scheduled }: ScheduleRow) => parseTaipeiTime
 function listsAt(icao: string, now: number) {
   const payload = readSchedulePayload(structuredClone(scheduleAnswer(icao, now, true)))!;
   const state = { payload, failed: false, loading: false };
-  const board = readBoard(state, { now: now * 1000, source: { label: '', url: '' } });
+  const board = summarizeBoard(state, { now: now * 1000, source: { label: '', url: '' } });
   const { find } = createFlightFinder();
   const search = (query: string) =>
-    find({ airports: [{ icao }], boardOf: () => state, query, direction: 'all', now: now * 1000 }).matches;
+    find({ airports: [{ icao }], getBoard: () => state, query, direction: 'all', now: now * 1000 }).matches;
   const named = (rows: readonly ScheduleRow[]) => new Set(rows.map((row) => nameOf({ ...row, airport: icao })));
   const home = (['departure', 'arrival'] as const).map((kind) => currentHomeScheduleRows(payload, kind, now * 1000));
   const [isHomeFull, today, scene] = [
     home.map(({ length }) => length === 10),
-    named(board.today),
+    named(board.todaysRows),
     named(scheduleRowsForToday(payload, now)),
   ];
   const [current, parked] = [named(home.flat()), named(parkedDepartureRows(payload, now))];
   return {
     board,
-    shown: [...board.today, ...home.flat()],
+    shown: [...board.todaysRows, ...home.flat()],
     missing: (row: ScheduleRow) => ({
       board: !current.has(nameOf(row)) && !isHomeFull[row.kind === 'departure' ? 0 : 1],
       day: !today.has(nameOf(row)),

@@ -26,7 +26,7 @@ async function open(answer: Answer, options?: Parameters<typeof openFlightsPage>
 const fail = () => Promise.reject(new Error('no answer'));
 const seconds = (asked: [number, string][]) => asked.map(([time]) => Math.round(time));
 
-test('the board asks every 120 s, and after failures 30, 60, then 120 s later', async () => {
+test('requests the board every 120 s, but 30, 60, then 120 s after failures', async () => {
   const { asked, server } = await open((icao) => board(icao, []));
   await pass(250);
   expect(seconds(asked)).toEqual([0, 120, 240]);
@@ -46,7 +46,7 @@ test.each<[string, () => void]>([
   ['another tab', () => document.querySelector<HTMLElement>('#app-bottom-nav [data-home-page="map"]')!.click()],
   ['the online switch off', () => localStorage.setItem('airport-app-online', 'false')],
   ['the app in the background', () => Object.assign(globalThis.airportAppRuntime!, { foreground: false })],
-])('with %s nothing is asked for', async (_state, leave) => {
+])('sends no requests with %s', async (_state, leave) => {
   const { asked, refreshHomeSchedule } = await open((icao) => board(icao, []));
   leave();
   expect(await refreshHomeSchedule()).toEqual({ status: 'cancelled' });
@@ -54,7 +54,7 @@ test.each<[string, () => void]>([
   expect(asked).toHaveLength(1);
 });
 
-test('an answer that comes after the airport was changed is dropped', async () => {
+test('ignores a response for the previous airport', async () => {
   const { asked } = await open((icao) =>
     icao === 'RCTP' ? after(5, () => board(icao, [flight('CI9', '12:30')])) : board(icao, [flight('AE1', '12:30')]),
   );
@@ -63,15 +63,15 @@ test('an answer that comes after the airport was changed is dropped', async () =
   expect(asked.map(([, icao]) => icao)).toEqual(['RCTP', 'RCKH']);
   expect(texts('.home-flight-carrier b')).toEqual(['AE1']);
   choose('board-airport', 'RCTP');
-  expect(byId('feed-state').textContent).toBe('讀取中'); // nothing of the late answer was kept
+  expect(byId('feed-state').textContent).toBe('讀取中'); // the late response was not stored
 });
 
-test('a load over midnight is dropped, and the new day is asked for', async () => {
+test('ignores a response after midnight, and requests the new day', async () => {
   const { asked, server } = await open((icao) => board(icao, []), { now: BEFORE_MIDNIGHT });
   await pass(10);
   server.answer = (icao) => after(20, () => board(icao, [flight('CI1', '23:59')]));
   byId('refresh-board').click();
-  byId('refresh-board').click(); // the same airport and day: one request
+  byId('refresh-board').click(); // for the same airport and day, so one request is enough
   const before = asked.length;
   await pass(5);
   const tomorrow = flight('CI2', '00:30', { date: '2026-03-10', scheduled: '2026-03-10T00:30' });
@@ -80,7 +80,7 @@ test('a load over midnight is dropped, and the new day is asked for', async () =
   expect([asked.length - before, texts('.home-flight-carrier b')]).toEqual([1, ['CI2']]);
 });
 
-test('what is no board of this airport leaves the last one standing, marked as late', async () => {
+test('keeps the previous board, marked as delayed, after an invalid response', async () => {
   const { server, refreshHomeSchedule } = await open((icao) => board(icao, [flight('CI1', '12:30')]));
   expect(byId('feed-state').textContent).toBe('官方班表');
   for (const answer of [board('RCSS', []), { airport: 'RCTP' }, board('RCTP', [], { lookup_only: true }), null]) {
@@ -88,14 +88,14 @@ test('what is no board of this airport leaves the last one standing, marked as l
     expect(await refreshHomeSchedule()).toEqual({ status: 'stale' });
     expect([texts('.home-flight-carrier b'), byId('feed-state').textContent]).toEqual([['CI1'], '更新延遲']);
   }
-  await pass(11 * 60); // then it is too old to be of use
+  await pass(11 * 60); // the last board is too old by then
   expect([byId('feed-state').textContent, texts('#home-flights .board-empty')]).toEqual([
     '暫無資料',
     ['班表暫時無法取得。請確認連線後下拉更新。'],
   ]);
 });
 
-test('markup in a name is shown as text, and only safe addresses stand in links', async () => {
+test('escapes markup in names, and uses only safe URLs in links', async () => {
   await open((icao) =>
     board(icao, [flight('ZZ1', '12:30', { airline: '<img src=x onerror=alert(1)>航空', other_name: '<b>東京</b>' })], {
       source: { name: '<i>來源</i>', url: 'javascript:alert(1)' },
@@ -109,7 +109,7 @@ test('markup in a name is shown as text, and only safe addresses stand in links'
   for (const link of document.querySelectorAll('[href]')) expect(link.getAttribute('href')).not.toContain('javascript');
 });
 
-test('the full day lists every flight, with codeshares; a board without dates has no totals', async () => {
+test('lists all flights of the full day with codeshares, and omits totals for a board without dates', async () => {
   const rows = [
     flight('CI1', '06:00', { aliases: ['DL9'] }),
     flight('CI2', '23:00'),
@@ -129,7 +129,7 @@ test('the full day lists every flight, with codeshares; a board without dates ha
   expect(texts('.home-flight > :first-child')).toEqual(['18:00']);
 });
 
-test("the official display's rows show their codes and airlines", async () => {
+test('shows codes and airlines from the official display', async () => {
   await open((icao) =>
     board(icao, [], {
       contract: 'official-display-schedule-v1',

@@ -8,47 +8,47 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightBoardView } from './board-view';
 
-/** How a refresh of flights went. The board never answers "partial": that is for several airports. */
+/** Result of a refresh. "partial" means that some of several airports have failed, so a single board never has it. */
 export type RefreshOutcome = { status: 'updated' | 'stale' | 'partial' | 'failed' | 'unavailable' | 'cancelled' };
 
-const REFRESH_MS = 120_000;
-const TICK_MS = 15_000;
+const REFRESH_INTERVAL_MS = 120_000;
+const CLOCK_INTERVAL_MS = 15_000;
 const DEBOUNCE_MS = 200;
-const ANSWER_WITHIN_MS = 60_000;
+const REQUEST_TIMEOUT_MS = 60_000;
 const RETRY = { firstMs: 30_000, doublings: 2 };
 const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
-/** What the board keeps of each airport that it has shown. Times are the device's. */
+/** Data about the refreshes of an airport. Times are those of the device's clock. */
 type AirportRecord = {
   failures: number;
-  nextAllowed: number;
-  lastLoad: number;
-  /** The Taipei day on which a board was last accepted. */
+  nextRefreshAt: number;
+  loadedAt: number;
+  /** Date in Taipei on which a board was last accepted. */
   payloadDay?: string;
 };
 
-function listedCodes(): string[] {
+function readAirportCodes(): string[] {
   return JSON.parse(document.getElementById('home-airports')?.textContent || '[]');
 }
 
-/** The board of one airport on the flights tab. It asks for its schedule only while that tab is in view. */
+/** Binds the board of one airport on the flights tab. It requests flights only while that tab is visible. */
 export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome> } {
   const runtime = currentRuntime();
   const native = runtime?.native === true;
-  const codes = runtime?.flightAirportCodes ?? listedCodes(); // grows while the page runs
+  const codes = runtime?.flightAirportCodes ?? readAirportCodes(); // more codes are added while the page runs
   const select = document.getElementById('board-airport') as HTMLSelectElement;
   const refreshButton = document.getElementById('refresh-board') as HTMLButtonElement;
-  const clock = document.getElementById('home-clock') as HTMLTimeElement;
+  const clockElement = document.getElementById('home-clock') as HTMLTimeElement;
   const draw = createFlightBoardView({ native });
 
-  const boards = createBoards({ limitMs: ANSWER_WITHIN_MS });
+  const boards = createBoards({ limitMs: REQUEST_TIMEOUT_MS });
   const records = new Map<string, AirportRecord>();
   let airport = native && codes.includes(select.value) ? select.value : codes[0]!;
   let kind: ScheduleKind = 'departure';
-  let running: { airport: string; day: string; promise: Promise<RefreshOutcome> } | undefined;
+  let pendingRefresh: { airport: string; day: string; promise: Promise<RefreshOutcome> } | undefined;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let debounceTimer: ReturnType<typeof setTimeout> | undefined;
-  let tickDay = '';
+  let clockDay = '';
   let disposed = false;
 
   const today = () => taipeiDate(pageNow());
@@ -59,8 +59,8 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     refreshButton.disabled = Boolean(state?.loading);
   }
 
-  function recordOf(icao: string): AirportRecord {
-    const record = records.get(icao) ?? { failures: 0, nextAllowed: 0, lastLoad: 0 };
+  function getRecord(icao: string): AirportRecord {
+    const record = records.get(icao) ?? { failures: 0, nextRefreshAt: 0, loadedAt: 0 };
     records.set(icao, record);
     return record;
   }
@@ -72,54 +72,54 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function isRefreshNeeded(): boolean {
-    const { payloadDay, lastLoad } = recordOf(airport);
+    const { payloadDay, loadedAt } = getRecord(airport);
     const state = boards.of(airport);
     return (
       payloadDay !== today() ||
       !state ||
       state.failed ||
       scheduleFreshness(state.payload) !== 'live' ||
-      deviceClock.now() - lastLoad >= REFRESH_MS
+      deviceClock.now() - loadedAt >= REFRESH_INTERVAL_MS
     );
   }
 
   function refresh(): Promise<RefreshOutcome> {
     if (!isPollingAllowed()) return Promise.resolve(CANCELLED);
     const day = today();
-    if (running?.airport === airport && running.day === day) return running.promise;
+    if (pendingRefresh?.airport === airport && pendingRefresh.day === day) return pendingRefresh.promise;
     const started = { airport, day, promise: load(airport, day) };
-    running = started;
-    const forget = () => {
-      if (running === started) running = undefined;
+    pendingRefresh = started;
+    const clearPending = () => {
+      if (pendingRefresh === started) pendingRefresh = undefined;
     };
-    started.promise.then(forget, forget);
+    started.promise.then(clearPending, clearPending);
     return started.promise;
   }
 
   async function load(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
-    const record = recordOf(icao);
-    record.lastLoad = deviceClock.now();
+    const record = getRecord(icao);
+    record.loadedAt = deviceClock.now();
     clearTimeout(retryTimer);
     const loaded = boards.refresh(icao);
     render();
     const state = await loaded;
     if (!state) {
-      if (!disposed && today() !== day) checkSoon();
+      if (!disposed && today() !== day) scheduleCheck();
       return CANCELLED;
     }
     if (!state.failed) record.payloadDay = day;
     const outcome = scheduleStatus(state);
-    if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextAllowed: 0 });
-    else retryLater(icao, record);
+    if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextRefreshAt: 0 });
+    else scheduleRetry(icao, record);
     render();
     return outcome;
   }
 
-  function retryLater(icao: string, record: AirportRecord): void {
+  function scheduleRetry(icao: string, record: AirportRecord): void {
     const delay = RETRY.firstMs * 2 ** Math.min(record.failures, RETRY.doublings);
     record.failures += 1;
-    record.nextAllowed = deviceClock.now() + delay;
+    record.nextRefreshAt = deviceClock.now() + delay;
     if (!isPollingAllowed() || icao !== airport) return;
     retryTimer = setTimeout(() => {
       if (icao === airport) void refresh();
@@ -129,36 +129,36 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   function cancel(): void {
     clearTimeout(retryTimer);
     boards.cancel();
-    running = undefined;
+    pendingRefresh = undefined;
     render();
   }
 
-  /** Several events may tell of one return to the page; they lead to one look at the board. */
-  function checkSoon(): void {
+  /** Debounced, because several events can occur when the user returns to the page. */
+  function scheduleCheck(): void {
     clearTimeout(debounceTimer);
-    if (isPollingAllowed()) debounceTimer = setTimeout(checkNow, DEBOUNCE_MS);
+    if (isPollingAllowed()) debounceTimer = setTimeout(checkBoard, DEBOUNCE_MS);
     else cancel();
   }
 
-  function checkNow(): void {
-    tick();
+  function checkBoard(): void {
+    updateClock();
     if (isPollingAllowed() && isRefreshNeeded()) void refresh();
   }
 
-  function tick(): void {
+  function updateClock(): void {
     const now = pageNow();
-    clock.textContent = taipeiTimeFormat.format(now);
-    clock.dateTime = new Date(now).toISOString();
+    clockElement.textContent = taipeiTimeFormat.format(now);
+    clockElement.dateTime = new Date(now).toISOString();
     render();
     const day = taipeiDate(now);
-    const isNewDay = tickDay !== '' && tickDay !== day;
-    tickDay = day;
-    if (isNewDay) checkSoon();
+    const isNewDay = clockDay !== '' && clockDay !== day;
+    clockDay = day;
+    if (isNewDay) scheduleCheck();
   }
 
   function onPageChange(): void {
     render();
-    if (!isPollingAllowed() || isRefreshNeeded()) checkSoon();
+    if (!isPollingAllowed() || isRefreshNeeded()) scheduleCheck();
   }
 
   function onAirportChange(): void {
@@ -168,38 +168,38 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     else render();
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  onSight(checkSoon, signal);
-  document.addEventListener('airport-app-network-change', checkSoon, { signal });
-  window.addEventListener('online', checkSoon, { signal });
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  onSight(scheduleCheck, signal);
+  document.addEventListener('airport-app-network-change', scheduleCheck, { signal });
+  window.addEventListener('online', scheduleCheck, { signal });
   window.addEventListener('airport-brands-updated', render, { signal });
   document.addEventListener('airport-home-page-change', onPageChange, { signal });
   select.addEventListener('change', onAirportChange, { signal });
   refreshButton.addEventListener('click', () => void refresh(), { signal });
   for (const button of document.querySelectorAll<HTMLElement>('.flight-board [data-kind]')) {
-    const choose = () => {
+    const selectKind = () => {
       kind = button.dataset['kind'] as ScheduleKind;
       render();
     };
-    button.addEventListener('click', choose, { signal });
+    button.addEventListener('click', selectKind, { signal });
   }
-  const tickTimer = setInterval(tick, TICK_MS);
+  const clockTimer = setInterval(updateClock, CLOCK_INTERVAL_MS);
   const refreshTimer = setInterval(() => {
-    if (deviceClock.now() >= recordOf(airport).nextAllowed) void refresh();
-  }, REFRESH_MS);
+    if (deviceClock.now() >= getRecord(airport).nextRefreshAt) void refresh();
+  }, REFRESH_INTERVAL_MS);
 
   function dispose(): void {
     disposed = true;
-    leaving.abort();
-    clearInterval(tickTimer);
+    listeners.abort();
+    clearInterval(clockTimer);
     clearInterval(refreshTimer);
     clearTimeout(debounceTimer);
     cancel();
   }
   window.addEventListener('pagehide', dispose, { once: true });
 
-  tick();
+  updateClock();
   void refresh();
   return { refreshHomeSchedule: refresh };
 }

@@ -12,16 +12,16 @@ import {
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isClockOnly } from './rows';
 
-const AHEAD_MS = 180 * 60_000;
+const LOOKAHEAD_MS = 180 * 60_000;
 
-/** The flights that matter now at one airport, earliest first: from half an hour ago to three hours ahead. */
+/** Returns the current flights of an airport, earliest first: from half an hour ago to three hours ahead. */
 export function currentHomeScheduleRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   now = pageNow(),
 ): ScheduleRow[] {
   const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
-  const day = payload?.service_date || taipeiDate(now); // of bare clocks; those do not reach past midnight
-  const next = nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, AHEAD_MS);
+  const day = payload?.service_date || taipeiDate(now); // for times without a date, which never belong to the next day
+  const next = nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, LOOKAHEAD_MS);
   return isClockOnly(payload) ? inClockOrder(next) : next;
 }

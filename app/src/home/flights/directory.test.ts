@@ -47,7 +47,7 @@ test.each<[string, unknown]>([
   ['no name', { ...tainan, short_name: ' ' }],
   ['a name of 31 characters', { ...tainan, short_name: 'x'.repeat(31) }],
   ['nothing at all', null],
-])('an entry with %s is skipped alone', async (_fault, entry) => {
+])('skips only an entry with %s', async (_fault, entry) => {
   answers = [{ airports: [entry] }, { airports: [entry, { ...tainan, icao: 'RCYU', iata: 'HUN' }] }];
   const { codes } = bind();
   await vi.advanceTimersByTimeAsync(0);
@@ -59,7 +59,7 @@ test.each<[string, unknown]>([
   ]);
 });
 
-test('the first airport that opens is known everywhere, and nothing more is asked', async () => {
+test('adds an opened airport to all lists, then stops asking', async () => {
   answers = [{ airports: [] }, { airports: [] }, { airports: [tainan] }];
   const { registry, airports, codes } = bind();
   const changes = vi.fn();
@@ -77,8 +77,8 @@ test('the first airport that opens is known everywhere, and nothing more is aske
   expect([option.disabled, option.textContent, option.dataset['name']]).toEqual([false, '臺南機場 · TNN', '臺南機場']);
 });
 
-test('airports that could not be asked for at the start open soon after the server is back', async () => {
-  const { codes } = bind(); // nothing but failures
+test('opens airports soon after the server is available again', async () => {
+  const { codes } = bind(); // all requests fail
   await vi.advanceTimersByTimeAsync(245_000);
   answers = [{ airports: [tainan] }];
   await vi.advanceTimersByTimeAsync(75_000);
@@ -90,13 +90,13 @@ test.each([
   ['RCKH', 'RCKH'],
   ['RCNN', 'RCTP'],
   ['RJTT', 'RCTP'],
-])('with %j remembered the board starts on %s', (remembered, shown) => {
+])('starts the board, with %j stored, on %s', (remembered, shown) => {
   if (remembered) localStorage.setItem(REMEMBERED, remembered);
   restoreBoardAirport(select());
   expect(select().value).toBe(shown);
 });
 
-test('an airport that was chosen before it closed returns when it opens, unless another was chosen', async () => {
+test('selects the stored airport when it opens, unless the user has chosen another one', async () => {
   localStorage.setItem(REMEMBERED, 'RCNN');
   answers = [{ airports: [tainan] }];
   restoreBoardAirport(select());

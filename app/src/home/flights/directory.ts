@@ -3,13 +3,13 @@ import type { AirportInfo } from '../../runtime/app-config';
 import { startFeed } from '../../runtime/requests/feed';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
-const POLL = { everyMs: 120_000, limitMs: 12_000 };
-const LONGEST_NAME = 30;
-const FIRST_CHOICE = 'RCTP';
+const FEED_TIMING = { everyMs: 120_000, limitMs: 12_000 };
+const MAX_NAME_LENGTH = 30;
+const DEFAULT_AIRPORT = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
 const DIRECTORY_CHANGE = 'airport-flight-directory-change';
 
-/** The only airports that the directory may open, with the names under which the app lists them. */
+/** Names of the regional airports that can be added to the flight lists. Others are ignored. */
 const regionalAirportNames: Readonly<Record<string, string>> = {
   RCCM: '七美機場',
   RCKU: '嘉義機場',
@@ -26,11 +26,11 @@ const regionalAirportNames: Readonly<Record<string, string>> = {
 const regionalFlightAirports: readonly string[] = Object.keys(regionalAirportNames);
 
 type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
-/** The answer of /api/flight-airports. */
+/** The response of /api/flight-airports. */
 export type FlightAirportDirectory = { airports: (OpenedAirport & { available: boolean })[] };
 
 export type FlightDirectoryOptions = {
-  /** These three are rewritten in place: others hold them. */
+  /** Airports are added to these three in place, because other features use the same objects. */
   registry: Record<string, Partial<AirportInfo>>;
   codes: string[];
   airports: Partial<AirportInfo>[];
@@ -38,10 +38,10 @@ export type FlightDirectoryOptions = {
   fetcher: typeof fetch;
 };
 
-const optionOf = (select: HTMLSelectElement, icao: string): HTMLOptionElement | undefined =>
+const findOption = (select: HTMLSelectElement, icao: string): HTMLOptionElement | undefined =>
   [...select.options].find(({ value }) => value === icao);
 
-function groupOf(select: HTMLSelectElement, label: string): HTMLOptGroupElement | undefined {
+function findGroup(select: HTMLSelectElement, label: string): HTMLOptGroupElement | undefined {
   return [...select.querySelectorAll('optgroup')].find((group) => group.label === label);
 }
 
@@ -55,14 +55,14 @@ function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | u
     /^[A-Z\d]{3}$/.test(iata) &&
     typeof short_name === 'string' &&
     short_name.trim() !== '' &&
-    short_name.length <= LONGEST_NAME &&
-    optionOf(select, icao) !== undefined;
+    short_name.length <= MAX_NAME_LENGTH &&
+    findOption(select, icao) !== undefined;
   return valid ? { icao, iata, short_name: regionalAirportNames[icao] ?? short_name } : undefined;
 }
 
 /**
- * Asks the server which regional airports have flights to show. The first answer that names one opens them in every
- * flight list of the page, for as long as the page lives; then it asks no more.
+ * Asks the server which regional airports have a flight board. After the first response with such airports, adds them
+ * to all flight lists of the page and stops asking.
  */
 export function bindFlightAirportDirectory({
   registry,
@@ -72,73 +72,74 @@ export function bindFlightAirportDirectory({
   fetcher,
 }: FlightDirectoryOptions): void {
   const feed = startFeed({
-    ...POLL,
+    ...FEED_TIMING,
     url: '/api/flight-airports',
     fetcher,
     read(answer) {
       const entries: unknown = (fields(answer) as Partial<FlightAirportDirectory>).airports;
-      if (!Array.isArray(entries)) throw new Error('no airports in the answer');
+      if (!Array.isArray(entries)) throw new Error('The response contains no airports');
       return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
     },
     onChange({ answer }) {
-      if (answer?.length) open(answer);
+      if (answer?.length) openAirports(answer);
     },
   });
   window.addEventListener('pagehide', feed.dispose, { once: true });
 
-  function open(opened: readonly OpenedAirport[]): void {
+  function openAirports(opened: readonly OpenedAirport[]): void {
     feed.dispose();
     for (const airport of opened) {
       registry[airport.icao] = airport;
-      openOption(airport);
-      const known = airports.findIndex(({ icao }) => icao === airport.icao);
-      if (known < 0) airports.push(airport);
-      else airports[known] = airport;
+      enableOption(airport);
+      const knownIndex = airports.findIndex(({ icao }) => icao === airport.icao);
+      if (knownIndex < 0) airports.push(airport);
+      else airports[knownIndex] = airport;
     }
     codes.splice(0, codes.length, ...airports.map(({ icao }) => icao!));
-    const closed = groupOf(select, '敬請期待');
+    const closed = findGroup(select, '敬請期待');
     if (closed && !closed.querySelector('option')) closed.hidden = true;
     document.dispatchEvent(new Event(DIRECTORY_CHANGE));
   }
 
-  function openOption({ icao, iata, short_name }: OpenedAirport): void {
-    const option = optionOf(select, icao)!;
+  function enableOption({ icao, iata, short_name }: OpenedAirport): void {
+    const option = findOption(select, icao)!;
     option.disabled = false;
     option.dataset['name'] = short_name;
     option.dataset['timeBasis'] = 'dated';
     option.textContent = `${short_name} · ${iata}`;
-    groupOf(select, '已開放')?.append(option);
+    findGroup(select, '已開放')?.append(option);
   }
 }
 
-/** Selects the airport that the board showed last, at once or when the directory opens it, and remembers each choice. */
+/** Selects the airport that the user has chosen last, as soon as it is open, and stores each new choice. */
 export function restoreBoardAirport(select: HTMLSelectElement): void {
   const isSelectable = (icao: string): boolean => {
-    const option = optionOf(select, icao);
+    const option = findOption(select, icao);
     return option !== undefined && !option.disabled && !option.closest('optgroup')?.disabled;
   };
 
-  const remembered = readStored(BOARD_AIRPORT_KEY) ?? '';
-  let pending = optionOf(select, remembered) && !isSelectable(remembered) ? remembered : undefined;
-  const choices = [remembered, FIRST_CHOICE, ...[...select.options].map(({ value }) => value)];
+  const rememberedAirport = readStored(BOARD_AIRPORT_KEY) ?? '';
+  let pendingAirport =
+    findOption(select, rememberedAirport) && !isSelectable(rememberedAirport) ? rememberedAirport : undefined;
+  const choices = [rememberedAirport, DEFAULT_AIRPORT, ...[...select.options].map(({ value }) => value)];
   select.value = choices.find(isSelectable) ?? '';
 
-  const remember = () => {
+  const rememberChoice = () => {
     if (!isSelectable(select.value)) return;
-    pending = undefined;
+    pendingAirport = undefined;
     writeStored(BOARD_AIRPORT_KEY, select.value);
   };
   const selectPending = () => {
-    if (!pending || !isSelectable(pending)) return;
-    select.value = pending;
+    if (!pendingAirport || !isSelectable(pendingAirport)) return;
+    select.value = pendingAirport;
     select.dispatchEvent(new Event('change', { bubbles: true }));
   };
-  select.addEventListener('change', remember);
+  select.addEventListener('change', rememberChoice);
   document.addEventListener(DIRECTORY_CHANGE, selectPending);
   window.addEventListener(
     'pagehide',
     () => {
-      select.removeEventListener('change', remember);
+      select.removeEventListener('change', rememberChoice);
       document.removeEventListener(DIRECTORY_CHANGE, selectPending);
     },
     { once: true },

@@ -39,13 +39,13 @@ export const board = (icao: string, services: ScheduleRow[], fields: Partial<Sch
   ...fields,
 });
 
-/** An answer that takes its time. */
+/** Resolves with the answer after a delay. */
 export const after = (seconds: number, answer: () => unknown) =>
   new Promise((resolve) => setTimeout(() => resolve(answer()), seconds * 1000));
 
 export type Answer = (icao: string) => unknown;
 
-/** The flights tab as the start-up leaves it to its features, on a clock that the test moves. */
+/** Opens the app with its shell but without features, with fake timers. */
 export async function openFlightsPage(answer: Answer, { hash = '#flights', now = NOON } = {}) {
   vi.useFakeTimers({ now });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
@@ -54,7 +54,7 @@ export async function openFlightsPage(answer: Answer, { hash = '#flights', now =
   document.body.innerHTML = /<body[^>]*>([\s\S]*)<script type="module"/.exec(renderHomePage())![1]!;
   insertPackageMarkup();
 
-  /** Seconds since the page was opened, and for which airport. */
+  /** Each request, as seconds since the page was opened and the code of the airport. */
   const asked: [number, string][] = [];
   const server = { answer };
   const fetcher = async (address: string, { signal }: RequestInit = {}) => {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { boardingStage, isBoardingClosed } from '../../flights/remarks';
 import { readScheduleRow } from '../../flights/schedule-reader';
 import { flightDetailMarkup } from '../../journeys/detail/markup';
-import { flightRowMarkup, readBoard } from './rows';
+import { flightRowMarkup, summarizeBoard } from './rows';
 
 const NOW = Date.parse('2026-11-10T11:17:00+08:00');
 const at = (clock: string) => `2026-11-10T${clock}:00+08:00`;
@@ -15,7 +15,7 @@ const GONE = { completed: true, actual: at('11:03') };
 const ARRIVAL = { kind: 'arrival' };
 type Boarding = 'final' | 'boarding' | 'closed' | undefined;
 
-/** Every remark of the four airports, as they write it, and what pages make of it. */
+/** Every remark in the boards of the four airports, and how the pages show it. */
 test.each<[string, object, string, string, Boarding, string?]>([
   // Taoyuan
   ['準時ON TIME', {}, '準時', 'on-time', undefined],
@@ -50,13 +50,13 @@ test.each<[string, object, string, string, Boarding, string?]>([
   ],
   ['抵達', { ...GONE, ...ARRIVAL }, '已抵達', 'completed', 'closed'],
   ['抵達', ARRIVAL, '已抵達', 'completed', 'closed'],
-  // Whatever else sources have written
-  ['出發', ARRIVAL, '出發', 'unknown', 'closed'], // from where it comes
+  // Other remarks that have occurred
+  ['出發', ARRIVAL, '出發', 'unknown', 'closed'], // has left the other airport
   ['預計抵達 11:50', ARRIVAL, '預計抵達 11:50', 'unknown', undefined],
   ['最後召集FINAL CALL', {}, '最後召集', 'boarding', 'final'],
   ['登機結束BOARDING CLOSED', {}, '登機結束', 'closed', 'closed'],
   ['Check-in closed', {}, '報到截止', 'unknown', undefined],
-])('"%s" %o reads "%s"', (remark, fields, words, state, boarding, newTime) => {
+])('shows the remark "%s" of %o as "%s"', (remark, fields, words, state, boarding, newTime) => {
   const given = { airport: 'RCSS', kind: 'departure', code: 'AE367', date: '2026-11-10', scheduled: at('11:00') };
   const row = readScheduleRow({ ...given, remark, ...fields })!;
   const payload = {
@@ -65,7 +65,10 @@ test.each<[string, object, string, string, Boarding, string?]>([
     fetched_at: new Date(NOW).toISOString(),
     services: [row],
   };
-  const board = readBoard({ payload, failed: false, loading: false }, { now: NOW, source: { label: '', url: '' } });
+  const board = summarizeBoard(
+    { payload, failed: false, loading: false },
+    { now: NOW, source: { label: '', url: '' } },
+  );
   const item = { flight: { ...row, airport: 'RCSS' }, fetched_at: payload.fetched_at, verified: true };
   const context = { airports: {}, fromFlights: false, sceneAvailable: false, notifications: true };
   const pages = [

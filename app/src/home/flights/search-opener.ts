@@ -1,13 +1,13 @@
-const LONGEST_QUERY = 100;
+export const MAX_QUERY_LENGTH = 100;
 const GAP_PX = 12;
-const FOLLOW_MS = 600;
+const KEEP_IN_VIEW_MS = 600;
 const USER_GESTURES = ['pointerdown', 'touchstart', 'wheel', 'keydown'] as const;
 
 export type FlightSearchRequest = { query?: string; focus?: boolean };
 
 export type FlightSearchOpenerOptions = {
   showFlights: () => void;
-  /** The main view of the flights page shows, with nothing over it. */
+  /** Whether the main view of the flights page is visible, with no page over it. */
   isShown: () => boolean;
   page: HTMLElement;
   search: HTMLElement;
@@ -17,13 +17,16 @@ export type FlightSearchOpenerOptions = {
   nextFrame?: (callback: () => void) => unknown;
 };
 
-/** Whoever has asked goes on at the answer; an empty search has none, and its field is only left. */
-export function leaveSearchField(field: HTMLElement, results: HTMLElement): void {
+/** Ends the input and focuses the search results. If there are none, the field only loses the focus. */
+export function moveFocusToResults(field: HTMLElement, results: HTMLElement): void {
   field.blur();
   results.focus({ preventScroll: true });
 }
 
-/** Opens the flights page on a search, and keeps what was asked for in sight while the page settles. */
+/**
+ * Returns a function that opens the flights page with a search, and keeps the results in view while the page changes
+ * its layout.
+ */
 export function createFlightSearchOpener({
   showFlights,
   isShown,
@@ -34,40 +37,40 @@ export function createFlightSearchOpener({
   results,
   nextFrame = requestAnimationFrame,
 }: FlightSearchOpenerOptions) {
-  let stopFollowing = () => {};
+  let stopKeepingInView = () => {};
 
-  function follow(target: HTMLElement): void {
-    const place = () => {
+  function keepInView(target: HTMLElement): void {
+    const scrollToTarget = () => {
       if (!isShown() || target.hidden || target.closest('[hidden]')) return;
       const top = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
       page.scrollTop = Math.max(0, page.scrollTop + top - search.getBoundingClientRect().height - GAP_PX);
     };
-    let following = true;
-    const observer = new ResizeObserver(place);
+    let isActive = true;
+    const observer = new ResizeObserver(scrollToTarget);
     const stop = () => {
-      following = false;
+      isActive = false;
       observer.disconnect();
       clearTimeout(timer);
       for (const gesture of USER_GESTURES) page.removeEventListener(gesture, stop);
     };
-    const timer = setTimeout(stop, FOLLOW_MS);
+    const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
     for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true });
-    // What is in the page, too: a board that is still empty leaves no way to scroll to its heading.
+    // Also observes the page's content, because it is too short to scroll to the heading before the board has rows.
     for (const part of [page, ...page.children]) observer.observe(part);
-    stopFollowing = stop;
-    place();
-    nextFrame(() => nextFrame(() => following && place()));
+    stopKeepingInView = stop;
+    scrollToTarget();
+    nextFrame(() => nextFrame(() => isActive && scrollToTarget()));
   }
 
   return ({ query = '', focus = true }: FlightSearchRequest = {}): void => {
-    stopFollowing();
+    stopKeepingInView();
     showFlights();
     if (!isShown()) return;
-    const text = query.trim().slice(0, LONGEST_QUERY);
+    const text = query.trim().slice(0, MAX_QUERY_LENGTH);
     field.value = text;
     field.dispatchEvent(new Event('input', { bubbles: true }));
     if (focus) field.focus({ preventScroll: true });
-    else leaveSearchField(field, results);
-    follow(text ? results : heading);
+    else moveFocusToResults(field, results);
+    keepInView(text ? results : heading);
   };
 }

@@ -7,19 +7,19 @@ import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';
 import { createFlightFinder, type SearchDirection } from './search-matches';
-import { leaveSearchField } from './search-opener';
+import { moveFocusToResults } from './search-opener';
 import { createFlightSearchView } from './search-view';
 
-const MOST_REQUESTS = 4;
-const ANSWER_WITHIN_MS = 60_000;
-const TICK_MS = 15_000;
-const PASS_EVERY_MS = 120_000;
-const DEGRADED = { firstMs: 30_000, doublings: 2 };
+const MAX_REQUESTS = 4;
+const REQUEST_TIMEOUT_MS = 60_000;
+const CHECK_INTERVAL_MS = 15_000;
+const ROUND_INTERVAL_MS = 120_000;
+const RETRY = { firstMs: 30_000, doublings: 2 };
 const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
 /**
- * The search through the flights of every airport. It fetches all boards in passes, and filters what it has while the
- * user types. `airports` grows while the page runs.
+ * Binds the search for flights at all airports. It requests all boards in rounds, and filters them while the user
+ * types. Airports may be added to `airports` while the page runs.
  */
 export function bindNationalFlightSearch(
   _config: AppConfig,
@@ -33,89 +33,90 @@ export function bindNationalFlightSearch(
   const draw = createFlightSearchView();
   const finder = createFlightFinder();
 
-  const boards = createBoards({ limitMs: ANSWER_WITHIN_MS });
+  const boards = createBoards({ limitMs: REQUEST_TIMEOUT_MS });
   let direction: SearchDirection = 'all';
   let query = '';
+  /** Number of the current round. Earlier rounds are cancelled. */
   let generation = 0;
-  let running: { day: string; promise: Promise<RefreshOutcome> } | undefined;
-  /** The last finished pass. The next one is due on another day, or at this time of the device. */
-  let next = { day: '', due: 0 };
-  let degradedPasses = 0;
+  let pendingRound: { day: string; promise: Promise<RefreshOutcome> } | undefined;
+  /** When the next round is due: on another day, or at `dueAt` by the device's clock. */
+  let nextRound = { day: '', dueAt: 0 };
+  let degradedRounds = 0;
 
   const today = () => taipeiDate(pageNow());
   const isMainView = () => root.dataset['flightsView'] !== 'all';
   const isFetchingAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
-  const isDue = () => next.day !== today() || deviceClock.now() >= next.due;
+  const isDue = () => nextRound.day !== today() || deviceClock.now() >= nextRound.dueAt;
 
   function render(): void {
-    const active = query !== '' && isMainView();
+    const isActive = query !== '' && isMainView();
     const now = pageNow();
-    const found = active ? finder.find({ airports, boardOf: boards.of, query, direction, now }) : undefined;
+    const found = isActive ? finder.find({ airports, getBoard: boards.of, query, direction, now }) : undefined;
     draw({
       found,
       subject: `${direction} ${query}`,
       hasText: field.value !== '',
-      searching: running !== undefined,
+      searching: pendingRound !== undefined,
       now,
     });
   }
 
-  /** Asks every airport once, a few at a time. */
-  async function pass(current: number, day: string): Promise<RefreshOutcome> {
+  /** Requests the boards of all airports, a few at a time. */
+  async function loadAllBoards(current: number, day: string): Promise<RefreshOutcome> {
     const isCurrent = () => current === generation && today() === day;
     const queue = airports.map(({ icao }) => icao!);
-    async function work(): Promise<void> {
+    async function loadQueuedBoards(): Promise<void> {
       while (queue.length && isCurrent()) {
         await boards.refresh(queue.shift()!);
         if (isCurrent()) render();
       }
     }
-    await Promise.all(Array.from({ length: Math.min(MOST_REQUESTS, queue.length) }, work));
+    await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, loadQueuedBoards));
     if (current !== generation) return CANCELLED;
-    const outcome = conclude(day);
-    running = undefined;
+    const outcome = finishRound(day);
+    pendingRound = undefined;
     render();
     return outcome;
   }
 
-  function conclude(day: string): RefreshOutcome {
+  function finishRound(day: string): RefreshOutcome {
     const states = airports.map(({ icao }) => {
       const state = boards.of(icao!);
       return scheduleFreshness(state?.payload, state?.failed);
     });
     const unavailable = states.filter((state) => state === 'unavailable').length;
-    const degraded = unavailable > 0 || states.includes('stale');
-    const delay = degraded ? DEGRADED.firstMs * 2 ** Math.min(degradedPasses, DEGRADED.doublings) : PASS_EVERY_MS;
-    degradedPasses = degraded ? degradedPasses + 1 : 0;
-    next = { day, due: deviceClock.now() + delay };
+    const isDegraded = unavailable > 0 || states.includes('stale');
+    const delay = isDegraded ? RETRY.firstMs * 2 ** Math.min(degradedRounds, RETRY.doublings) : ROUND_INTERVAL_MS;
+    degradedRounds = isDegraded ? degradedRounds + 1 : 0;
+    nextRound = { day, dueAt: deviceClock.now() + delay };
     if (unavailable === states.length) return { status: 'unavailable' };
     if (unavailable) return { status: 'partial' };
-    return { status: degraded ? 'stale' : 'updated' };
+    return { status: isDegraded ? 'stale' : 'updated' };
   }
 
-  /** Starts a pass, whether one is due or not; a pass that already runs serves everyone who asks. */
+  /** Starts a round, even if none is due. Returns the current one if it is still running. */
   function refresh(): Promise<RefreshOutcome> {
     if (!isFetchingAllowed()) return Promise.resolve(CANCELLED);
-    if (running && running.day !== today()) cancel();
-    if (running) return running.promise;
+    if (pendingRound && pendingRound.day !== today()) cancel();
+    if (pendingRound) return pendingRound.promise;
     generation += 1;
     const day = today();
-    running = { day, promise: pass(generation, day) };
+    pendingRound = { day, promise: loadAllBoards(generation, day) };
     render();
-    return running.promise;
+    return pendingRound.promise;
   }
 
   function cancel(): void {
     generation += 1;
-    running = undefined;
+    pendingRound = undefined;
     boards.cancel();
   }
 
   const hasFailures = () => airports.some(({ icao }) => boards.of(icao!)?.failed);
 
-  /** Follows what the page and the device allow: a due pass starts, one that may not go on ends. */
-  function follow({ retryFailed = false } = {}): void {
+  /** Starts a due round, or cancels the current one if the page must not send requests now. */
+  function updateSearch({ retryFailed = false } = {}): void {
     if (!isFetchingAllowed()) cancel();
     else if (isDue() || (retryFailed && hasFailures())) void refresh();
     render();
@@ -124,22 +125,22 @@ export function bindNationalFlightSearch(
   function applyQuery(): void {
     query = field.value.trim();
     page.scrollTop = 0;
-    follow();
+    updateSearch();
   }
 
   function onDirectoryChange(): void {
     cancel();
-    next = { day: '', due: 0 };
-    follow();
+    nextRound = { day: '', dueAt: 0 };
+    updateSearch();
   }
 
   function onBrandsUpdate(): void {
-    finder.forget();
+    finder.clearIndex();
     render();
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   field.addEventListener('input', (event) => (event as InputEvent).isComposing || applyQuery(), { signal });
   field.addEventListener('compositionend', applyQuery, { signal });
   field.addEventListener(
@@ -147,7 +148,7 @@ export function bindNationalFlightSearch(
     (event) => {
       if (event.key !== 'Enter' || event.isComposing) return;
       event.preventDefault();
-      leaveSearchField(field, byId('national-search-view'));
+      moveFocusToResults(field, byId('national-search-view'));
     },
     { signal },
   );
@@ -155,38 +156,38 @@ export function bindNationalFlightSearch(
     'click',
     () => {
       field.value = '';
-      field.dispatchEvent(new Event('input', { bubbles: true })); // the runway cards follow the field, too
+      field.dispatchEvent(new Event('input', { bubbles: true })); // the runway cards listen to this event, too
       field.focus();
     },
     { signal },
   );
   byId('refresh-national-search').addEventListener('click', () => void refresh(), { signal });
   for (const button of directionButtons) {
-    const choose = () => {
+    const selectDirection = () => {
       direction = button.dataset['searchDirection'] as SearchDirection;
       for (const other of directionButtons) other.setAttribute('aria-pressed', String(other === button));
       render();
     };
-    button.addEventListener('click', choose, { signal });
+    button.addEventListener('click', selectDirection, { signal });
   }
-  document.addEventListener('airport-home-page-change', () => follow(), { signal });
+  document.addEventListener('airport-home-page-change', () => updateSearch(), { signal });
   document.addEventListener('airport-flight-directory-change', onDirectoryChange, { signal });
-  const onReturn = () => follow({ retryFailed: true });
+  const onReturn = () => updateSearch({ retryFailed: true });
   onSight(onReturn, signal);
   document.addEventListener('airport-app-network-change', onReturn, { signal });
   window.addEventListener('online', onReturn, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });
-  const tickTimer = setInterval(() => isFetchingAllowed() && follow(), TICK_MS);
+  const checkTimer = setInterval(() => isFetchingAllowed() && updateSearch(), CHECK_INTERVAL_MS);
   window.addEventListener(
     'pagehide',
     () => {
-      leaving.abort();
-      clearInterval(tickTimer);
+      listeners.abort();
+      clearInterval(checkTimer);
       cancel();
     },
     { once: true },
   );
 
-  follow();
+  updateSearch();
   return { refresh };
 }

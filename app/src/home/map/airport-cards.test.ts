@@ -4,7 +4,7 @@ import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { renderHomePage } from '../page/home-page';
 import { replaceMissingPictures } from '../shell/missing-pictures';
 import { bindAirportCards, bindAirportPhotos, bindCardHaptics } from './airport-cards';
-import { placeTag } from './card-marker';
+import { tagPlacement } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
 
 const CARD_PX = 238;
@@ -15,7 +15,7 @@ const byUser = <Kind extends Event>(event: Kind): Kind =>
   Object.defineProperty(event, 'isTrusted', { value: true }) as Kind;
 const frame = () => vi.advanceTimersByTimeAsync(20);
 
-/** Answers every media query with yes: a narrow screen, and no fading. */
+/** Matches every media query: the screen is narrow, and motion is reduced. */
 const matchMedia = () => ({ matches: true, addEventListener() {}, removeEventListener() {} }) as never;
 let leave: (() => void) | undefined;
 
@@ -41,7 +41,7 @@ function scroll(left: number): void {
   strip().dispatchEvent(new Event('scroll'));
 }
 
-test('the card at the start of the strip leads the map, and the nearest counts', async () => {
+test('marks the airport whose card is nearest to the start of the strip', async () => {
   leave = bindAirportCards({ matchMedia })!.dispose;
   await frame();
   expect(currentCode()).toBe('RCTP');
@@ -64,7 +64,7 @@ test.each([
   [5, true, 'RCTP'],
   [6, false, 'RCTP'],
   [200, false, 'RCSS'],
-])('a mouse that moves %i px before it is released: is it a click? %s', async (travel, isClick, card) => {
+])('treats a mouse press that moves by %i px as a click: %s', async (travel, isClick, card) => {
   leave = bindAirportCards({ matchMedia })!.dispose;
   await frame();
   const link = document.querySelector('[data-card-airport="RCTP"]')!;
@@ -92,7 +92,7 @@ test.each([
   expect(strip().scrollLeft % CARD_PX).toBe(0);
 });
 
-test('a wheel turns the strip sideways and lets it snap when it rests', async () => {
+test('scrolls the strip sideways with the mouse wheel, then snaps to a card', async () => {
   leave = bindAirportCards({ matchMedia })!.dispose;
   Object.defineProperty(strip(), 'scrollWidth', { value: 5000 });
   strip().dispatchEvent(new WheelEvent('wheel', { deltaY: 150, cancelable: true }));
@@ -109,13 +109,13 @@ test.each([
   ['within the map', { x: 20, y: 300 }, { left: 12, top: 238 }],
   ['below the strip that it would cover', { x: 100, y: 120 }, { left: 50, top: 142 }],
   ['clear of a high strip', { x: 100, y: 80 }, { left: 50, top: 118 }],
-])('the name stands %s', (_, dot, place) => {
+])('places the tag %s', (_, dot, place) => {
   const strip = { left: 0, top: 10, width: 140, height: 100 };
-  const found = placeTag(dot, { width: 100, height: 40 }, 400, dot.x === 100 ? strip : undefined);
+  const found = tagPlacement(dot, { width: 100, height: 40 }, 400, dot.x === 100 ? strip : undefined);
   expect(found).toMatchObject(place);
 });
 
-test('a jump over cards ticks once for each, on the audio clock, and only soon after a gesture', () => {
+test('plays one tick for each card that is passed, but only soon after a gesture', () => {
   const starts: number[] = [];
   const param = { setValueAtTime() {}, exponentialRampToValueAtTime() {} };
   const node = () => ({
@@ -133,7 +133,7 @@ test('a jump over cards ticks once for each, on the audio clock, and only soon a
   const gesture = () => sound.arm(byUser(new Event('pointerdown')));
 
   sound.move(0);
-  sound.arm(new Event('pointerdown')); // by a script
+  sound.arm(new Event('pointerdown')); // not trusted, because a script has dispatched it
   sound.move(1);
   expect(starts).toEqual([]);
   gesture();
@@ -152,7 +152,7 @@ test('a jump over cards ticks once for each, on the audio clock, and only soon a
   ]);
 });
 
-test('the hand feels a new card only while the user moves the strip of an open map', async () => {
+test('vibrates for a new card only if the user has moved the strip on an open map', async () => {
   const selectionChanged = vi.fn(async () => undefined);
   bindCardHaptics({ platform: 'android', haptics: { selectionChanged } });
   const bring = async (icao: string) => {
@@ -164,7 +164,7 @@ test('the hand feels a new card only while the user moves the strip of an open m
   };
   const press = () => strip().dispatchEvent(byUser(new PointerEvent('pointerdown', { button: 0, bubbles: true })));
 
-  await bring('RCSS'); // the page itself
+  await bring('RCSS'); // changed by the page, not by the user
   expect(selectionChanged).toHaveBeenCalledTimes(0);
   press();
   await bring('RCKH');
@@ -178,7 +178,7 @@ test('the hand feels a new card only while the user moves the strip of an open m
   expect(selectionChanged).toHaveBeenCalledTimes(1);
 });
 
-test('a narrow map shows the picture of the hour, none that arrives late, and what failed once the network is back', async () => {
+test('shows the photo for day or night on a narrow map, ignores late ones, and loads failed ones again', async () => {
   replaceMissingPictures();
   const photos = bindAirportPhotos({ matchMedia });
   leave = photos.dispose;

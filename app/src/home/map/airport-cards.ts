@@ -7,12 +7,12 @@ import { createCardTickSound } from './card-tick-sound';
 export { bindAirportPhotos } from './airport-photos';
 export { bindCardHaptics } from './card-haptics';
 
-const DRAG_PX = 6; // less is a click
-const WHEEL_REST_MS = 200;
+const MIN_DRAG_PX = 6; // shorter mouse movements are clicks
+const WHEEL_SETTLE_MS = 200;
 const WHEEL_LINE_PX = 16;
 
-/** Where a key leads from a card, as an index that is then held within the strip. */
-const KEY_STEPS: Record<string, (index: number) => number> = {
+/** Index of the card that a key selects from the current one. The caller clamps it to the strip. */
+const KEY_TARGETS: Record<string, (index: number) => number> = {
   ArrowRight: (index) => index + 1,
   ArrowLeft: (index) => index - 1,
   Home: () => 0,
@@ -28,7 +28,7 @@ export type AirportCardsOptions = {
   caf?: typeof cancelAnimationFrame;
 };
 
-/** The strip of airport cards over the map. The card that rests at its start leads marker, picture and tick. */
+/** Binds the strip of airport cards over the map. The card at its start determines the marked airport and the photo. */
 export function bindAirportCards({
   document = globalThis.document,
   matchMedia = (query) => window.matchMedia(query),
@@ -42,49 +42,49 @@ export function bindAirportCards({
   const first = cards[0];
   if (!strip || !first) return undefined;
 
-  const calm = matchMedia('(prefers-reduced-motion: reduce)');
-  const marker = createCardMarker({ document, isCalm: () => calm.matches });
+  const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
+  const marker = createCardMarker({ document, prefersReducedMotion: () => reducedMotion.matches });
   const photos = bindAirportPhotos({ document, matchMedia, MutationObserver });
   const ticks = createCardTickSound({ document });
   const mapAirports = [...document.querySelectorAll<SVGElement>('[data-map-airport], [data-upcoming-airport]')];
 
   let current: HTMLElement | undefined;
-  let hasPhotos = false;
+  let mayLoadPhotos = false;
   let frame = 0;
   let drag: { pointer: number; x: number; scroll: number; moved: boolean } | undefined;
   let suppressClick = false;
   let wheelTimer: ReturnType<typeof setTimeout> | undefined;
   let disposed = false;
 
-  const offsetOf = (card: HTMLElement) => card.offsetLeft - first.offsetLeft;
+  const cardOffset = (card: HTMLElement) => card.offsetLeft - first.offsetLeft;
 
   function nearestCard(): HTMLElement {
     const offset = strip!.scrollLeft;
     let nearest = first!;
-    let least = Number.POSITIVE_INFINITY;
+    let minDistance = Number.POSITIVE_INFINITY;
     for (const card of cards) {
-      const distance = Math.abs(offsetOf(card) - offset);
-      if (distance >= least) continue;
+      const distance = Math.abs(cardOffset(card) - offset);
+      if (distance >= minDistance) continue;
       nearest = card;
-      least = distance;
+      minDistance = distance;
     }
     return nearest;
   }
 
   function select(card: HTMLElement): void {
     current = card;
-    if (hasPhotos) photos.select(card);
+    if (mayLoadPhotos) photos.select(card);
     ticks.move(cards.indexOf(card));
-    for (const one of cards) {
-      one.classList.toggle('is-current', one === card);
-      if (one === card) one.setAttribute('aria-current', 'true');
-      else one.removeAttribute('aria-current');
+    for (const other of cards) {
+      other.classList.toggle('is-current', other === card);
+      if (other === card) other.setAttribute('aria-current', 'true');
+      else other.removeAttribute('aria-current');
     }
     for (const airport of mapAirports) {
       const { mapAirport = airport.dataset['upcomingAirport'] } = airport.dataset;
       airport.classList.toggle('is-card-current', mapAirport === card.dataset['cardAirport']);
     }
-    marker.swap(card);
+    marker.switchTo(card);
   }
 
   function update(): void {
@@ -92,21 +92,21 @@ export function bindAirportCards({
     frame = 0;
     const card = nearestCard();
     if (card !== current) select(card);
-    marker.place();
+    marker.updatePosition();
   }
-  function schedule(): void {
+  function scheduleUpdate(): void {
     if (!disposed) frame ||= raf(update);
   }
 
   function scrollToCard(card: HTMLElement): void {
-    strip!.scrollTo({ left: offsetOf(card), behavior: calm.matches ? 'auto' : 'smooth' });
+    strip!.scrollTo({ left: cardOffset(card), behavior: reducedMotion.matches ? 'auto' : 'smooth' });
   }
-  function snap(): void {
+  function snapToCard(): void {
     update();
     scrollToCard(current!);
   }
 
-  // ── Mouse: touch and pen scroll by themselves ──
+  // ── Mouse drag (touch and pen scroll natively) ──
 
   function onPointerDown(event: PointerEvent): void {
     ticks.arm(event);
@@ -118,7 +118,7 @@ export function bindAirportCards({
     if (event.pointerId !== drag?.pointer) return;
     const travel = event.clientX - drag.x;
     if (!drag.moved) {
-      if (Math.abs(travel) < DRAG_PX) return;
+      if (Math.abs(travel) < MIN_DRAG_PX) return;
       drag.moved = true;
       strip!.classList.add('is-dragging');
       strip!.setPointerCapture?.(event.pointerId);
@@ -133,9 +133,9 @@ export function bindAirportCards({
     suppressClick = moved;
     if (strip!.hasPointerCapture?.(pointer)) strip!.releasePointerCapture(pointer);
     strip!.classList.remove('is-dragging');
-    if (moved) snap();
+    if (moved) snapToCard();
   }
-  /** The click that ends a drag must not open an airport. One from the keyboard has no clicks to count. */
+  /** Ignores the click that ends a drag, so that it does not open an airport. `detail` is 0 for clicks by keyboard. */
   function onClick(event: MouseEvent): void {
     if (!suppressClick || event.detail === 0) return;
     suppressClick = false;
@@ -149,18 +149,18 @@ export function bindAirportCards({
     ticks.arm(event);
     if (event.ctrlKey || event.defaultPrevented) return;
     const { deltaX, deltaY, deltaMode } = event;
-    const unit =
+    const pixelsPerUnit =
       deltaMode === 1 /* lines */ ? WHEEL_LINE_PX : deltaMode === 2 /* pages */ ? Math.max(1, strip!.clientWidth) : 1;
-    const delta = (Math.abs(deltaX) >= Math.abs(deltaY) ? deltaX : deltaY) * unit;
-    const range = strip!.scrollWidth - strip!.clientWidth;
-    const offset = Math.max(0, Math.min(strip!.scrollLeft + delta, range));
+    const delta = (Math.abs(deltaX) >= Math.abs(deltaY) ? deltaX : deltaY) * pixelsPerUnit;
+    const maxOffset = strip!.scrollWidth - strip!.clientWidth;
+    const offset = Math.max(0, Math.min(strip!.scrollLeft + delta, maxOffset));
     if (!delta || offset === strip!.scrollLeft) return;
     event.preventDefault();
     strip!.classList.add('is-wheeling');
     clearTimeout(wheelTimer);
-    wheelTimer = setTimeout(settleWheel, WHEEL_REST_MS);
+    wheelTimer = setTimeout(settleWheel, WHEEL_SETTLE_MS);
     strip!.scrollLeft = offset;
-    schedule();
+    scheduleUpdate();
   }
   function settleWheel(): void {
     wheelTimer = undefined;
@@ -172,10 +172,10 @@ export function bindAirportCards({
   function onKeyDown(event: KeyboardEvent): void {
     ticks.arm(event);
     const index = cards.indexOf((event.target as Element).closest<HTMLElement>('.airport-card')!);
-    const step = Object.hasOwn(KEY_STEPS, event.key) ? KEY_STEPS[event.key] : undefined;
-    if (!step || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
+    const targetIndex = Object.hasOwn(KEY_TARGETS, event.key) ? KEY_TARGETS[event.key] : undefined;
+    if (!targetIndex || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    const card = cards[Math.max(0, Math.min(step(index), cards.length - 1))]!;
+    const card = cards[Math.max(0, Math.min(targetIndex(index), cards.length - 1))]!;
     card.focus({ preventScroll: true });
     scrollToCard(card);
   }
@@ -187,13 +187,13 @@ export function bindAirportCards({
   function onScrollEnd(): void {
     if (wheelTimer === undefined && !drag) update();
   }
-  function followSight(seen: boolean): void {
+  function onVisibilityChange(seen: boolean): void {
     marker.setPaused(!seen, current);
-    if (seen) schedule();
+    if (seen) scheduleUpdate();
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   strip.addEventListener('pointerdown', onPointerDown, { signal });
   document.addEventListener('pointermove', onPointerMove, { signal });
   for (const type of ['pointerup', 'pointercancel'] as const) document.addEventListener(type, endDrag, { signal });
@@ -203,21 +203,21 @@ export function bindAirportCards({
   strip.addEventListener('wheel', onWheel, { signal, passive: false });
   strip.addEventListener('keydown', onKeyDown, { signal });
   strip.addEventListener('focusin', onFocus, { signal });
-  strip.addEventListener('scroll', schedule, { signal, passive: true });
+  strip.addEventListener('scroll', scheduleUpdate, { signal, passive: true });
   strip.addEventListener('scrollend', onScrollEnd, { signal });
-  onSight(followSight, signal, document);
+  onSight(onVisibilityChange, signal, document);
 
-  const sizes = new ResizeObserver(schedule);
+  const sizeObserver = new ResizeObserver(scheduleUpdate);
   for (const element of [strip, document.getElementById('island-map'), document.getElementById('map-hud')])
-    if (element) sizes.observe(element);
+    if (element) sizeObserver.observe(element);
   const picture = document.getElementById('island-picture');
-  const mapMotion = new MutationObserver(schedule);
-  if (picture) mapMotion.observe(picture, { attributes: true, attributeFilter: ['viewBox'] });
-  void document.fonts?.ready.then(schedule);
-  schedule();
+  const viewBoxObserver = new MutationObserver(scheduleUpdate);
+  if (picture) viewBoxObserver.observe(picture, { attributes: true, attributeFilter: ['viewBox'] });
+  void document.fonts?.ready.then(scheduleUpdate);
+  scheduleUpdate();
   loadInTurn(() => {
-    hasPhotos = !disposed;
-    if (hasPhotos && current) photos.select(current);
+    mayLoadPhotos = !disposed;
+    if (mayLoadPhotos && current) photos.select(current);
   }, 'map');
 
   function dispose(): void {
@@ -225,12 +225,12 @@ export function bindAirportCards({
     drag = undefined;
     clearTimeout(wheelTimer);
     strip!.classList.remove('is-dragging', 'is-wheeling');
-    leaving.abort();
+    listeners.abort();
     photos.dispose();
     ticks.dispose();
     marker.dispose();
-    sizes.disconnect();
-    mapMotion.disconnect();
+    sizeObserver.disconnect();
+    viewBoxObserver.disconnect();
     caf(frame);
   }
   return { dispose };

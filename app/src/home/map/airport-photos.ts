@@ -4,7 +4,7 @@ export type AirportPhotosOptions = {
   MutationObserver?: typeof globalThis.MutationObserver;
 };
 
-/** The selected airport's picture behind the cards of a narrow screen, by day or by night. */
+/** Shows the selected airport's photo, by day or by night, behind the cards of a narrow screen. */
 export function bindAirportPhotos({
   document = globalThis.document,
   matchMedia = (query) => window.matchMedia(query),
@@ -16,10 +16,10 @@ export function bindAirportPhotos({
   const root = document.documentElement;
   const narrow = matchMedia('(max-width: 767px)');
   let card: HTMLElement | undefined;
-  /** Pictures that were asked for earlier come too late. */
+  /** Number of the latest update. Photos that earlier updates have requested are ignored when they load. */
   let generation = 0;
 
-  function show(visible: HTMLImageElement | undefined, airport = ''): void {
+  function showSlot(visible: HTMLImageElement | undefined, airport = ''): void {
     for (const slot of slots) slot.hidden = slot !== visible;
     if (visible) backdrop!.dataset['airport'] = airport;
     else delete backdrop!.dataset['airport'];
@@ -27,24 +27,24 @@ export function bindAirportPhotos({
 
   function update(): void {
     generation += 1;
-    const current = generation;
+    const ownGeneration = generation;
     const { photoDay, photoNight, cardAirport } = card?.dataset ?? {};
     const photo = root.classList.contains('night') ? photoNight : photoDay;
     if (!narrow.matches || !photo) {
-      show(undefined);
+      showSlot(undefined);
       return;
     }
     const visible = slots.find((slot) => !slot.hidden);
     if (visible?.getAttribute('src') === photo) return;
 
     const next = slots.find((slot) => slot !== visible)!;
-    const settle = (loaded: boolean) => {
-      if (current === generation) show(loaded ? next : undefined, cardAirport);
+    const onLoadEnd = (loaded: boolean) => {
+      if (ownGeneration === generation) showSlot(loaded ? next : undefined, cardAirport);
     };
-    next.onload = () => settle(true);
-    next.onerror = () => settle(false);
+    next.onload = () => onLoadEnd(true);
+    next.onerror = () => onLoadEnd(false);
     if (next.getAttribute('src') !== photo) next.src = photo;
-    if (next.complete) settle(next.naturalWidth > 0);
+    if (next.complete) onLoadEnd(next.naturalWidth > 0);
   }
 
   const observer = new MutationObserver(update);

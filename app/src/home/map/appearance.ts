@@ -1,3 +1,6 @@
+import { smoothstep } from '../../core/plan';
+import { clamp } from './boxes';
+
 const MAP_COLOURS = {
   sea: { day: '#c3dfeb', dusk: '#424c65', dark: '#020711' },
   landStart: { day: '#c5dfd2', dusk: '#656b69', dark: '#101923' },
@@ -7,35 +10,38 @@ const MAP_COLOURS = {
 } as const;
 
 /**
- * Names and times on the sea turn black while it loses its light, then white, and calmer by night. Where they change
- * over, black and white stand out from the sea alike: 4.6 : 1, which no softer pair reaches.
+ * Colours of text on the sea. While the sea darkens, text turns black, then white, and grey by night. When it changes
+ * from black to white, both have a contrast of 4.6 : 1 to the sea, the highest that is possible there.
  */
-const TEXT = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
+const TEXT_COLOURS = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
 
-/** Twilight lasts while the sun stands within so many degrees of the horizon. */
+/** Maximum altitude of the sun above or below the horizon during twilight, degrees. */
 const TWILIGHT_DEG = 6;
 
 export type MapPhase = 'day' | 'twilight' | 'night';
 export type MapAppearance = Record<keyof typeof MAP_COLOURS, string> & {
   phase: MapPhase;
-  /** Reads well on the sea in every light; the ink of lines passes through the sea's own colour at dusk. */
+  /**
+   * For text on the sea, readable in every light. `ink` is for lines only: at dusk it is close to the colour of the
+   * sea.
+   */
   text: string;
   /** 0 by day, 1 by night. */
   night: number;
-  /** 1 at the moment of sunrise or sunset. */
+  /** 1 at sunrise and sunset, 0 by day and by night. */
   twilight: number;
   relief: number;
   oceanOpacity: number;
   terrainOpacity: number;
 };
 
-/** How the island map looks when the sun stands at an altitude (degrees above the horizon). */
+/** Returns the colours and opacities of the island map for the sun's altitude, in degrees above the horizon. */
 export function mapAppearance(altitude: number): MapAppearance {
-  const darkness = Math.min(1, Math.max(0, (TWILIGHT_DEG - altitude) / (2 * TWILIGHT_DEG)));
-  const night = darkness * darkness * (3 - 2 * darkness);
+  const darkness = clamp((TWILIGHT_DEG - altitude) / (2 * TWILIGHT_DEG), 0, 1);
+  const night = smoothstep(0, 1, darkness);
   const colour = (name: keyof typeof MAP_COLOURS) => {
     const { day, dusk, dark } = MAP_COLOURS[name];
-    return darkness <= 0.5 ? blend(day, dusk, darkness * 2) : blend(dusk, dark, (darkness - 0.5) * 2);
+    return darkness <= 0.5 ? mixColours(day, dusk, darkness * 2) : mixColours(dusk, dark, (darkness - 0.5) * 2);
   };
   return {
     phase: altitude >= TWILIGHT_DEG ? 'day' : altitude <= -TWILIGHT_DEG ? 'night' : 'twilight',
@@ -54,13 +60,13 @@ export function mapAppearance(altitude: number): MapAppearance {
 }
 
 function textColour(darkness: number): string {
-  const { day, black, white, whiteFrom } = TEXT;
-  if (darkness < whiteFrom) return blend(day, black, darkness / whiteFrom);
-  return blend(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
+  const { day, black, white, whiteFrom } = TEXT_COLOURS;
+  if (darkness < whiteFrom) return mixColours(day, black, darkness / whiteFrom);
+  return mixColours(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
 }
 
-/** Colours as #rrggbb. */
-function blend(from: string, to: string, share: number): string {
+/** Mixes two colours, given as #rrggbb. `share` is the proportion of the second one. */
+function mixColours(from: string, to: string, share: number): string {
   const channel = (colour: string, at: number) => Number.parseInt(colour.slice(at, at + 2), 16);
   const mixed = [1, 3, 5].map((at) => {
     const start = channel(from, at);

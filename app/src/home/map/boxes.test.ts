@@ -17,18 +17,18 @@ test.each([
     {},
     { x: -126.27, y: -36.8, width: 1344, height: 840 },
   ],
-])('the overview of %s', (_case, size, options, expected) => {
+])('fits the overview to %s', (_case, size, options, expected) => {
   const box = overviewBox(size, EXTENT, options)!;
   for (const [side, value] of Object.entries(expected)) expect(box[side as keyof typeof box]).toBeCloseTo(value, 1);
 });
 
-test('the island is lifted, but the northernmost airport stays below the top', () => {
+test('moves the island up, but keeps the northernmost airport visible', () => {
   const low = { width: 700, height: 420 };
   const box = overviewBox(low, EXTENT, { ...PHONE, northY: 60 })!;
   expect(((60 - box.y) * low.height) / box.height).toBeGreaterThanOrEqual(11.99);
 });
 
-test('no shape of window leaves the map, and no window has no overview', () => {
+test('keeps every box inside the map, and returns null without a size', () => {
   for (const size of [
     { width: 5000, height: 200 },
     { width: 200, height: 5000 },

@@ -1,69 +1,72 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 
-// The island map measures in units of its own; a box is the part of it that the screen shows.
+// A box is a rectangle of the island map, in map units: 140 per degree of longitude, 150 per degree of latitude.
 
 export type MapSize = { width: number; height: number };
 export type Point = { x: number; y: number };
 
-/** What the overview shows at least, and which point stands where in the free part of the screen. */
+/**
+ * The overview shows at least `width` × `height` map units. The point (`centreX`, `focusY`) is in the middle of the
+ * uncovered part of the map, at 52 % of its height.
+ */
 const OVERVIEW = { width: 720, height: 840, centreX: 360, focusY: 400, focusShare: 0.52 };
-/** From this width on (px) a column beside the map belongs to its notes. */
-export const WIDE_PX = 1200;
+/** Minimum width for the desktop layout, where a column of notes covers one side of the map. */
+export const MIN_WIDE_LAYOUT_PX = 1200;
 const SIDE_COLUMN_PX = 398;
 const NORTH_MARGIN_PX = 12;
 
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
-const within = (box: ViewBox, bounds: ViewBox): ViewBox => ({
+const moveInside = (box: ViewBox, bounds: ViewBox): ViewBox => ({
   ...box,
   x: clamp(box.x, bounds.x, bounds.x + bounds.width - box.width),
   y: clamp(box.y, bounds.y, bounds.y + bounds.height - box.height),
 });
 
 export type OverviewOptions = {
-  /** The cards over the map's lower edge, px. */
+  /** Height of the cards that cover the lower edge of the map, px. */
   carouselHeight?: number;
-  /** How far the island may be lifted above the cards, px. */
+  /** Maximum distance by which the island is moved up from the cards, px. */
   focusLift?: number;
-  /** The northernmost airport; the lift leaves it on the screen. */
+  /** y of the northernmost airport, in map units. It stays visible when the island is moved up. */
   northY?: number;
 };
 
-/** The box that shows the whole island in the part of the map element that nothing covers; none without a size. */
+/** Returns the box that fits the whole island into the uncovered part of the map, or null if the map has no size. */
 export function overviewBox(
   { width, height }: MapSize,
   extent: ViewBox,
   { carouselHeight = 0, focusLift = 0, northY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(width > 0 && height > 0)) return null;
-  const freeWidth = width >= WIDE_PX ? width - SIDE_COLUMN_PX : width;
+  const freeWidth = width >= MIN_WIDE_LAYOUT_PX ? width - SIDE_COLUMN_PX : width;
   const freeHeight = Math.max(1, height - Math.max(0, carouselHeight));
-  const fitted = Math.max((OVERVIEW.width * width) / freeWidth, (OVERVIEW.height * width) / freeHeight);
-  const shrink = Math.min(1, extent.width / fitted, extent.height / ((fitted * height) / width));
-  const boxWidth = fitted * shrink;
+  const fittedWidth = Math.max((OVERVIEW.width * width) / freeWidth, (OVERVIEW.height * width) / freeHeight);
+  const scale = Math.min(1, extent.width / fittedWidth, extent.height / ((fittedWidth * height) / width));
+  const boxWidth = fittedWidth * scale;
   const boxHeight = (boxWidth * height) / width;
 
   const x = OVERVIEW.centreX - boxWidth * (freeWidth / width) * 0.5;
   const top = OVERVIEW.focusY - boxHeight * (freeHeight / height) * OVERVIEW.focusShare;
-  const room = ((northY - top) * height) / boxHeight - NORTH_MARGIN_PX;
-  const lift = Math.min(Math.max(0, focusLift), Math.max(0, room));
-  return within({ x, y: top + (lift * boxHeight) / height, width: boxWidth, height: boxHeight }, extent);
+  const maxLift = ((northY - top) * height) / boxHeight - NORTH_MARGIN_PX;
+  const lift = Math.min(Math.max(0, focusLift), Math.max(0, maxLift));
+  return moveInside({ x, y: top + (lift * boxHeight) / height, width: boxWidth, height: boxHeight }, extent);
 }
 
 const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });
 
-/** The box made larger or smaller around a point, by default its own centre, and kept inside the bounds. */
+/** Scales a box around a point, by default its centre. The result stays inside the bounds. */
 export function zoomBox(box: ViewBox, factor: number, centre: Point = centreOf(box), bounds?: ViewBox): ViewBox {
   const width = box.width * factor;
   const height = box.height * factor;
   const zoomed = { x: centre.x - width / 2, y: centre.y - height / 2, width, height };
-  return bounds ? within(zoomed, bounds) : zoomed;
+  return bounds ? moveInside(zoomed, bounds) : zoomed;
 }
 
-/** The box with more around it, as far as the bounds reach. */
+/** Enlarges a box around its centre, at most to the size of the bounds. */
 export function enlargeBox(box: ViewBox, factor: number, bounds: ViewBox): ViewBox {
-  const possible = Math.min(factor, bounds.width / box.width, bounds.height / box.height);
-  return zoomBox(box, possible, undefined, bounds);
+  const allowedFactor = Math.min(factor, bounds.width / box.width, bounds.height / box.height);
+  return zoomBox(box, allowedFactor, undefined, bounds);
 }
 
 const ROUNDING = 0.01;
@@ -74,7 +77,6 @@ export const containsBox = (outer: ViewBox, inner: ViewBox): boolean =>
   inner.x + inner.width <= outer.x + outer.width + ROUNDING &&
   inner.y + inner.height <= outer.y + outer.height + ROUNDING;
 
-/** The box that an SVG picture shows now. */
 export function readViewBox(picture: Element): ViewBox {
   const [x = 0, y = 0, width = 0, height = 0] = (picture.getAttribute('viewBox') ?? '').split(/[\s,]+/).map(Number);
   return { x, y, width, height };

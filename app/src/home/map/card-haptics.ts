@@ -1,9 +1,10 @@
 import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/native/native-bridge';
 import { isSeen, onSight } from '../../runtime/page/sight';
 
-const WINDOW_MS = 2000;
-const LEAST_PAUSE_MS = 70;
-const TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
+/** After an input, movements of the strip count as the user's for this long. */
+const USER_SCROLL_MS = 2000;
+const MIN_TICK_INTERVAL_MS = 70;
+const INPUT_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
 const KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
 
 export type CardHapticsOptions = {
@@ -12,7 +13,7 @@ export type CardHapticsOptions = {
   now?: () => number;
 };
 
-/** A light tick in the hand for each airport card that comes to the front, only while the user moves the cards. */
+/** Vibrates briefly when another airport card becomes the current one, but only if the user has moved the cards. */
 export function bindCardHaptics({
   platform = isNativePlatform() ? nativePlatform() : 'web',
   haptics = registerPlugin('AppHaptics'),
@@ -21,66 +22,67 @@ export function bindCardHaptics({
   const strip = document.getElementById('airport-card-track');
   if (platform !== 'android' || !strip) return;
   const currentAirport = () => strip.querySelector<HTMLElement>('[aria-current="true"]')?.dataset['cardAirport'];
-  let last = currentAirport();
-  let deadline = 0;
-  let pointer: number | undefined;
-  let lastTick = Number.NEGATIVE_INFINITY;
+  let lastAirport = currentAirport();
+  let userScrollUntil = 0;
+  let stripPointer: number | undefined;
+  let lastTickAt = Number.NEGATIVE_INFINITY;
 
-  const isEligible = () =>
+  const isMapInFront = () =>
     isSeen() && document.documentElement.dataset['homePage'] === 'map' && !document.querySelector('dialog[open]');
-  const renew = () => {
-    deadline = now() + WINDOW_MS;
+  const extendUserScroll = () => {
+    userScrollUntil = now() + USER_SCROLL_MS;
   };
 
   function onInput(event: Event): void {
     const target = event.target as Element | null;
-    if (!event.isTrusted || !isEligible() || !target?.closest?.(TARGETS)) return;
+    if (!event.isTrusted || !isMapInFront() || !target?.closest?.(INPUT_TARGETS)) return;
     if (event.type === 'keydown' && !KEYS.includes((event as KeyboardEvent).key)) return;
     if (event.type === 'pointerdown') {
       const { button, pointerId } = event as PointerEvent;
       if (button !== 0) return;
-      if (strip!.contains(target)) pointer = pointerId;
+      if (strip!.contains(target)) stripPointer = pointerId;
     }
-    renew();
+    extendUserScroll();
   }
-  function onPointer(event: Event): void {
-    if ((event as PointerEvent).pointerId !== pointer) return;
-    if (event.isTrusted && isEligible()) renew();
-    if (event.type !== 'pointermove') pointer = undefined;
+  function onPointerChange(event: Event): void {
+    if ((event as PointerEvent).pointerId !== stripPointer) return;
+    if (event.isTrusted && isMapInFront()) extendUserScroll();
+    if (event.type !== 'pointermove') stripPointer = undefined;
   }
-  /** The strip may glide on after the finger has left. */
+  /** Momentum scrolling continues after the finger is lifted, and still counts as the user's. */
   function onScroll(): void {
-    if (now() < deadline && isEligible()) renew();
+    if (now() < userScrollUntil && isMapInFront()) extendUserScroll();
   }
   function onCurrentChange(): void {
     const airport = currentAirport();
-    if (!airport || airport === last) return;
-    const hadOne = last !== undefined;
-    last = airport;
-    if (!hadOne || !isEligible() || now() >= deadline || now() - lastTick < LEAST_PAUSE_MS) return;
-    lastTick = now();
-    haptics.selectionChanged().catch(() => undefined); // a device without it
+    if (!airport || airport === lastAirport) return;
+    const hadAirport = lastAirport !== undefined;
+    lastAirport = airport;
+    if (!hadAirport || !isMapInFront() || now() >= userScrollUntil || now() - lastTickAt < MIN_TICK_INTERVAL_MS) return;
+    lastTickAt = now();
+    haptics.selectionChanged().catch(() => undefined); // the device has no haptics
   }
-  /** What moves the cards now is the page, not the user. */
-  function forget(): void {
-    deadline = 0;
-    pointer = undefined;
-    last = currentAirport();
+  /** Called when the page changes or is hidden: later movements of the strip are not the user's. */
+  function endUserScroll(): void {
+    userScrollUntil = 0;
+    stripPointer = undefined;
+    lastAirport = currentAirport();
   }
 
-  const leaving = new AbortController();
-  const options = { capture: true, passive: true, signal: leaving.signal };
+  const listeners = new AbortController();
+  const options = { capture: true, passive: true, signal: listeners.signal };
   for (const type of ['pointerdown', 'click', 'wheel', 'keydown']) document.addEventListener(type, onInput, options);
-  for (const type of ['pointermove', 'pointerup', 'pointercancel']) document.addEventListener(type, onPointer, options);
+  for (const type of ['pointermove', 'pointerup', 'pointercancel'])
+    document.addEventListener(type, onPointerChange, options);
   strip.addEventListener('scroll', onScroll, options);
-  document.addEventListener('airport-home-page-change', forget, options);
-  onSight(forget, leaving.signal);
+  document.addEventListener('airport-home-page-change', endUserScroll, options);
+  onSight(endUserScroll, listeners.signal);
   const observer = new MutationObserver(onCurrentChange);
   observer.observe(strip, { subtree: true, attributes: true, attributeFilter: ['aria-current'] });
   window.addEventListener(
     'pagehide',
     () => {
-      leaving.abort();
+      listeners.abort();
       observer.disconnect();
     },
     { once: true },

@@ -1,26 +1,29 @@
 import { isSeen } from '../../runtime/page/sight';
 import { overlaps, type Rect } from './label-room';
 
-const EDGE_PX = 12;
-const FROM_DOT_PX = 22;
-const ABOVE_ROOM_PX = 30;
-const BELOW_STRIP_PX = 8;
+const MAP_MARGIN_PX = 12;
+const DOT_GAP_PX = 22;
+const MIN_SPACE_ABOVE_PX = 30;
+const STRIP_GAP_PX = 8;
 const CONNECTOR_INSET_PX = 10;
 const FADE_MS = { out: 70, in: 110 };
 
 type Size = { width: number; height: number };
 
-/** Where the name of the airport at a dot goes: above it, or below where there is no room or the map's strip lies. */
-export function placeTag(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
-  const left = Math.max(EDGE_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - EDGE_PX));
-  let top = dot.y < tag.height + ABOVE_ROOM_PX ? dot.y + FROM_DOT_PX : dot.y - tag.height - FROM_DOT_PX;
+/**
+ * Returns where to place the tag with an airport's name: above its dot, or below if there is no room or if the info
+ * strip is in the way.
+ */
+export function tagPlacement(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
+  const left = Math.max(MAP_MARGIN_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - MAP_MARGIN_PX));
+  let top = dot.y < tag.height + MIN_SPACE_ABOVE_PX ? dot.y + DOT_GAP_PX : dot.y - tag.height - DOT_GAP_PX;
   if (strip && overlaps({ left, top, ...tag }, strip))
-    top = Math.max(dot.y + FROM_DOT_PX, strip.top + strip.height + BELOW_STRIP_PX);
+    top = Math.max(dot.y + DOT_GAP_PX, strip.top + strip.height + STRIP_GAP_PX);
   const connectorX = Math.max(left + CONNECTOR_INSET_PX, Math.min(dot.x, left + tag.width - CONNECTOR_INSET_PX));
   return { left, top, connectorX };
 }
 
-/** On the map, of the airport that a card is about. */
+/** Returns the dot on the map for the airport of a card. */
 function findDot({ ownerDocument, dataset }: HTMLElement): Element | null {
   const icao = dataset['cardAirport'];
   return ownerDocument.querySelector(
@@ -28,57 +31,63 @@ function findDot({ ownerDocument, dataset }: HTMLElement): Element | null {
   );
 }
 
-export type CardMarkerOptions = { document: Document; isCalm: () => boolean };
+export type CardMarkerOptions = { document: Document; prefersReducedMotion: () => boolean };
 
-/** The ring on the airport of the card in front, and its name beside it. */
-export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
+/** Marks the airport of the current card on the map, with a ring and with a tag that shows its name. */
+export function createCardMarker({ document, prefersReducedMotion }: CardMarkerOptions) {
   const island = document.getElementById('island-map');
   const marker = document.getElementById('airport-map-marker');
   const tag = document.getElementById('airport-map-tag');
   const radar = document.getElementById('airport-map-radar');
   const connector = marker?.querySelector<HTMLElement>('.airport-map-connector');
   const strip = document.getElementById('map-hud');
-  let shown: HTMLElement | undefined;
+  let shownCard: HTMLElement | undefined;
   let animation: Animation | undefined;
+  /** Increases with each change of the card, so that earlier fades end. */
   let generation = 0;
 
-  /** All measuring comes before all writing. */
-  function place(): void {
-    const dot = shown && findDot(shown);
+  /** Reads all positions before it changes any, so that the browser calculates the layout only once. */
+  function updatePosition(): void {
+    const dot = shownCard && findDot(shownCard);
     if (!island || !marker || !tag || !dot) return;
     marker.hidden = false;
     tag.hidden = false;
     const map = island.getBoundingClientRect();
-    const within = (element: Element): Rect => {
+    const rectOnMap = (element: Element): Rect => {
       const { left, top, width, height } = element.getBoundingClientRect();
       return { left: left - map.left, top: top - map.top, width, height };
     };
-    const spot = within(dot);
-    const centre = { x: spot.left + spot.width / 2, y: spot.top + spot.height / 2 };
+    const dotRect = rectOnMap(dot);
+    const centre = { x: dotRect.left + dotRect.width / 2, y: dotRect.top + dotRect.height / 2 };
     const size = { width: tag.offsetWidth, height: tag.offsetHeight };
-    const { left, top, connectorX } = placeTag(centre, size, island.clientWidth, strip ? within(strip) : undefined);
+    const { left, top, connectorX } = tagPlacement(
+      centre,
+      size,
+      island.clientWidth,
+      strip ? rectOnMap(strip) : undefined,
+    );
 
     const isBelow = top > centre.y;
-    const from = isBelow ? centre.y : top + size.height;
-    const until = isBelow ? top : centre.y;
+    const start = isBelow ? centre.y : top + size.height;
+    const end = isBelow ? top : centre.y;
     tag.style.transform = `translate(${left}px, ${top}px)`;
     if (radar) radar.style.transform = `translate(${centre.x}px, ${centre.y}px)`;
     if (!connector) return;
-    connector.style.transform = `translate(${connectorX}px, ${from}px)`;
-    connector.style.height = `${Math.max(0, until - from)}px`;
+    connector.style.transform = `translate(${connectorX}px, ${start}px)`;
+    connector.style.height = `${Math.max(0, end - start)}px`;
   }
 
-  function show(card: HTMLElement): void {
-    shown = card;
+  function showCard(card: HTMLElement): void {
+    shownCard = card;
     if (!marker || !tag) return;
     marker.classList.toggle('is-upcoming', card.hasAttribute('data-upcoming-card'));
     const [name, code] = [tag.querySelector('strong'), tag.querySelector('span')];
     if (name) name.textContent = card.querySelector('strong')?.textContent ?? '';
     if (code) code.textContent = card.querySelector('.airport-card-code')?.textContent ?? '';
-    place();
+    updatePosition();
   }
 
-  function cancel(): void {
+  function cancelFade(): void {
     generation += 1;
     animation?.cancel();
     animation = undefined;
@@ -91,37 +100,37 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
 
   async function fadeTo(card: HTMLElement): Promise<void> {
     const from = Number(getComputedStyle(marker!).opacity);
-    cancel();
+    cancelFade();
     const current = generation;
     await fade([from, 0], FADE_MS.out);
     if (current !== generation) return;
-    const gone = animation;
-    show(card);
-    const back = fade([0, 1], FADE_MS.in);
-    gone?.cancel();
-    await back;
-    if (current === generation) cancel();
+    const fadeOut = animation;
+    showCard(card);
+    const fadeIn = fade([0, 1], FADE_MS.in);
+    fadeOut?.cancel();
+    await fadeIn;
+    if (current === generation) cancelFade();
   }
 
-  function swap(card: HTMLElement): void {
-    if (shown && marker && !isCalm() && isSeen(document) && typeof marker.animate === 'function') {
-      fadeTo(card).catch(() => undefined); // a newer card has cancelled it
+  function switchTo(card: HTMLElement): void {
+    if (shownCard && marker && !prefersReducedMotion() && isSeen(document) && typeof marker.animate === 'function') {
+      fadeTo(card).catch(() => undefined); // cancelled, because the card has changed again
       return;
     }
-    cancel();
-    show(card);
+    cancelFade();
+    showCard(card);
   }
 
   return {
-    swap,
-    place,
-    /** A page that nobody sees neither pulses nor fades. */
+    switchTo,
+    updatePosition,
+    /** Stops the ring's pulse and the fading while the page is hidden. */
     setPaused(paused: boolean, card?: HTMLElement): void {
       marker?.classList.toggle('is-paused', paused);
       if (!paused) return;
-      cancel();
-      if (card) show(card);
+      cancelFade();
+      if (card) showCard(card);
     },
-    dispose: cancel,
+    dispose: cancelFade,
   };
 }

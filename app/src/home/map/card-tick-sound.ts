@@ -3,19 +3,19 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-home-card-sound-v1';
-const GESTURE_MS = 4000; // a strip that moves later than this after a gesture moves by itself
-const MOST_VOICES = 32;
-const LAST_INDEX = 31;
-/** A soft wooden tick; chosen by ear. Seconds on the audio clock, hertz. */
+const MAX_GESTURE_AGE_MS = 4000; // the strip's later movements are not the user's, and silent
+const MAX_TICKS = 32;
+const MAX_CARD_INDEX = 31;
+/** Pitch and volume of a soft wooden tick, chosen by ear. */
 const TICK = {
-  apart: 0.065,
-  attack: 0.003,
-  fall: 0.045,
-  length: 0.05,
-  from: 1100,
-  to: 700,
-  loud: 0.035,
-  silent: 0.0001,
+  intervalS: 0.065,
+  attackS: 0.003,
+  decayS: 0.045,
+  durationS: 0.05,
+  startHz: 1100,
+  endHz: 700,
+  peakGain: 0.035,
+  minGain: 0.0001,
 };
 
 export type CardTickSoundOptions = {
@@ -26,31 +26,31 @@ export type CardTickSoundOptions = {
   now?: () => number;
 };
 
-/** Until it ends, `voices` holds what stops it. */
-function playTick(audio: AudioContext, start: number, voices: Set<() => void>): void {
+/** Plays one tick. Until it ends, `activeTicks` contains a function that stops it. */
+function playTick(audio: AudioContext, start: number, activeTicks: Set<() => void>): void {
   const oscillator = audio.createOscillator();
   const gain = audio.createGain();
   function stop(): void {
-    if (!voices.delete(stop)) return;
+    if (!activeTicks.delete(stop)) return;
     oscillator.onended = null;
     oscillator.stop();
     oscillator.disconnect();
     gain.disconnect();
   }
   oscillator.type = 'triangle';
-  oscillator.frequency.setValueAtTime(TICK.from, start);
-  oscillator.frequency.exponentialRampToValueAtTime(TICK.to, start + TICK.fall);
-  gain.gain.setValueAtTime(TICK.silent, start);
-  gain.gain.exponentialRampToValueAtTime(TICK.loud, start + TICK.attack);
-  gain.gain.exponentialRampToValueAtTime(TICK.silent, start + TICK.fall);
+  oscillator.frequency.setValueAtTime(TICK.startHz, start);
+  oscillator.frequency.exponentialRampToValueAtTime(TICK.endHz, start + TICK.decayS);
+  gain.gain.setValueAtTime(TICK.minGain, start);
+  gain.gain.exponentialRampToValueAtTime(TICK.peakGain, start + TICK.attackS);
+  gain.gain.exponentialRampToValueAtTime(TICK.minGain, start + TICK.decayS);
   oscillator.connect(gain).connect(audio.destination);
   oscillator.onended = stop;
   oscillator.start(start);
-  voices.add(stop);
-  oscillator.stop(start + TICK.length);
+  activeTicks.add(stop);
+  oscillator.stop(start + TICK.durationS);
 }
 
-/** One tick for each airport card that passes, while the user moves the strip, and the switch that silences them. */
+/** Plays a tick for each airport card that the user scrolls past, and binds the switch for this sound. */
 export function createCardTickSound({
   document = globalThis.document,
   events = window,
@@ -58,63 +58,63 @@ export function createCardTickSound({
   makeContext = () => new AudioContext(),
   now = () => performance.now(),
 }: CardTickSoundOptions = {}) {
-  const control = document.getElementById('home-card-sound');
-  const voices = new Set<() => void>();
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  let on = currentRuntime()?.mediaEnabled !== false && readStored(SETTING_KEY, storage) !== 'false';
+  const switchButton = document.getElementById('home-card-sound');
+  const activeTicks = new Set<() => void>();
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  let isOn = currentRuntime()?.mediaEnabled !== false && readStored(SETTING_KEY, storage) !== 'false';
   let context: AudioContext | undefined;
   let armedAt = Number.NEGATIVE_INFINITY;
   let lastIndex: number | undefined;
   let nextStart = 0;
 
-  function silence(): void {
-    for (const stop of voices) stop();
+  function stopTicks(): void {
+    for (const stop of activeTicks) stop();
     nextStart = 0;
   }
 
   function setOn(next: boolean): void {
-    on = next;
-    if (!on) silence();
-    control?.setAttribute('aria-checked', String(on));
-    control?.setAttribute('aria-pressed', String(on));
-    if (control) control.textContent = on ? '開啟' : '關閉';
+    isOn = next;
+    if (!isOn) stopTicks();
+    switchButton?.setAttribute('aria-checked', String(isOn));
+    switchButton?.setAttribute('aria-pressed', String(isOn));
+    if (switchButton) switchButton.textContent = isOn ? '開啟' : '關閉';
   }
 
-  /** The user touches the strip. Browsers let a page sound only from a gesture on. */
+  /** Call this for each input on the strip: browsers allow sound only after the user has interacted with the page. */
   function arm(event: Event): void {
-    if (!event.isTrusted || !on) return;
+    if (!event.isTrusted || !isOn) return;
     armedAt = now();
     try {
       context ??= makeContext();
-      if (context.state === 'suspended') context.resume().catch(() => undefined); // the strip works without sound
+      if (context.state === 'suspended') context.resume().catch(() => undefined); // the strip also works without sound
     } catch {
-      // the strip works without sound
+      // the strip also works without sound
     }
   }
 
-  /** The card with this index has come to the front. */
+  /** Call this when the card with this index becomes the current one. */
   function move(index: number): void {
-    if (!Number.isInteger(index) || index < 0 || index > LAST_INDEX || index === lastIndex) return;
-    const steps = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
+    if (!Number.isInteger(index) || index < 0 || index > MAX_CARD_INDEX || index === lastIndex) return;
+    const tickCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
-    if (!on || !isSeen(document) || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
+    if (!isOn || !isSeen(document) || now() - armedAt > MAX_GESTURE_AGE_MS || context?.state !== 'running') return;
     try {
-      for (let step = 0; step < steps && voices.size < MOST_VOICES; step += 1) {
+      for (let i = 0; i < tickCount && activeTicks.size < MAX_TICKS; i += 1) {
         const start = Math.max(context.currentTime, nextStart);
-        playTick(context, start, voices);
-        nextStart = start + TICK.apart;
+        playTick(context, start, activeTicks);
+        nextStart = start + TICK.intervalS;
       }
     } catch {
-      // the strip works without sound
+      // the strip also works without sound
     }
   }
 
-  control?.addEventListener(
+  switchButton?.addEventListener(
     'click',
     () => {
-      setOn(!on);
-      writeStored(SETTING_KEY, String(on), storage); // unsaved, it still holds for this page
+      setOn(!isOn);
+      writeStored(SETTING_KEY, String(isOn), storage); // if this fails, the setting applies until the page is closed
     },
     { signal },
   );
@@ -126,13 +126,13 @@ export function createCardTickSound({
     },
     { signal },
   );
-  onSight((seen) => seen || silence(), signal, document);
-  setOn(on);
+  onSight((seen) => seen || stopTicks(), signal, document);
+  setOn(isOn);
 
   function dispose(): void {
-    leaving.abort();
-    silence();
-    context?.close().catch(() => undefined); // it is closed already
+    listeners.abort();
+    stopTicks();
+    context?.close().catch(() => undefined); // already closed
     context = undefined;
   }
 

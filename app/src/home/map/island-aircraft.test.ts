@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createPageClock } from '../../runtime/requests/page-clock';
 import { bindIslandAircraft } from './island-aircraft';
-import { projectToMap, type Report, readIslandFlights, trailPath, writePose } from './island-tracks';
+import { interpolatePose, projectToMap, type Report, readIslandFlights, trailPath } from './island-tracks';
 
 const NOW = 1_790_000_000; // server time, Unix seconds
 const root = document.documentElement;
@@ -25,7 +25,7 @@ const answer = (list: unknown[], more = {}) => ({ server_time: NOW, status: 'liv
 function look(samples: Sample[], delay = 20) {
   const [one] = readIslandFlights(answer([aircraft('x', ...samples)])).aircraft;
   const pose = { source: '' } as Report;
-  const seen = writePose(one!, NOW, NOW - delay, pose);
+  const seen = interpolatePose(one!, NOW, NOW - delay, pose);
   const longitude = pose.x / 140 + 118.2;
   return { seen, longitude, heading: pose.heading, runs: trailPath(one!, NOW, pose).split('M ').length - 1 };
 }
@@ -84,7 +84,7 @@ test.each([
     2,
   ],
 ] as [string, Sample[], number, number, number][])(
-  '20 s ago the plane was %s',
+  'shows an aircraft where it was 20 s ago: %s',
   (_case, samples, longitude, heading, runs) => {
     const found = look(samples);
     expect(found.longitude).toBeCloseTo(longitude);
@@ -92,7 +92,7 @@ test.each([
   },
 );
 
-test('what is old, ahead of time or without a position is not shown', () => {
+test('hides aircraft with old, future or missing positions', () => {
   expect(look([[60, 120, 0]]).seen).toBe(false);
   expect(look([[-16, 120, 0]]).seen).toBe(false);
   const nowhere = aircraft('z', [0, 1e308, 0]);
@@ -138,7 +138,7 @@ async function start(first: unknown, reducedMotion = true) {
   await pass(0);
 }
 
-test('planes are told, kept through failures, and gone when nothing is heard of them', async () => {
+test('shows the number of aircraft, keeps them after failed requests, and removes them when they are too old', async () => {
   await start(
     answer([aircraft('a', [0, 120, 45]), aircraft('b', [0, 121, 90])], { status: 'stale', source_note: '來源' }),
   );
@@ -151,7 +151,7 @@ test('planes are told, kept through failures, and gone when nothing is heard of 
   respond = async () => Response.json(answer([aircraft('a', [0, 120.1, 45]), aircraft('b', [0, 121.1, 90])]));
   await pass(15_000);
   expect(state()).toBe('2 架接收中');
-  expect(planes()).toEqual(before); // the same elements, moved
+  expect(planes()).toEqual(before); // moved, not replaced
   respond = async () => new Response('', { status: 503 });
   await pass(15_000);
   expect(state()).toBe('2 架接收中 · 更新延遲');
@@ -159,7 +159,7 @@ test('planes are told, kept through failures, and gone when nothing is heard of 
   expect([planes().length, state()]).toEqual([0, '航機位置暫時無法取得']);
 });
 
-test('another tab and the switch end everything, and both ways back ask at once', async () => {
+test('stops requests on another tab and when aircraft are switched off, and resumes them at once', async () => {
   await start(answer([]));
   expect(state()).toBe('目前無可用航機位置');
   respond = (signal) => new Promise((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)));
@@ -186,7 +186,7 @@ test('another tab and the switch end everything, and both ways back ask at once'
   expect(asked).toBe(4);
 });
 
-test('an answer that was long on its way does not set the planes back', async () => {
+test('does not move aircraft backwards after a slow response', async () => {
   const flown = aircraft('a', [40, 120, 90], [0, 121, 90]);
   const longitude = () => Number(/\((\S+)/.exec(planes()[0]!.getAttribute('transform')!)![1]) / 140 + 118.2;
   await start(answer([flown]), false);

@@ -1,21 +1,22 @@
-import { ctaIcon } from '../../runtime/page/page-utilities';
+import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
 import type { Point } from './boxes';
-import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePose } from './island-tracks';
+import { type IslandAircraft, interpolatePose, type Report, readIslandFlights, trailPath } from './island-tracks';
 
-const SETTING = 'airport-home-aircraft';
-const DELAY_S = 20; // reports arrive late and unevenly: the map shows a moment that is already known
-const POLL = { everyMs: 15_000, limitMs: 18_000 };
-const DRAW_S = 0.1;
-// Map units, far less than a pixel of the screen, and than what the plane hides of its trail.
-const PLANE_STEP = 0.1;
-const TRAIL_STEP = 2;
+const SETTING_KEY = 'airport-home-aircraft';
+const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
+const FEED_TIMING = { everyMs: 15_000, limitMs: 18_000 };
+const DRAW_INTERVAL_S = 0.1;
+// Minimum movements that are drawn, in map units. Smaller ones are less than a pixel for an aircraft, and hidden by its
+// icon at the end of its trail.
+const MIN_PLANE_MOVE = 0.1;
+const MIN_TRAIL_MOVE = 2;
 const ICON_HEADING_DEG = 45;
-const ICON = { x: '-10', y: '-10', width: '20', height: '20' };
-const EVENTS = ['airport-home-page-change', 'airport-home-preferences-change'];
+const ICON_ATTRIBUTES = { x: '-10', y: '-10', width: '20', height: '20' };
+const UPDATE_EVENTS = ['airport-home-page-change', 'airport-home-preferences-change'];
 const SVG = 'http://www.w3.org/2000/svg';
 
 export type IslandAircraftOptions = {
@@ -26,15 +27,15 @@ export type IslandAircraftOptions = {
   reducedMotion?: () => boolean;
 };
 
-type Drawn = {
+type AircraftElements = {
   plane: SVGGElement;
   trail: SVGPathElement;
-  of?: IslandAircraft;
+  aircraft?: IslandAircraft;
   shown: Point & { heading: number };
   trailEnd: Point;
 };
 
-/** The aircraft around Taiwan on the island map, and the line that says how many there are. */
+/** Shows the aircraft around Taiwan on the island map, and their number in the info strip. */
 export function bindIslandAircraft({
   document = globalThis.document,
   events = window,
@@ -45,86 +46,89 @@ export function bindIslandAircraft({
   const root = document.documentElement;
   const layer = document.getElementById('island-aircraft');
   if (!layer) return;
-  const state = document.getElementById('island-traffic-state');
-  const note = document.getElementById('island-source-note');
-  const drawn = new Map<string, Drawn>();
+  const stateElement = document.getElementById('island-traffic-state');
+  const noteElement = document.getElementById('island-source-note');
+  const elementsById = new Map<string, AircraftElements>();
   const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
-  let on = readStored(SETTING) !== 'false';
-  let aircraft: readonly IslandAircraft[] = [];
-  let delayed = false;
+  let isOn = readStored(SETTING_KEY) !== 'false';
+  let aircraftList: readonly IslandAircraft[] = [];
+  let isDelayed = false;
   let frame = 0;
   let drawnAt = 0;
 
-  const isActive = () => on && isSeen(document) && (root.dataset['homePage'] ?? 'map') === 'map';
+  const isActive = () => isOn && isSeen(document) && (root.dataset['homePage'] ?? 'map') === 'map';
 
   function stateText(): string {
-    if (!on) return '航機顯示已關閉';
-    if (drawn.size) return `${drawn.size} 架接收中${delayed ? ' · 更新延遲' : ''}`;
-    if (delayed) return '航機位置暫時無法取得';
+    if (!isOn) return '航機顯示已關閉';
+    if (elementsById.size) return `${elementsById.size} 架接收中${isDelayed ? ' · 更新延遲' : ''}`;
+    if (isDelayed) return '航機位置暫時無法取得';
     return feed.answer ? '目前無可用航機位置' : '正在讀取航機位置…';
   }
-  function tellState(): void {
-    const text = stateText();
-    if (state && state.textContent !== text) state.textContent = text; // it is read aloud at each change
+  function showState(): void {
+    setText(stateElement, stateText());
   }
 
   function draw(): void {
     const now = clock.now();
     drawnAt = now;
-    if (on) {
-      const at = now - (reducedMotion() ? 0 : DELAY_S);
-      for (const one of aircraft) {
-        if (writePose(one, now, at, pose)) place(one, now);
-        else remove(one.id);
+    if (isOn) {
+      const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
+      for (const aircraft of aircraftList) {
+        if (interpolatePose(aircraft, now, shownAt, pose)) drawAircraft(aircraft, now);
+        else removeElements(aircraft.id);
       }
     }
-    tellState();
+    showState();
   }
 
-  /** A plane crawls over the map: its elements are touched only when somebody could see the difference. */
-  function place(one: IslandAircraft, now: number): void {
-    const element = drawn.get(one.id) ?? create(one.id);
+  /** Updates an aircraft's elements, but only if the change is visible. */
+  function drawAircraft(aircraft: IslandAircraft, now: number): void {
+    const element = elementsById.get(aircraft.id) ?? createElements(aircraft.id);
     const { plane, trail, shown } = element;
-    const told = element.of !== one;
-    if (told) plane.dataset['source'] = one.source;
-    if (told || Math.hypot(pose.x - shown.x, pose.y - shown.y) > PLANE_STEP || pose.heading !== shown.heading) {
-      const turn = (pose.heading - ICON_HEADING_DEG).toFixed(2);
-      plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${turn})`);
+    const hasNewReports = element.aircraft !== aircraft;
+    if (hasNewReports) plane.dataset['source'] = aircraft.source;
+    if (
+      hasNewReports ||
+      Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE ||
+      pose.heading !== shown.heading
+    ) {
+      const rotation = (pose.heading - ICON_HEADING_DEG).toFixed(2);
+      plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${rotation})`);
       shown.x = pose.x;
       shown.y = pose.y;
       shown.heading = pose.heading;
     }
-    if (told || Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > TRAIL_STEP) {
-      trail.setAttribute('d', trailPath(one, now, pose));
+    if (hasNewReports || Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE) {
+      trail.setAttribute('d', trailPath(aircraft, now, pose));
       element.trailEnd.x = pose.x;
       element.trailEnd.y = pose.y;
     }
-    element.of = one;
+    element.aircraft = aircraft;
   }
 
-  function create(id: string): Drawn {
+  function createElements(id: string): AircraftElements {
     const trail = document.createElementNS(SVG, 'path');
     trail.setAttribute('class', 'island-flight-trail');
     const plane = document.createElementNS(SVG, 'g');
     plane.setAttribute('class', 'island-plane');
     plane.dataset['aircraft'] = id;
     plane.innerHTML = ctaIcon('plane');
-    for (const [name, value] of Object.entries(ICON)) plane.firstElementChild?.setAttribute(name, value);
+    for (const [name, value] of Object.entries(ICON_ATTRIBUTES)) plane.firstElementChild?.setAttribute(name, value);
     layer!.append(trail, plane);
-    const element: Drawn = { plane, trail, shown: { x: 0, y: 0, heading: 0 }, trailEnd: { x: 0, y: 0 } };
-    drawn.set(id, element);
+    const element: AircraftElements = { plane, trail, shown: { x: 0, y: 0, heading: 0 }, trailEnd: { x: 0, y: 0 } };
+    elementsById.set(id, element);
     return element;
   }
 
-  function remove(id: string): void {
-    const element = drawn.get(id);
+  function removeElements(id: string): void {
+    const element = elementsById.get(id);
     element?.plane.remove();
     element?.trail.remove();
-    drawn.delete(id);
+    elementsById.delete(id);
   }
 
   const feed = startFeed({
-    ...POLL,
+    ...FEED_TIMING,
     url: '/api/island-flights',
     read: readIslandFlights,
     serverTime: ({ serverTime }) => serverTime,
@@ -132,46 +136,46 @@ export function bindIslandAircraft({
     fetcher,
     isWanted: isActive,
     onChange({ answer, failed }) {
-      delayed = failed || !answer?.live; // the last aircraft stay until they are too old
+      isDelayed = failed || !answer?.isLive; // the previous aircraft stay until their last reports are too old
       if (answer && !failed) {
-        const still = new Set(answer.aircraft.map(({ id }) => id));
-        for (const id of drawn.keys()) if (!still.has(id)) remove(id);
-        aircraft = answer.aircraft;
-        if (note) note.textContent = answer.note;
+        const reportedIds = new Set(answer.aircraft.map(({ id }) => id));
+        for (const id of elementsById.keys()) if (!reportedIds.has(id)) removeElements(id);
+        aircraftList = answer.aircraft;
+        if (noteElement) noteElement.textContent = answer.sourceNote;
       }
       if (isActive()) draw();
-      else tellState();
+      else showState();
     },
   });
 
-  function step(): void {
+  function drawFrame(): void {
     if (!isActive()) return;
-    if (Math.abs(clock.now() - drawnAt) >= DRAW_S) draw();
-    frame = requestAnimationFrame(step);
+    if (Math.abs(clock.now() - drawnAt) >= DRAW_INTERVAL_S) draw();
+    frame = requestAnimationFrame(drawFrame);
   }
 
-  function activate(): void {
-    on = readStored(SETTING) !== 'false';
-    layer!.toggleAttribute('hidden', !on);
+  function updateActivity(): void {
+    isOn = readStored(SETTING_KEY) !== 'false';
+    layer!.toggleAttribute('hidden', !isOn);
     cancelAnimationFrame(frame);
     if (!isActive()) {
-      tellState();
+      showState();
       return;
     }
     draw();
     void feed.refresh();
-    frame = requestAnimationFrame(step);
+    frame = requestAnimationFrame(drawFrame);
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  for (const name of EVENTS) document.addEventListener(name, activate, { signal });
-  onSight(activate, signal, document);
-  const leave = () => {
-    leaving.abort();
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  for (const name of UPDATE_EVENTS) document.addEventListener(name, updateActivity, { signal });
+  onSight(updateActivity, signal, document);
+  const dispose = () => {
+    listeners.abort();
     feed.dispose();
     cancelAnimationFrame(frame);
   };
-  events.addEventListener('pagehide', leave, { once: true });
-  activate();
+  events.addEventListener('pagehide', dispose, { once: true });
+  updateActivity();
 }

@@ -35,7 +35,7 @@ beforeEach(() => {
 });
 afterEach(() => window.dispatchEvent(new Event('pagehide')));
 
-test('the map draws back from the airport that was left', () => {
+test('zooms out from the airport that the user has left', () => {
   rememberHomeDeparture(sessionStorage, {
     airport: 'RCKH',
     box: { x: 10, y: -50, width: 700, height: 1200 },
@@ -54,7 +54,7 @@ test('the map draws back from the airport that was left', () => {
   expect([root.dataset['homeTransition'], frames.length]).toEqual(['ready', 0]);
 });
 
-test('without motion the map stands at once; outside the app its parts wait for it', () => {
+test('skips the animation for reduced motion, and makes parts of a page outside the app inert during it', () => {
   globalThis.airportAppRuntime = undefined;
   bindRegionalMap({ transition: { ...motion, reducedMotion: () => true } });
   expect([root.dataset['homeTransition'], readViewBox(picture()).width]).toEqual(['ready', 720]);
@@ -65,7 +65,7 @@ test('without motion the map stands at once; outside the app its parts wait for 
   expect(document.querySelector('[inert]')).toBeNull();
 });
 
-test('a link into an airport zooms in and goes there, once, unless the airport is refused', async () => {
+test('zooms into an airport whose link is clicked, and opens it once, if its package is ready', async () => {
   const navigate = vi.fn();
   const answers = [false, true];
   const prepareAirport = vi.fn(async () => answers.shift()!);
@@ -102,7 +102,7 @@ function bindTaps(prepare = async (_icao: string) => true) {
     dot.getBoundingClientRect = () => new DOMRect(Number(dot.getAttribute('cx')), Number(dot.getAttribute('cy')), 0, 0);
   return { openScene, opened };
 }
-/** A pointer's click counts its clicks, one from the keyboard has none. `below` lies under what is hit. */
+/** `detail` is 0 for clicks by keyboard. `below` is an element under the clicked one. */
 function click(selector: string, x: number, y: number, detail = 1, below?: string): void {
   document.elementsFromPoint = () => [selector, below ?? 'svg'].map(find);
   const init = { bubbles: true, cancelable: true, clientX: x, clientY: y, detail };
@@ -115,7 +115,7 @@ test.each([
   ['a name means its own airport', '[data-map-airport="RCTP"] .airport-label-bg', 240, 1, 'RCTP'],
   ['a coming dot beside an open one', '[data-upcoming-airport="RCNN"] .airport-tap-target', 424, 1, 'RCTP'],
   ['a card', '[data-home-airport="RCKH"] strong', 0, 1, 'RCKH'],
-])('a tap enters an airport: %s', async (_case, selector, x, detail, icao) => {
+])('opens an airport after a tap: %s', async (_case, selector, x, detail, icao) => {
   const { openScene, opened } = bindTaps();
   click(selector, x, selector.includes('label') ? 60 : 214, detail);
   await settled();
@@ -125,7 +125,7 @@ test.each([
   expect(JSON.parse(sessionStorage.getItem('airport-home-departure-v1')!)).toMatchObject({ airport: icao, width: 390 });
 });
 
-test('a name leads into its airport where the tap target of a coming one covers it', async () => {
+test('opens the airport whose name is tapped, even below the tap target of an upcoming airport', async () => {
   const { openScene, opened } = bindTaps();
   const covering = '[data-upcoming-airport="RCNN"] .airport-tap-target';
   click(covering, 281, 532, 1, '[data-map-airport="RCKH"] .airport-label-bg');
@@ -133,7 +133,7 @@ test('a name leads into its airport where the tap target of a coming one covers 
   expect([openScene.mock.calls, opened.mock.calls.length]).toEqual([[['RCKH']], 0]);
 });
 
-test('the name of the airport whose card is in front leads where its own name does', async () => {
+test("handles a tap on the tag of the current card like one on the airport's name", async () => {
   document.body.insertAdjacentHTML('afterbegin', '<button data-map-airport="RCTP">of another page</button>');
   const { openScene, opened } = bindTaps();
   const front = (airport: string) => find(`.map-airports ${airport}`).classList.toggle('is-card-current');
@@ -148,7 +148,7 @@ test('the name of the airport whose card is in front leads where its own name do
   expect([openScene.mock.calls.length, opened.mock.calls.length]).toEqual([1, 2]);
 });
 
-test('an entry that is refused, fails or outlives its tab leaves nothing behind, and the next tap counts', async () => {
+test('accepts the next tap after an airport was refused, has failed or was left for another tab', async () => {
   const outcomes = [
     async () => false,
     async () => Promise.reject(new Error('no space')),
@@ -162,7 +162,7 @@ test('an entry that is refused, fails or outlives its tab leaves nothing behind,
   const { openScene } = bindTaps(prepare);
   for (let attempt = 1; attempt <= 3; attempt++) {
     click('[data-home-airport="RCTP"]', 0, 0);
-    click('[data-home-airport="RCTP"]', 0, 0); // while the first is under way
+    click('[data-home-airport="RCTP"]', 0, 0); // ignored while the first tap is handled
     await settled();
     expect(prepare).toHaveBeenCalledTimes(attempt);
   }
@@ -172,7 +172,7 @@ test('an entry that is refused, fails or outlives its tab leaves nothing behind,
   log.mockRestore();
 });
 
-test('coming airports open their list by tap, key, card and button', () => {
+test('opens the list of upcoming airports by tap, key, card and button', () => {
   const { opened } = bindTaps();
   bindUpcomingDialog();
   click('[data-upcoming-airport="RCYU"]', 478, 371);

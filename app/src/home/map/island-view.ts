@@ -1,31 +1,34 @@
 import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigation-memory';
-import { type MapSize, overviewBox, type Point, readViewBox, WIDE_PX } from './boxes';
+import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox } from './boxes';
 
 const FOCUS_LIFT_PX = 36;
 
-/** The island map as the page has it now: its size, its airports, and the part that it shows at rest. */
+/**
+ * Returns the elements of the island map, the positions of its airports, and functions for its current size and for its
+ * box at rest.
+ */
 export function findIslandView(document: Document) {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   const extentBlock = document.getElementById('regional-map-extent');
   if (!island || !picture || !extentBlock) return null;
   const extent = JSON.parse(extentBlock.textContent!) as ViewBox;
-  const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(placeOf));
+  const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(readAirportDot));
   const northY = Math.min(...[...dots.values()].map(({ y }) => y));
 
-  const size = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
+  const mapSize = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
 
   function overview(): ViewBox | null {
     const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
-    const map = size();
-    const focusLift = carouselHeight && map.width < WIDE_PX ? FOCUS_LIFT_PX : 0;
+    const map = mapSize();
+    const focusLift = carouselHeight && map.width < MIN_WIDE_LAYOUT_PX ? FOCUS_LIFT_PX : 0;
     return overviewBox(map, extent, { carouselHeight, focusLift, northY });
   }
 
-  return { island, picture, extent, dots, size, overview };
+  return { island, picture, extent, dots, mapSize, overview };
 }
 
-/** The map draws back from here when the user returns from the airport. */
+/** Stores the visible part of the map, so that the map can zoom out to it when the user returns from the airport. */
 export function rememberIslandView(document: Document, airport: string): void {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture');
@@ -34,8 +37,8 @@ export function rememberIslandView(document: Document, airport: string): void {
   rememberHomeDeparture(() => sessionStorage, { airport, box: readViewBox(picture), width, height });
 }
 
-/** An airport's code and where its dot stands on the map. */
-function placeOf(dot: SVGElement): [string, Point] {
+/** Returns an airport's code and the position of its dot. */
+function readAirportDot(dot: SVGElement): [string, Point] {
   const { mapAirport, upcomingAirport } = dot.closest<SVGElement>('g, a')!.dataset;
   return [(mapAirport ?? upcomingAirport)!, { x: Number(dot.getAttribute('cx')), y: Number(dot.getAttribute('cy')) }];
 }

@@ -9,33 +9,33 @@ export const overlaps = (one: Rect, other: Rect): boolean =>
   one.top + one.height > other.top;
 
 /**
- * The least shift that takes a label's box clear of what lies on the map, by `gap`, and leaves it within `view`.
- * None where it is clear already, or where there is no such place.
+ * Returns the shortest shift that moves a label away from all obstacles, by `gap`, and keeps it inside `view`. Returns
+ * { x: 0, y: 0 } if the label is free already, or if there is no room for it.
  */
-export function stepAside(box: Rect, taken: readonly Rect[], view: Rect, gap: number): Point {
+export function findFreeShift(box: Rect, obstacles: readonly Rect[], view: Rect, gap: number): Point {
   const isClear = (x: number, y: number) => {
     const moved = { ...box, left: box.left + x, top: box.top + y };
-    return !taken.some((other) => overlaps(moved, other));
+    return !obstacles.some((other) => overlaps(moved, other));
   };
   let best = { x: 0, y: 0 };
   if (isClear(0, 0)) return best;
-  const shifts = (start: 'left' | 'top', size: 'width' | 'height') =>
+  const possibleShifts = (start: 'left' | 'top', size: 'width' | 'height') =>
     [
       0,
       view[start] + view[size] - gap - box[size] - box[start],
-      ...taken.flatMap((other) => [
+      ...obstacles.flatMap((other) => [
         other[start] - gap - box[size] - box[start],
         other[start] + other[size] + gap - box[start],
       ]),
     ].filter(
       (shift) => box[start] + shift >= view[start] && box[start] + shift + box[size] <= view[start] + view[size],
     );
-  let least = Number.POSITIVE_INFINITY;
-  const downs = shifts('top', 'height');
-  for (const x of shifts('left', 'width')) {
-    for (const y of downs) {
-      if (Math.hypot(x, y) >= least || !isClear(x, y)) continue;
-      least = Math.hypot(x, y);
+  let minDistance = Number.POSITIVE_INFINITY;
+  const verticalShifts = possibleShifts('top', 'height');
+  for (const x of possibleShifts('left', 'width')) {
+    for (const y of verticalShifts) {
+      if (Math.hypot(x, y) >= minDistance || !isClear(x, y)) continue;
+      minDistance = Math.hypot(x, y);
       best = { x, y };
     }
   }

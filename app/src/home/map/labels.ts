@@ -1,145 +1,158 @@
-import { type Point, WIDE_PX } from './boxes';
-import { overlaps, type Rect, stepAside } from './label-room';
+import { clamp, MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
+import { findFreeShift, overlaps, type Rect } from './label-room';
 
-// Everything in pixels of the screen: names and their boxes keep their size while the map zooms.
+// In pixels on the screen: labels keep their size while the map zooms.
 const NARROW = { title: 14, code: 10, lineGap: 17, inset: 10, width: [110, 134], height: [56, 64] } as const;
 const WIDE = { title: 16, code: 11, lineGap: 19, inset: 14, width: [140, 164], height: [56, 72] } as const;
-const CORNER_PX = 8;
+const CORNER_RADIUS_PX = 8;
 const ENTER_GAP_PX = 16;
-const HALO_PX = 2;
-const ASIDE_PX = 4;
-const DOT_ROOM_PX = 9;
-const SCALE_FIGURES = { size: 11, below: 14 };
-/** What lies over the map, and under which no name may stand. */
-const COVERS = '#airport-map-tag, #map-hud, .map-clock';
-const DOT_GAP_PX = 7; // between a text and the dot under it
+const OUTLINE_WIDTH_PX = 2;
+const LABEL_GAP_PX = 4;
+const DOT_CLEARANCE_PX = 9;
+const SCALE_TEXT = { size: 11, below: 14 };
+/** Elements over the map. No label may be under them. */
+const OVERLAYS = '#airport-map-tag, #map-hud, .map-clock';
+const DOT_GAP_PX = 7; // between the name of an upcoming airport and the dot below it
 
-type Half = { width: number; height: number };
+type HalfSize = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
-/** In map units. `taken` grows with each label that is placed. */
-type Room = { taken: Rect[]; view: Rect };
+/** In map units. Each label that has been placed is an obstacle for the next ones. */
+type LabelSpace = { obstacles: Rect[]; visibleArea: Rect };
 type Attributes = Record<string, number>;
 
-const hold = (value: number, [least, most]: readonly [number, number]) => Math.min(most, Math.max(least, value));
-const numberOf = (element: Element, name: string) => Number(element.getAttribute(name));
+const numberAttribute = (element: Element, name: string) => Number(element.getAttribute(name));
 
-function write(element: Element | null, attributes: Attributes): void {
+function setAttributes(element: Element | null, attributes: Attributes): void {
   if (!element) return;
   for (const name in attributes) element.setAttribute(name, String(attributes[name]));
 }
 
-/** Where the line from the box's centre towards a point leaves the box; the point itself when it lies inside. */
-function edgeTowards(centre: Point, { width, height }: Half, point: Point): Point {
+/** Returns the point where the line from the box's centre to `point` leaves the box, or `point` if it is inside. */
+function boxEdgeTowards(centre: Point, { width, height }: HalfSize, point: Point): Point {
   const dx = point.x - centre.x;
   const dy = point.y - centre.y;
   const share = Math.min(1, width / Math.abs(dx), height / Math.abs(dy));
   return { x: centre.x + dx * share, y: centre.y + dy * share };
 }
 
-type Measured = { style: LabelStyle; centre: Point; half: Half };
+type TextMeasure = { style: LabelStyle; centre: Point; half: HalfSize };
 
-/** A text's box relative to its anchor, px. Text scales with the map, so it is measured once for each style. */
+/**
+ * Measures the centre and half the size of a text, in px, relative to its anchor. One measurement for each style is
+ * enough, because the text scales with the map.
+ */
 function createTextMeasure(text: SVGTextElement) {
-  let measured: Measured | undefined;
+  let cached: TextMeasure | undefined;
   return {
-    forget() {
-      measured = undefined;
+    reset() {
+      cached = undefined;
     },
-    read(style: LabelStyle, scale: number): Measured {
-      if (measured?.style === style) return measured;
+    read(style: LabelStyle, scale: number): TextMeasure {
+      if (cached?.style === style) return cached;
       const { x, y, width, height } = text.getBBox();
       const found = {
         style,
         centre: {
-          x: (x + width / 2 - numberOf(text, 'x')) * scale,
-          y: (y + height / 2 - numberOf(text, 'y')) * scale,
+          x: (x + width / 2 - numberAttribute(text, 'x')) * scale,
+          y: (y + height / 2 - numberAttribute(text, 'y')) * scale,
         },
         half: { width: (width / 2) * scale, height: (height / 2) * scale },
       };
-      if (width) measured = found; // a hidden text has no size yet
+      if (width) cached = found; // a hidden text has no size, and is measured again later
       return found;
     },
   };
 }
 
-/** The box with an open airport's name, and the line from its dot. */
+/** The label of an airport with a 3D page: a box with its name, and a line to its dot. */
 function createOpenLabel(airport: Element) {
-  const part = (name: string) => airport.querySelector(name)!;
-  const box = part('.airport-label-bg');
-  const text = part('.airport-label') as SVGTextElement;
-  const code = part('.airport-label-code');
-  const enter = part('.airport-label-enter');
-  const leader = part('.airport-leader');
-  const drawn = { width: numberOf(box, 'width'), height: numberOf(box, 'height') };
-  const home = { x: numberOf(box, 'x') + drawn.width / 2, y: numberOf(box, 'y') + drawn.height / 2 };
-  const dot = { x: numberOf(leader, 'x1'), y: numberOf(leader, 'y1') };
+  const findPart = (name: string) => airport.querySelector(name)!;
+  const box = findPart('.airport-label-bg');
+  const text = findPart('.airport-label') as SVGTextElement;
+  const code = findPart('.airport-label-code');
+  const enter = findPart('.airport-label-enter');
+  const leader = findPart('.airport-leader');
+  const drawnSize = { width: numberAttribute(box, 'width'), height: numberAttribute(box, 'height') };
+  const preferredCentre = {
+    x: numberAttribute(box, 'x') + drawnSize.width / 2,
+    y: numberAttribute(box, 'y') + drawnSize.height / 2,
+  };
+  const dot = { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function layOut(scale: number, style: LabelStyle, { taken, view }: Room): void {
-    if (airport.classList.contains('is-card-current')) return; // its tag names it
-    const width = hold(drawn.width * scale, style.width) / scale;
-    const height = hold(drawn.height * scale, style.height) / scale;
-    const wanted = { left: home.x - width / 2, top: home.y - height / 2, width, height };
-    const aside = stepAside(wanted, taken, view, ASIDE_PX / scale);
-    const centre = { x: home.x + aside.x, y: home.y + aside.y };
+  function layOut(scale: number, style: LabelStyle, { obstacles, visibleArea }: LabelSpace): void {
+    if (airport.classList.contains('is-card-current')) return; // the tag of the current card shows the name
+    const [minWidth, maxWidth] = style.width;
+    const [minHeight, maxHeight] = style.height;
+    const width = clamp(drawnSize.width * scale, minWidth, maxWidth) / scale;
+    const height = clamp(drawnSize.height * scale, minHeight, maxHeight) / scale;
+    const preferredBox = { left: preferredCentre.x - width / 2, top: preferredCentre.y - height / 2, width, height };
+    const shift = findFreeShift(preferredBox, obstacles, visibleArea, LABEL_GAP_PX / scale);
+    const centre = { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };
     const left = centre.x - width / 2;
-    taken.push({ left, top: centre.y - height / 2, width, height });
+    obstacles.push({ left, top: centre.y - height / 2, width, height });
     const x = left + style.inset / scale;
-    write(box, { x: left, y: centre.y - height / 2, width, height, rx: CORNER_PX / scale });
-    write(text, { x, 'font-size': style.title / scale });
-    write(code, { x, dy: style.lineGap / scale, 'font-size': style.code / scale });
-    write(enter, { dx: ENTER_GAP_PX / scale, 'font-size': style.code / scale });
-    const end = edgeTowards(centre, { width: width / 2, height: height / 2 }, dot);
-    write(leader, { x2: end.x, y2: end.y });
-    write(text, { y: centre.y - measure.read(style, scale).centre.y / scale });
+    setAttributes(box, { x: left, y: centre.y - height / 2, width, height, rx: CORNER_RADIUS_PX / scale });
+    setAttributes(text, { x, 'font-size': style.title / scale });
+    setAttributes(code, { x, dy: style.lineGap / scale, 'font-size': style.code / scale });
+    setAttributes(enter, { dx: ENTER_GAP_PX / scale, 'font-size': style.code / scale });
+    const end = boxEdgeTowards(centre, { width: width / 2, height: height / 2 }, dot);
+    setAttributes(leader, { x2: end.x, y2: end.y });
+    setAttributes(text, { y: centre.y - measure.read(style, scale).centre.y / scale });
   }
-  return { dot, layOut, forget: measure.forget };
+  return { dot, layOut, resetMeasure: measure.reset };
 }
 
-/** The name of a coming airport. It leaves the dot free, and its line ends where the text begins. */
-function createComingLabel(text: SVGTextElement) {
+/**
+ * The label of an airport that is not open yet: its name, and a line to its dot. The name moves up if it covers the
+ * dot.
+ */
+function createUpcomingLabel(text: SVGTextElement) {
   const code = text.querySelector('.upcoming-label-code');
   const leader = text.parentElement!.querySelector('.upcoming-leader');
-  const anchor = { x: numberOf(text, 'x'), y: numberOf(text, 'y') };
-  const dot = leader && { x: numberOf(leader, 'x1'), y: numberOf(leader, 'y1') };
+  const anchor = { x: numberAttribute(text, 'x'), y: numberAttribute(text, 'y') };
+  const dot = leader && { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function layOut(scale: number, style: LabelStyle, { taken, view }: Room): void {
-    write(text, { 'font-size': style.title / scale, 'stroke-width': HALO_PX / scale });
-    write(code, { dy: style.lineGap / scale, 'font-size': style.code / scale });
+  function layOut(scale: number, style: LabelStyle, { obstacles, visibleArea }: LabelSpace): void {
+    setAttributes(text, { 'font-size': style.title / scale, 'stroke-width': OUTLINE_WIDTH_PX / scale });
+    setAttributes(code, { dy: style.lineGap / scale, 'font-size': style.code / scale });
     if (!leader || !dot) return;
     const { centre, half } = measure.read(style, scale);
     const box = { width: half.width / scale, height: half.height / scale };
-    const middle = { x: anchor.x + centre.x / scale, y: anchor.y + centre.y / scale };
+    const textCentre = { x: anchor.x + centre.x / scale, y: anchor.y + centre.y / scale };
     const clearance = box.height + DOT_GAP_PX / scale;
-    const covers = Math.abs(dot.x - middle.x) < box.width && Math.abs(dot.y - middle.y) < clearance;
-    const lift = covers ? middle.y + clearance - dot.y : 0;
-    write(text, { y: anchor.y - lift });
-    middle.y -= lift;
-    const place = {
-      left: middle.x - box.width,
-      top: middle.y - box.height,
+    const coversDot = Math.abs(dot.x - textCentre.x) < box.width && Math.abs(dot.y - textCentre.y) < clearance;
+    const lift = coversDot ? textCentre.y + clearance - dot.y : 0;
+    setAttributes(text, { y: anchor.y - lift });
+    textCentre.y -= lift;
+    const textBox = {
+      left: textCentre.x - box.width,
+      top: textCentre.y - box.height,
       width: 2 * box.width,
       height: 2 * box.height,
     };
-    const isCovered = place.top < view.top || taken.some((other) => overlaps(place, other));
+    const isCovered = textBox.top < visibleArea.top || obstacles.some((other) => overlaps(textBox, other));
     text.parentElement!.classList.toggle('is-label-covered', isCovered);
-    const end = edgeTowards(middle, box, dot);
-    write(leader, { x2: end.x, y2: end.y });
+    const end = boxEdgeTowards(textCentre, box, dot);
+    setAttributes(leader, { x2: end.x, y2: end.y });
   }
-  return { layOut, forget: measure.forget };
+  return { layOut, resetMeasure: measure.reset };
 }
 
-/** Keeps the map's labels at one size on screen, and the header's height known to the styles. */
+/** Keeps the map's labels at a constant size on the screen, and the CSS variable `--home-header-height` up to date. */
 export function bindHomeLayout(): void {
   bindHeaderHeight();
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
   const open = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
-  const labels = [...open, ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createComingLabel)];
-  const comingDots = picture.querySelectorAll('.upcoming-dot');
+  const labels = [
+    ...open,
+    ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createUpcomingLabel),
+  ];
+  const upcomingDots = picture.querySelectorAll('.upcoming-dot');
   const scaleFigures = picture.querySelectorAll('.map-scale text');
-  const covers = [...document.querySelectorAll(COVERS)];
+  const overlays = [...document.querySelectorAll(OVERLAYS)];
   let frame = 0;
 
   function layOut(): void {
@@ -148,8 +161,8 @@ export function bindHomeLayout(): void {
     const matrix = picture!.getScreenCTM();
     const scale = matrix ? Math.hypot(matrix.a, matrix.b) : 0;
     if (!matrix || !scale) return;
-    const style = window.innerWidth >= WIDE_PX ? WIDE : NARROW;
-    const onMap = (element: Element): Rect => {
+    const style = window.innerWidth >= MIN_WIDE_LAYOUT_PX ? WIDE : NARROW;
+    const rectOnMap = (element: Element): Rect => {
       const { left, top, width, height } = element.getBoundingClientRect();
       return {
         left: (left - matrix.e) / scale,
@@ -158,52 +171,52 @@ export function bindHomeLayout(): void {
         height: height / scale,
       };
     };
-    const reach = DOT_ROOM_PX / scale;
+    const reach = DOT_CLEARANCE_PX / scale;
     const dots = open.map(({ dot }) => ({
       left: dot.x - reach,
       top: dot.y - reach,
       width: 2 * reach,
       height: 2 * reach,
     }));
-    const room = { taken: [...dots, ...covers.map(onMap)], view: onMap(picture!) };
-    for (const label of labels) label.layOut(scale, style, room);
-    const boxes = room.taken.slice(dots.length + covers.length);
-    for (const dot of comingDots) {
-      const spot = { left: numberOf(dot, 'cx'), top: numberOf(dot, 'cy'), width: 0, height: 0 };
+    const space = { obstacles: [...dots, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
+    for (const label of labels) label.layOut(scale, style, space);
+    const boxes = space.obstacles.slice(dots.length + overlays.length);
+    for (const dot of upcomingDots) {
+      const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
       dot.classList.toggle(
         'is-under-label',
-        boxes.some((box) => overlaps(spot, box)),
+        boxes.some((box) => overlaps(dotPoint, box)),
       );
     }
     for (const figure of scaleFigures)
-      write(figure, { 'font-size': SCALE_FIGURES.size / scale, y: SCALE_FIGURES.below / scale });
+      setAttributes(figure, { 'font-size': SCALE_TEXT.size / scale, y: SCALE_TEXT.below / scale });
   }
-  function request(): void {
+  function scheduleLayout(): void {
     frame ||= requestAnimationFrame(layOut);
   }
 
-  const resized = new ResizeObserver(request);
-  // The map moves inside a display frame, and the labels must follow within the same one.
-  const moved = new MutationObserver(layOut);
-  function watch(): void {
-    resized.observe(picture!);
-    moved.observe(picture!, { attributes: true, attributeFilter: ['viewBox'] });
-    for (const cover of covers) moved.observe(cover, { attributes: true, attributeFilter: ['style'] });
-    request();
+  const sizeObserver = new ResizeObserver(scheduleLayout);
+  // Runs at once instead of in the next frame, so that the labels move together with the map.
+  const moveObserver = new MutationObserver(layOut);
+  function startObserving(): void {
+    sizeObserver.observe(picture!);
+    moveObserver.observe(picture!, { attributes: true, attributeFilter: ['viewBox'] });
+    for (const overlay of overlays) moveObserver.observe(overlay, { attributes: true, attributeFilter: ['style'] });
+    scheduleLayout();
   }
 
   window.addEventListener('pagehide', () => {
-    resized.disconnect();
-    moved.disconnect();
+    sizeObserver.disconnect();
+    moveObserver.disconnect();
     cancelAnimationFrame(frame);
     frame = 0;
   });
-  window.addEventListener('pageshow', watch);
+  window.addEventListener('pageshow', startObserving);
   document.fonts?.ready.then(() => {
-    for (const label of labels) label.forget();
-    request();
+    for (const label of labels) label.resetMeasure();
+    scheduleLayout();
   });
-  watch();
+  startObserving();
 }
 
 function bindHeaderHeight(): void {
@@ -212,11 +225,11 @@ function bindHeaderHeight(): void {
   const update = () =>
     document.documentElement.style.setProperty('--home-header-height', `${header.getBoundingClientRect().height}px`);
   const observer = new ResizeObserver(update);
-  const watch = () => {
+  const startObserving = () => {
     observer.observe(header);
     update();
   };
   window.addEventListener('pagehide', () => observer.disconnect());
-  window.addEventListener('pageshow', watch);
-  watch();
+  window.addEventListener('pageshow', startObserving);
+  startObserving();
 }

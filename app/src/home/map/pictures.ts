@@ -1,44 +1,49 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 
 const FOLDER = '/static/data';
-const NAMES = ['ocean', 'relief', 'night'] as const;
+const PICTURE_NAMES = ['ocean', 'relief', 'night'] as const;
 
-type PictureName = (typeof NAMES)[number];
-/** Sea floor, land relief and night lights as files; each covers the map's whole extent. */
+type PictureName = (typeof PICTURE_NAMES)[number];
+/** Image files of the sea floor, the relief and the night lights. Each covers the whole extent of the map. */
 export type MapPictures = Record<PictureName, Blob>;
-/** A piece of a picture and the part of the map that it covers. */
-export type MapPiece = { image: ImageBitmap; box: ViewBox };
-export type MapPieces = Record<PictureName, MapPiece>;
+/** A decoded section of a picture, and the part of the map that it covers. */
+export type CroppedPicture = { image: ImageBitmap; box: ViewBox };
+export type CroppedPictures = Record<PictureName, CroppedPicture>;
 
 const forEachPicture = async <Result>(make: (name: PictureName) => Promise<Result>) =>
-  Object.fromEntries(await Promise.all(NAMES.map(async (name) => [name, await make(name)]))) as Record<
+  Object.fromEntries(await Promise.all(PICTURE_NAMES.map(async (name) => [name, await make(name)]))) as Record<
     PictureName,
     Result
   >;
 
-/** Rejects when one of them is missing. */
+/** Rejects if one of them cannot be loaded. */
 export const loadMapPictures = (): Promise<MapPictures> =>
   forEachPicture(async (name) => {
     const response = await fetch(`${FOLDER}/regional-${name}.webp`);
-    if (!response.ok) throw new Error(`the picture of ${name} answered ${response.status}`);
+    if (!response.ok) throw new Error(`The picture ${name} could not be loaded: ${response.status}`);
     return response.blob();
   });
 
 /**
- * The pictures are large, and the screen shows a small part of them. They are decoded beside the page's own thread, and
- * only what covers the region stays in memory.
+ * Decodes the pictures off the main thread. Keeps only the sections that cover the region, because the full pictures
+ * would take much memory.
  */
-export const cutMapPictures = (pictures: MapPictures, extent: ViewBox, region: ViewBox): Promise<MapPieces> =>
+export const cropMapPictures = (pictures: MapPictures, extent: ViewBox, region: ViewBox): Promise<CroppedPictures> =>
   forEachPicture(async (name) => {
-    const whole = await createImageBitmap(pictures[name]);
-    const across = whole.width / extent.width;
-    const down = whole.height / extent.height;
-    const left = Math.max(0, Math.floor((region.x - extent.x) * across));
-    const top = Math.max(0, Math.floor((region.y - extent.y) * down));
-    const width = Math.min(whole.width - left, Math.ceil(region.width * across) + 1);
-    const height = Math.min(whole.height - top, Math.ceil(region.height * down) + 1);
-    const image = await createImageBitmap(whole, left, top, width, height);
-    whole.close();
-    const box = { x: extent.x + left / across, y: extent.y + top / down, width: width / across, height: height / down };
+    const fullImage = await createImageBitmap(pictures[name]);
+    const pixelsPerUnitX = fullImage.width / extent.width;
+    const pixelsPerUnitY = fullImage.height / extent.height;
+    const left = Math.max(0, Math.floor((region.x - extent.x) * pixelsPerUnitX));
+    const top = Math.max(0, Math.floor((region.y - extent.y) * pixelsPerUnitY));
+    const width = Math.min(fullImage.width - left, Math.ceil(region.width * pixelsPerUnitX) + 1);
+    const height = Math.min(fullImage.height - top, Math.ceil(region.height * pixelsPerUnitY) + 1);
+    const image = await createImageBitmap(fullImage, left, top, width, height);
+    fullImage.close();
+    const box = {
+      x: extent.x + left / pixelsPerUnitX,
+      y: extent.y + top / pixelsPerUnitY,
+      width: width / pixelsPerUnitX,
+      height: height / pixelsPerUnitY,
+    };
     return { image, box };
   });

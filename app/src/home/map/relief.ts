@@ -3,31 +3,34 @@ import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
-import { createMapPainter, type MapStage } from './painter';
-import { cutMapPictures, loadMapPictures, type MapPictures } from './pictures';
+import { createMapPainter, type PaintedArea } from './painter';
+import { cropMapPictures, loadMapPictures, type MapPictures } from './pictures';
 import { readMapTheme } from './theme';
 
-const MOST_PIXELS = 2_000_000;
-const MOST_PIXELS_PER_PX = 2;
-/** The map starts a little farther away than where it rests; that much around it is painted, too. */
-const MARGIN = 1.25;
-/** Another size of the map is painted anew when it would look so much coarser or finer. */
-const SHARPNESS = 1.2;
+const MAX_CANVAS_PIXELS = 2_000_000;
+const MAX_PIXEL_RATIO = 2;
+/** Size of the painted area, relative to the map at rest: the start animation begins with a larger part of the map. */
+const AREA_ENLARGEMENT = 1.25;
+/** The map is painted again when its scale has changed by more than this factor. */
+const MAX_SCALE_CHANGE = 1.2;
 const READY_CLASS = 'app-home-relief-ready';
 
-/** How many canvas pixels a layout pixel gets: sharp on a phone, never too many to copy in a frame. */
+/** Canvas pixels per CSS pixel: enough for a sharp map on a phone, but few enough to copy the canvas in each frame. */
 const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
-  Math.min(MOST_PIXELS_PER_PX, deviceRatio, Math.sqrt(MOST_PIXELS / (width * height)));
+  Math.min(MAX_PIXEL_RATIO, deviceRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)));
 
-/** Their addresses wait in the markup, as the browser would load them before anything that one sees. */
+/**
+ * Loads the pictures of the SVG map. Their URLs are in `data-href`, because the browser would load an `href` before
+ * more visible pictures.
+ */
 function showVectorPictures(): void {
   for (const image of document.querySelectorAll<SVGImageElement>('image[data-href]'))
     image.setAttribute('href', image.dataset['href']!);
 }
 
 /**
- * Draws what lies under the island map's lines and names into a canvas. The vector map's own layers show until then,
- * and again when the canvas fails.
+ * Draws the map below its lines and names on a canvas. The layers of the SVG map are visible until the canvas is ready,
+ * and if it fails.
  */
 export function bindHomeRelief(): void {
   const root = document.documentElement;
@@ -48,8 +51,8 @@ export function bindHomeRelief(): void {
   let painter: ReturnType<typeof createMapPainter> | undefined;
   let landBox: ViewBox | undefined;
   let pictures: MapPictures | undefined;
-  let preparing = false;
-  let painted = '';
+  let isPreparing = false;
+  let paintedTheme = '';
   let frame = 0;
   let disposed = false;
 
@@ -58,27 +61,27 @@ export function bindHomeRelief(): void {
     root.dataset['appHomeRelief'] = ready ? 'ready' : 'fallback';
   }
 
-  /** What is painted will do while it covers the map at rest and is about as sharp as the screen. */
-  function fits(stage: MapStage, rest: ViewBox, pixelsPerUnit: number): boolean {
-    const change = stage.pixelsPerUnit / pixelsPerUnit;
-    return containsBox(stage.region, rest) && change < SHARPNESS && change > 1 / SHARPNESS;
+  /** Whether the painted area still covers the map at rest, and has about the resolution of the screen. */
+  function isAreaUsable(area: PaintedArea, restBox: ViewBox, pixelsPerUnit: number): boolean {
+    const scaleChange = area.pixelsPerUnit / pixelsPerUnit;
+    return containsBox(area.region, restBox) && scaleChange < MAX_SCALE_CHANGE && scaleChange > 1 / MAX_SCALE_CHANGE;
   }
 
-  /** Makes a painter for the map's present size; until it is there the last one goes on. */
-  async function prepare(rest: ViewBox, pixelsPerUnit: number): Promise<void> {
-    if (preparing || !pictures) return;
-    preparing = true;
+  /** Creates a painter for the current size of the map. The previous one stays in use until the new one is ready. */
+  async function createPainter(restBox: ViewBox, pixelsPerUnit: number): Promise<void> {
+    if (isPreparing || !pictures) return;
+    isPreparing = true;
     try {
-      // Firefox measures only what it draws: the coastline is hidden once the map is painted.
+      // Firefox only measures visible elements, and the coastline is hidden once the canvas is ready.
       landBox ??= coastline!.getBBox();
-      const stage = { region: enlargeBox(rest, MARGIN, extent), pixelsPerUnit };
-      const pieces = await cutMapPictures(pictures, extent, stage.region);
+      const area = { region: enlargeBox(restBox, AREA_ENLARGEMENT, extent), pixelsPerUnit };
+      const croppedPictures = await cropMapPictures(pictures, extent, area.region);
       if (disposed) return;
       painter?.dispose();
       painter = createMapPainter({
         document,
-        stage,
-        pieces,
+        area: area,
+        pictures: croppedPictures,
         land: new Path2D(outline!),
         landBox,
         gradients: {
@@ -86,16 +89,16 @@ export function bindHomeRelief(): void {
           sunset: document.getElementById('map-sunset-fill'),
         },
       });
-      painted = '';
-      request();
+      paintedTheme = '';
+      scheduleDraw();
     } catch (cause) {
-      giveUp(cause);
+      useVectorMap(cause);
     } finally {
-      preparing = false;
+      isPreparing = false;
     }
   }
 
-  const redraw = (): void => {
+  const draw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
     if (disposed || !pictures || !isSeen() || root.dataset['homePage'] !== 'map') return;
@@ -103,26 +106,27 @@ export function bindHomeRelief(): void {
     const matrix = map.getScreenCTM();
     if (!(width > 0 && height > 0) || !matrix) return;
     const ratio = reliefPixelRatio(width, height, devicePixelRatio || 1);
-    const across = Math.max(1, Math.round(width * ratio));
-    const down = Math.max(1, Math.round(height * ratio));
-    const rest = view.overview() ?? extent;
-    if (!painter || !fits(painter.stage, rest, across / rest.width)) void prepare(rest, across / rest.width);
+    const canvasWidth = Math.max(1, Math.round(width * ratio));
+    const canvasHeight = Math.max(1, Math.round(height * ratio));
+    const restBox = view.overview() ?? extent;
+    if (!painter || !isAreaUsable(painter.area, restBox, canvasWidth / restBox.width))
+      void createPainter(restBox, canvasWidth / restBox.width);
     if (!painter) return;
     try {
-      if (canvas.width !== across) canvas.width = across;
-      if (canvas.height !== down) canvas.height = down;
+      if (canvas.width !== canvasWidth) canvas.width = canvasWidth;
+      if (canvas.height !== canvasHeight) canvas.height = canvasHeight;
 
       const theme = readMapTheme(getComputedStyle(root));
-      const wanted = JSON.stringify(theme);
-      if (wanted !== painted) painter.paint(theme);
-      painted = wanted;
+      const themeKey = JSON.stringify(theme);
+      if (themeKey !== paintedTheme) painter.paint(theme);
+      paintedTheme = themeKey;
 
       context.setTransform(1, 0, 0, 1, 0, 0);
       context.fillStyle = theme.sea;
-      context.fillRect(0, 0, across, down);
+      context.fillRect(0, 0, canvasWidth, canvasHeight);
       context.setTransform(
         new DOMMatrix()
-          .scale(across / width, down / height)
+          .scale(canvasWidth / width, canvasHeight / height)
           .translate(-left, -top)
           .multiply(matrix),
       );
@@ -130,33 +134,33 @@ export function bindHomeRelief(): void {
       canvas.style.opacity = map.style.opacity || '1';
       setReady(true);
     } catch (cause) {
-      console.error('The relief was not drawn', cause);
+      console.error('The map could not be drawn', cause);
       setReady(false);
     }
   };
-  function request(): void {
-    frame ||= requestAnimationFrame(redraw);
+  function scheduleDraw(): void {
+    frame ||= requestAnimationFrame(draw);
   }
 
-  const resized = new ResizeObserver(request);
-  resized.observe(island);
-  // The map moves inside a display frame, and its ground must move in the same one.
-  const moved = new MutationObserver(redraw);
-  moved.observe(map, { attributes: true, attributeFilter: ['viewBox', 'style'] });
-  const themed = new MutationObserver(request);
-  themed.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  onSight(request, signal);
-  document.addEventListener('airport-home-page-change', request, { signal });
-  window.addEventListener('resize', request, { signal });
-  document.fonts?.ready.then(request);
+  const sizeObserver = new ResizeObserver(scheduleDraw);
+  sizeObserver.observe(island);
+  // Runs at once instead of in the next frame, so that the canvas moves together with the map.
+  const mapObserver = new MutationObserver(draw);
+  mapObserver.observe(map, { attributes: true, attributeFilter: ['viewBox', 'style'] });
+  const themeObserver = new MutationObserver(scheduleDraw);
+  themeObserver.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  onSight(scheduleDraw, signal);
+  document.addEventListener('airport-home-page-change', scheduleDraw, { signal });
+  window.addEventListener('resize', scheduleDraw, { signal });
+  document.fonts?.ready.then(scheduleDraw);
 
   function dispose(): void {
     disposed = true;
     cancelAnimationFrame(frame);
-    for (const observer of [resized, moved, themed]) observer.disconnect();
-    leaving.abort();
+    for (const observer of [sizeObserver, mapObserver, themeObserver]) observer.disconnect();
+    listeners.abort();
     canvas.remove();
     canvas.width = canvas.height = 0;
     island.classList.remove(READY_CLASS);
@@ -165,27 +169,27 @@ export function bindHomeRelief(): void {
   }
   window.addEventListener('pagehide', dispose, { once: true });
 
-  function giveUp(cause: unknown): void {
+  function useVectorMap(cause: unknown): void {
     if (disposed) return;
-    console.warn('The map keeps its vector layers', cause);
+    console.warn('The map canvas has failed, so the layers of the SVG map stay visible', cause);
     dispose();
     showVectorPictures();
     root.dataset['appHomeRelief'] = 'fallback';
   }
 
-  async function load(): Promise<void> {
+  async function loadPictures(): Promise<void> {
     if (disposed || pictures) return;
     try {
       pictures = await loadMapPictures();
-      if (root.dataset['homePage'] !== 'map') showVectorPictures(); // the first look finds them until all is painted
-      request();
+      if (root.dataset['homePage'] !== 'map') showVectorPictures(); // shown until the canvas is ready
+      scheduleDraw();
     } catch (cause) {
       if (disposed) return;
-      console.warn('The map keeps its vector layers for now', cause);
+      console.warn('The pictures for the map canvas could not be loaded. Another attempt follows', cause);
       showVectorPictures();
       setReady(false);
-      void untilNextTry().then(load);
+      void untilNextTry().then(loadPictures);
     }
   }
-  loadInTurn(load, 'map');
+  loadInTurn(loadPictures, 'map');
 }

@@ -5,27 +5,27 @@ import { openUpcomingDialog } from './upcoming-dialog';
 
 const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
 const DOTS = '.airport-dot, .upcoming-dot';
-/** Names are large: a tap on one means its own airport, whichever dot lies nearer. */
-const NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
-/** Stands for the name of the airport whose card is in front. */
-const CARD_NAME = '#airport-map-tag';
-const FINGER_PX = 44;
+/** Names of airports. A tap on a name selects its airport, even if the dot of another one is nearer. */
+const AIRPORT_NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
+/** The tag that shows the name of the current card's airport. */
+const CARD_TAG = '#airport-map-tag';
+const TAP_TARGET_PX = 44;
 
 export type MapAirportTaps = {
-  /** The airports that have a 3D page. */
+  /** Codes of the airports with a 3D page. */
   airports: readonly string[];
-  /** Settles with true when the airport's page may open. */
+  /** Resolves with true if the airport's page may be opened. */
   prepare: (icao: string) => Promise<boolean>;
   document?: Document;
   events?: EventTarget;
   openScene?: (icao: string) => void;
 };
 
-/** A left click or a tap that nobody else has taken. */
+/** Whether an event is a left click or a tap, without modifier keys, that no other listener has handled. */
 export const isPlainClick = (event: MouseEvent): boolean =>
   !event.defaultPrevented && event.button === 0 && !(event.ctrlKey || event.metaKey || event.shiftKey || event.altKey);
 
-/** Taps on the map's airports and on their cards: into the airport, or to the list of those still to come. */
+/** Handles taps on the map's airports and on their cards: opens the airport, or the list of upcoming airports. */
 export function bindMapAirportTaps({
   airports,
   prepare,
@@ -35,7 +35,7 @@ export function bindMapAirportTaps({
 }: MapAirportTaps): void {
   const root = document.documentElement;
   const groups = [...document.querySelectorAll<SVGElement>(`#island-picture :is(${MAP_AIRPORTS})`)];
-  let entering = false;
+  let isEntering = false;
 
   for (const group of groups) {
     addTapTarget(group);
@@ -47,27 +47,29 @@ export function bindMapAirportTaps({
 
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
-    if (root.dataset['contextPage']) return; // the transport page over the map has airports of its own
-    const tapped = event.target.closest(CARD_NAME)
+    if (root.dataset['contextPage']) return; // the transport page covers the map and has its own airports
+    const tapped = event.target.closest(CARD_TAG)
       ? groups.find((group) => group.classList.contains('is-card-current'))
       : event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
     if (!tapped) return;
-    const isByFinger = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
-    const { upcomingAirport, mapAirport, homeAirport } = (isByFinger ? airportUnder(event) : tapped).dataset;
+    const isPointerClick = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
+    const { upcomingAirport, mapAirport, homeAirport } = (isPointerClick ? findAirportAt(event) : tapped).dataset;
 
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (entering) return;
+    if (isEntering) return;
     const icao = mapAirport ?? homeAirport ?? '';
     if (upcomingAirport !== undefined) openUpcomingDialog(document);
-    else if (airports.includes(icao)) void enter(icao);
+    else if (airports.includes(icao)) void enterAirport(icao);
   }
 
-  /** The tap target of another airport may lie over a name. */
-  function airportUnder({ clientX, clientY }: MouseEvent): SVGElement {
+  /**
+   * Returns the airport whose name is at the point, even below another airport's tap target, or else the nearest one.
+   */
+  function findAirportAt({ clientX, clientY }: MouseEvent): SVGElement {
     for (const element of document.elementsFromPoint(clientX, clientY)) {
-      const named = element.closest(NAMES)?.closest<SVGElement>(MAP_AIRPORTS);
-      if (named) return named;
+      const labelledAirport = element.closest(AIRPORT_NAMES)?.closest<SVGElement>(MAP_AIRPORTS);
+      if (labelledAirport) return labelledAirport;
     }
     const distance = (group: SVGElement) => {
       const dot = group.querySelector(DOTS)!.getBoundingClientRect();
@@ -76,24 +78,24 @@ export function bindMapAirportTaps({
     return groups.reduce((nearest, group) => (distance(group) < distance(nearest) ? group : nearest));
   }
 
-  async function enter(icao: string): Promise<void> {
-    entering = true;
+  async function enterAirport(icao: string): Promise<void> {
+    isEntering = true;
     try {
       if (!(await prepare(icao)) || root.dataset['homePage'] !== 'map') return;
       rememberIslandView(document, icao);
       currentRuntime()
         ?.recordRecentAirport?.(icao)
-        .catch((cause) => console.warn('The airport was not remembered', cause));
+        .catch((cause) => console.warn('The recent airport could not be stored', cause));
       root.dataset['homeTransition'] = 'leaving';
       openScene(icao);
     } catch (cause) {
-      console.error('The airport did not open', cause);
+      console.error('The airport could not be opened', cause);
     } finally {
-      entering = false;
+      isEntering = false;
     }
   }
 
-  function onKey(event: KeyboardEvent): void {
+  function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' && event.key !== ' ') return;
     if (!(event.target instanceof Element) || !event.target.closest('[data-upcoming-airport]')) return;
     event.preventDefault();
@@ -101,18 +103,20 @@ export function bindMapAirportTaps({
   }
 
   document.addEventListener('click', onClick);
-  document.addEventListener('keydown', onKey);
+  document.addEventListener('keydown', onKeyDown);
   events.addEventListener(
     'pagehide',
     () => {
       document.removeEventListener('click', onClick);
-      document.removeEventListener('keydown', onKey);
+      document.removeEventListener('keydown', onKeyDown);
     },
     { once: true },
   );
 }
 
-/** A finger is wider than a dot. The target keeps its size on the screen at every zoom. */
+/**
+ * Adds a transparent circle around the dot, because a finger is wider than it. The circle keeps its size on the screen.
+ */
 function addTapTarget(group: SVGElement): void {
   const dot = group.querySelector(DOTS);
   if (!dot) return;
@@ -124,7 +128,7 @@ function addTapTarget(group: SVGElement): void {
     r: '1',
     fill: 'transparent',
     stroke: 'transparent',
-    'stroke-width': String(FINGER_PX),
+    'stroke-width': String(TAP_TARGET_PX),
     'vector-effect': 'non-scaling-stroke',
     'pointer-events': 'all',
     'aria-hidden': 'true',

@@ -1,44 +1,46 @@
+import { clamp } from './boxes';
+
 type Colour = readonly [number, number, number];
 
-/** How the drawn map is coloured; the home theme writes these values on the root element. */
+/** Colours and opacities of the painted map. The home theme sets them as CSS variables on the root element. */
 export type MapTheme = {
   sea: string;
-  edge: string;
+  landEdge: string;
   landStart: Colour;
   landEnd: Colour;
-  ocean: number;
-  terrain: number;
-  brightness: number;
-  night: number;
-  twilight: number;
-  weather: number;
-  sunrise: boolean;
+  oceanOpacity: number;
+  terrainOpacity: number;
+  reliefBrightness: number;
+  nightOpacity: number;
+  twilightOpacity: number;
+  weatherDimming: number;
+  isSunrise: boolean;
 };
 
-const LAND_START: Colour = [0xc5, 0xdf, 0xd2];
-const LAND_END: Colour = [0x93, 0xb9, 0xaa];
+const DEFAULT_LAND_START: Colour = [0xc5, 0xdf, 0xd2];
+const DEFAULT_LAND_END: Colour = [0x93, 0xb9, 0xaa];
 
 export function readMapTheme(style: Pick<CSSStyleDeclaration, 'getPropertyValue'>): MapTheme {
   const text = (name: string) => style.getPropertyValue(name).trim();
-  const share = (name: string, otherwise: number) => {
+  const readFraction = (name: string, fallback: number) => {
     const value = Number.parseFloat(text(name));
-    return Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : otherwise;
+    return Number.isFinite(value) ? clamp(value, 0, 1) : fallback;
   };
-  const colour = (name: string, otherwise: Colour): Colour => {
+  const readColour = (name: string, fallback: Colour): Colour => {
     const digits = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(text(name));
-    return digits ? ([1, 2, 3].map((at) => Number.parseInt(digits[at]!, 16)) as unknown as Colour) : otherwise;
+    return digits ? ([1, 2, 3].map((at) => Number.parseInt(digits[at]!, 16)) as unknown as Colour) : fallback;
   };
   return {
     sea: text('--ocean-bg') || '#c3dfeb',
-    edge: text('--land-edge') || '#6b978c',
-    landStart: colour('--land-start', LAND_START),
-    landEnd: colour('--land-end', LAND_END),
-    ocean: share('--map-ocean-opacity', 0.85),
-    terrain: share('--map-terrain-opacity', 0.65),
-    brightness: share('--map-relief-brightness', 1),
-    night: share('--map-night-opacity', 0),
-    twilight: share('--map-twilight-opacity', 0),
-    weather: share('--home-weather-dimming', 0),
-    sunrise: text('--map-twilight-fill').includes('map-sunrise-fill'),
+    landEdge: text('--land-edge') || '#6b978c',
+    landStart: readColour('--land-start', DEFAULT_LAND_START),
+    landEnd: readColour('--land-end', DEFAULT_LAND_END),
+    oceanOpacity: readFraction('--map-ocean-opacity', 0.85),
+    terrainOpacity: readFraction('--map-terrain-opacity', 0.65),
+    reliefBrightness: readFraction('--map-relief-brightness', 1),
+    nightOpacity: readFraction('--map-night-opacity', 0),
+    twilightOpacity: readFraction('--map-twilight-opacity', 0),
+    weatherDimming: readFraction('--home-weather-dimming', 0),
+    isSunrise: text('--map-twilight-fill').includes('map-sunrise-fill'),
   };
 }

@@ -1,24 +1,25 @@
+import { smoothstep } from '../../core/plan';
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 
 const DURATION_MS = 600;
-/** What is left of the map when an airport takes over. */
-const LEFT_OPACITY = 0.12;
+/** Opacity of the map at the end of the transition into an airport. */
+const EXIT_OPACITY = 0.12;
 
-export type MapPhaseName = 'entering' | 'ready' | 'leaving';
+export type TransitionPhase = 'entering' | 'ready' | 'leaving';
 
 export type MapTransitionOptions = {
   picture: SVGElement;
-  /** The box that fits the screen now; none while the map has no size. */
+  /** Returns the map's box at rest, or null while the map has no size. */
   overview: () => ViewBox | null;
-  onPhase: (phase: MapPhaseName) => void;
+  onPhase: (phase: TransitionPhase) => void;
   reducedMotion?: () => boolean;
   requestFrame?: (callback: FrameRequestCallback) => number;
   cancelFrame?: (frame: number) => void;
 };
 
-type Transition = { from: ViewBox; to: ViewBox; exit: boolean; onEnd?: (() => void) | undefined; start?: number };
+type Transition = { from: ViewBox; to: ViewBox; isExit: boolean; onEnd?: (() => void) | undefined; start?: number };
 
-/** Moves the island map out of the airport that was left and into the one that is entered. */
+/** Animates the island map: out of the airport that the user has left, and into the one that is opened. */
 export function createMapTransition({
   picture,
   overview,
@@ -28,10 +29,10 @@ export function createMapTransition({
   cancelFrame = (frame) => cancelAnimationFrame(frame),
 }: MapTransitionOptions) {
   let running: Transition | undefined;
-  let left = false;
+  let hasExited = false;
   let frame = 0;
 
-  function show(box: ViewBox, opacity: number): void {
+  function showView(box: ViewBox, opacity: number): void {
     picture.setAttribute('viewBox', `${box.x} ${box.y} ${box.width} ${box.height}`);
     picture.style.opacity = String(opacity);
   }
@@ -41,56 +42,56 @@ export function createMapTransition({
     running = undefined;
   }
 
-  function begin(transition: Transition): void {
+  function startTransition(transition: Transition): void {
     stop();
     running = transition;
-    left = transition.exit;
-    show(transition.from, 1);
-    onPhase(transition.exit ? 'leaving' : 'entering');
+    hasExited = transition.isExit;
+    showView(transition.from, 1);
+    onPhase(transition.isExit ? 'leaving' : 'entering');
     if (reducedMotion()) finish(transition);
-    else frame = requestFrame(step);
+    else frame = requestFrame(drawFrame);
   }
 
-  function step(now: number): void {
+  function drawFrame(now: number): void {
     if (!running) return;
-    const { from, to, exit } = running;
-    running.start ??= now; // the first frame may come late, while the page still starts
-    const progress = Math.min(1, Math.max(0, (now - running.start) / DURATION_MS));
-    if (progress === 1) {
+    const { from, to, isExit } = running;
+    running.start ??= now; // counts from the first frame, which may be late while the page loads
+    const elapsedMs = now - running.start;
+    if (elapsedMs >= DURATION_MS) {
       finish(running);
       return;
     }
-    const eased = progress * progress * (3 - 2 * progress);
-    const between = (side: keyof ViewBox) => from[side] + (to[side] - from[side]) * eased;
-    show(
-      { x: between('x'), y: between('y'), width: between('width'), height: between('height') },
-      exit ? 1 - (1 - LEFT_OPACITY) * eased : 1,
+    const eased = smoothstep(0, DURATION_MS, elapsedMs);
+    const interpolate = (side: keyof ViewBox) => from[side] + (to[side] - from[side]) * eased;
+    showView(
+      { x: interpolate('x'), y: interpolate('y'), width: interpolate('width'), height: interpolate('height') },
+      isExit ? 1 - (1 - EXIT_OPACITY) * eased : 1,
     );
-    frame = requestFrame(step);
+    frame = requestFrame(drawFrame);
   }
 
-  function finish({ to, exit, onEnd }: Transition): void {
+  function finish({ to, isExit, onEnd }: Transition): void {
     running = undefined;
-    show(to, exit ? LEFT_OPACITY : 1);
-    onPhase(exit ? 'leaving' : 'ready');
+    showView(to, isExit ? EXIT_OPACITY : 1);
+    onPhase(isExit ? 'leaving' : 'ready');
     onEnd?.();
   }
 
-  /** The map got another size. On the way into an airport that no longer matters. */
+  /** Fits the map to its new size, unless it is already zooming into an airport. */
   function resize(): void {
-    if (left) return;
+    if (hasExited) return;
     const box = overview();
     if (!box) return;
     if (running) running.to = box;
-    else show(box, 1);
+    else showView(box, 1);
   }
 
   return {
-    enter: (from: ViewBox, to: ViewBox) => begin({ from, to, exit: false }),
-    leave: (from: ViewBox, to: ViewBox, onEnd: () => void) => begin({ from, to, exit: true, onEnd }),
+    playEntrance: (from: ViewBox, to: ViewBox) => startTransition({ from, to, isExit: false }),
+    playExit: (from: ViewBox, to: ViewBox, onEnd: () => void) => startTransition({ from, to, isExit: true, onEnd }),
     resize,
     stop,
-    get busy() {
+    get isRunning() {
       return running !== undefined;
     },
   };

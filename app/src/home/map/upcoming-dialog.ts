@@ -1,13 +1,13 @@
-const dialogOf = (page: Document) => page.getElementById('upcoming-dialog') as HTMLDialogElement | null;
+const findDialog = (page: Document) => page.getElementById('upcoming-dialog') as HTMLDialogElement | null;
 
 export function openUpcomingDialog(page: Document): void {
-  const dialog = dialogOf(page);
+  const dialog = findDialog(page);
   if (dialog && !dialog.open) dialog.showModal();
 }
 
-/** The list of the airports that are still to come, opened from the map's notes and from their cards. */
+/** Binds the list of upcoming airports, and the buttons and cards that open it. */
 export function bindUpcomingDialog(page: Document = document): { dispose(): void } | undefined {
-  const dialog = dialogOf(page);
+  const dialog = findDialog(page);
   const trigger = page.getElementById('open-upcoming');
   if (!dialog || !trigger) return undefined;
 
@@ -19,8 +19,8 @@ export function bindUpcomingDialog(page: Document = document): { dispose(): void
   dialog.addEventListener('click', (event) => {
     if (event.target !== dialog) return;
     const { left, right, top, bottom } = dialog.getBoundingClientRect();
-    const inside = event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom;
-    if (!inside) dialog.close(); // on the backdrop
+    const isInside = event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom;
+    if (!isInside) dialog.close(); // a click on the backdrop
   });
 
   return {

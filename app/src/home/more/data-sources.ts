@@ -15,6 +15,6 @@ function cardMarkup({ title, paragraphs, links, transport }: SourceCard): string
   return `<article class="app-source-card"><h2>${escapeHtml(title)}</h2>${paragraphs.map(paragraph).join('')}<div class="app-source-links">${anchors.join('')}</div></article>`;
 }
 
-/** The page that names every source, and what is seen and what is made up. */
+/** The page that lists all data sources, and explains which data are observed and which are simulated. */
 export const dataSourcesMarkup = (): string =>
   `<p class="app-settings-intro">${INTRO}</p>${SOURCE_CARDS.map(cardMarkup).join('')}<p class="app-setting-note">${CLOSING}</p>`;

@@ -45,7 +45,7 @@ test.each([
   ['a.lin@example.tw', '', 'a.lin', 'A'],
   ['a.lin@example.tw', ' 林安 ', '林安', '林'],
   ['@example.tw', '', '', '用'],
-])('the member %s named "%s" is shown as "%s" with %s', (email, name, shown, letter) => {
+])('shows the member %s with the name "%s" as "%s" with %s', (email, name, shown, letter) => {
   localStorage.setItem('airport-member-profile-v1', JSON.stringify({ name }));
   open({ member: { email } });
   expect([isShown('#member-drawer-guest'), isShown('#member-drawer-account')]).toEqual([false, true]);
@@ -56,7 +56,7 @@ test.each([
   expect(byId('member-drawer-email').textContent).toBe(email);
 });
 
-test('a picture that failed is not tried again, a new one is', () => {
+test('does not load a failed picture again, but loads a new one', () => {
   const { change } = open({ member: { email: 'a@b.tw' } });
   const shown = () => [
     isShown('#app-account-avatar'),
@@ -74,7 +74,7 @@ test('a picture that failed is not tried again, a new one is', () => {
   expect(shown()).toEqual([true, true, false]);
 });
 
-test('two quick taps open the member page once, and nobody else sees them', async () => {
+test('opens the member page once after two quick taps, and hides the clicks from other listeners', async () => {
   const outside = vi.fn();
   document.addEventListener('click', outside);
   const { members } = open({ pending: true });
@@ -92,7 +92,7 @@ test('two quick taps open the member page once, and nobody else sees them', asyn
   document.removeEventListener('click', outside);
 });
 
-test('a double tap logs out once, and the message outlives the service coming back', async () => {
+test('logs out once after a double tap, and keeps its message when the service is available again', async () => {
   const { change, client } = open({ member: { email: 'a@b.tw' }, available: false });
   expect(message()).toBe(UNAVAILABLE);
   change({ member: { email: 'a@b.tw' } });

@@ -4,10 +4,10 @@ import { readMemberProfile } from '../../runtime/member/profile';
 import { registerPlugin } from '../../runtime/native/native-bridge';
 
 const UNAVAILABLE = '會員服務暫時無法連線，已下載地圖仍可使用。';
-const NOT_OPENED = '無法開啟會員頁面，請稍後重試。';
+const OPEN_FAILED = '無法開啟會員頁面，請稍後重試。';
 const NOTICE_MS = 4000;
-const PICTURE = 'data:image/jpeg;base64,';
-const NAMELESS = '用';
+const AVATAR_PREFIX = 'data:image/jpeg;base64,';
+const DEFAULT_INITIAL = '用';
 
 const IDENTITY = `<div class="app-account-identity"><span class="app-account-avatar-frame" aria-hidden="true"><img id="app-account-avatar" alt="" hidden /><span id="app-account-avatar-placeholder"></span></span><div><strong id="app-account-name"></strong></div></div>`;
 
@@ -23,18 +23,21 @@ export type MemberCardOptions = {
   startSync?: () => void;
 };
 
-/** The member's name, or what stands before the @ of the address. */
+/** The member's name, or else the part of the email address before the @. */
 const displayName = (name: string, email: string): string =>
   name.trim() || email.slice(0, Math.max(0, email.indexOf('@')));
 
-/** A hidden picture keeps no source, so that it neither loads nor fails. */
-function showPicture(image: HTMLImageElement, source: string): void {
+/** Removes the source of a hidden picture, so that it neither loads nor fails. */
+function setPicture(image: HTMLImageElement, source: string): void {
   image.hidden = !source;
   if (!source) image.removeAttribute('src');
   else if (image.getAttribute('src') !== source) image.setAttribute('src', source);
 }
 
-/** The card at the top of the More tab: signing in for a guest, name and picture for a member. */
+/**
+ * Binds the member card at the top of the More tab. It shows the login for guests, and the name and picture of a
+ * member.
+ */
 export function bindMemberAccountCard({
   document = globalThis.document,
   events = window,
@@ -42,22 +45,22 @@ export function bindMemberAccountCard({
   members = registerPlugin<MembersPlugin>('Members'),
   startSync = startMemberPreferenceSync,
 }: MemberCardOptions = {}): void {
-  const element = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
-  const card = element('member-drawer');
-  const guest = element('member-drawer-guest');
-  const account = element('member-drawer-account');
-  const email = element('member-drawer-email');
-  const message = element('member-drawer-message');
-  const login = element('member-drawer-login');
-  const logout = element<HTMLButtonElement>('member-drawer-logout');
+  const findElement = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
+  const card = findElement('member-drawer');
+  const guest = findElement('member-drawer-guest');
+  const account = findElement('member-drawer-account');
+  const email = findElement('member-drawer-email');
+  const message = findElement('member-drawer-message');
+  const login = findElement('member-drawer-login');
+  const logout = findElement<HTMLButtonElement>('member-drawer-logout');
 
   account.querySelector('h3')?.remove();
   document.getElementById('member-drawer-sync')?.remove();
   account.insertAdjacentHTML('afterbegin', IDENTITY);
-  const name = element('app-account-name');
+  const name = findElement('app-account-name');
   name.after(email);
-  const picture = element<HTMLImageElement>('app-account-avatar');
-  const placeholder = element('app-account-avatar-placeholder');
+  const picture = findElement<HTMLImageElement>('app-account-avatar');
+  const placeholder = findElement('app-account-avatar-placeholder');
   const tabPicture = document.querySelector<HTMLImageElement>('.app-nav-avatar > img')!;
   const tabGlyph = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
   const notice = document.createElement('p');
@@ -68,17 +71,17 @@ export function bindMemberAccountCard({
 
   let state: MemberState = client.state;
   let failedPicture = '';
-  let opening = false;
-  let leaving = false;
+  let isOpening = false;
+  let isLoggingOut = false;
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 
   function showPictures(source: string): void {
-    showPicture(picture, source);
+    setPicture(picture, source);
     placeholder.hidden = source !== '';
     showTabPicture(source);
   }
   function showTabPicture(source: string): void {
-    showPicture(tabPicture, source);
+    setPicture(tabPicture, source);
     tabGlyph.toggleAttribute('hidden', source !== '');
   }
 
@@ -92,12 +95,12 @@ export function bindMemberAccountCard({
       const profile = readMemberProfile();
       const shownName = displayName(profile.name, member.email);
       name.textContent = shownName;
-      placeholder.textContent = [...shownName][0]?.toUpperCase() ?? NAMELESS;
-      if (profile.avatar?.startsWith(PICTURE) && profile.avatar !== failedPicture) source = profile.avatar;
+      placeholder.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
+      if (profile.avatar?.startsWith(AVATAR_PREFIX) && profile.avatar !== failedPicture) source = profile.avatar;
     }
     showPictures(source);
     login.textContent = pending ? '繼續驗證' : '登入';
-    logout.disabled = leaving;
+    logout.disabled = isLoggingOut;
     if (ready && !available) message.textContent = UNAVAILABLE;
     else if (message.textContent === UNAVAILABLE) message.textContent = '';
   }
@@ -107,47 +110,47 @@ export function bindMemberAccountCard({
     notice.hidden = true;
   }
 
-  async function open(address: URL): Promise<void> {
-    if (opening) return;
-    opening = true;
+  async function openMemberPage(address: URL): Promise<void> {
+    if (isOpening) return;
+    isOpening = true;
     message.textContent = '';
     hideNotice();
-    const wanted = address.searchParams.get('view') === 'register' ? 'register' : 'login';
+    const loginView = address.searchParams.get('view') === 'register' ? 'register' : 'login';
     try {
       await members.open({
-        view: address.pathname === '/account' ? 'account' : wanted,
+        view: address.pathname === '/account' ? 'account' : loginView,
         dark: document.documentElement.classList.contains('night'),
         appearance: globalThis.airportAppAppearance?.mode ?? 'time',
       });
     } catch (cause) {
-      console.warn('The member page did not open', cause);
-      message.textContent = NOT_OPENED;
-      notice.textContent = NOT_OPENED;
+      console.warn('The member page could not be opened', cause);
+      message.textContent = OPEN_FAILED;
+      notice.textContent = OPEN_FAILED;
       notice.hidden = false;
       noticeTimer = setTimeout(hideNotice, NOTICE_MS);
     } finally {
-      opening = false;
+      isOpening = false;
     }
   }
 
-  async function leaveAccount(): Promise<void> {
-    if (leaving) return;
-    leaving = true;
+  async function logOut(): Promise<void> {
+    if (isLoggingOut) return;
+    isLoggingOut = true;
     render();
     try {
       await client.request('/logout', { all_devices: false });
       await client.changed();
       message.textContent = '已登出此裝置。';
     } catch (cause) {
-      console.warn('The member is still signed in', cause);
+      console.warn('The logout has failed', cause);
       message.textContent = (cause as Error).message;
     } finally {
-      leaving = false;
+      isLoggingOut = false;
       render();
     }
   }
 
-  // On the way down, so that the page's own handling of outside links never sees these.
+  // Capturing, so that the handler for external links does not receive these clicks.
   card.addEventListener(
     'click',
     (event) => {
@@ -156,11 +159,11 @@ export function bindMemberAccountCard({
       if (address?.origin !== location.origin || !['/login', '/account'].includes(address.pathname)) return;
       event.preventDefault();
       event.stopPropagation();
-      void open(address);
+      void openMemberPage(address);
     },
     true,
   );
-  logout.addEventListener('click', () => void leaveAccount());
+  logout.addEventListener('click', () => void logOut());
   picture.addEventListener('error', () => {
     failedPicture = picture.getAttribute('src') ?? failedPicture;
     showPictures('');

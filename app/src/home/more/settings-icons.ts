@@ -1,6 +1,6 @@
 import { ctaIcon } from '../../runtime/page/page-utilities';
 
-/** Symbols of the sprite by what they stand for in the More tab. */
+/** Names of the icons in the sprite, by their meaning in the More tab. */
 const SETTINGS_ICONS = {
   airport: 'signboard',
   map: 'map',

@@ -14,7 +14,7 @@ beforeEach(() => {
   document.body.innerHTML = morePageMarkup() + renderPackageSettings();
 });
 
-test('every row has one icon and a chevron, and the privacy row leads to the web site', () => {
+test('adds an icon and a chevron to each row, and opens the website for the privacy row', () => {
   decorateSettingsLinks();
   const rows = [...document.querySelectorAll('[data-settings-open], #home-privacy')];
   for (const row of rows) expect(row.querySelectorAll('.app-settings-icon[aria-hidden] svg')).toHaveLength(1);
@@ -26,7 +26,7 @@ test('every row has one icon and a chevron, and the privacy row leads to the web
   expect(openExternal).toHaveBeenCalledExactlyOnceWith({ url: `${API}/privacy` });
 });
 
-test('the appearance list follows a change from elsewhere, and a choice changes the page', () => {
+test("shows the page's current appearance, and changes it", () => {
   globalThis.airportAppAppearance = createPageAppearance();
   bindAppearanceSettings();
   const chosen = () => document.querySelector<HTMLInputElement>('[name="app-appearance-mode"]:checked')?.value;
@@ -38,7 +38,7 @@ test('the appearance list follows a change from elsewhere, and a choice changes 
   expect([globalThis.airportAppAppearance.mode, summary()]).toEqual(['light', '淺色']);
 });
 
-test('the online switch tells the others once it is stored, and goes back when it cannot be', () => {
+test('dispatches an event when the online switch is stored, and resets the switch if that fails', () => {
   const told = vi.fn();
   document.addEventListener('airport-app-network-change', told);
   let full = false;
@@ -58,7 +58,7 @@ test('the online switch tells the others once it is stored, and goes back when i
   expect([control.checked, byId('online-feedback').textContent]).toEqual([false, '無法儲存設定，即時連線維持原狀。']);
   expect(told).toHaveBeenCalledTimes(1);
 
-  localStorage.setItem('airport-app-online', 'true'); // in another window
+  localStorage.setItem('airport-app-online', 'true'); // changed in another window
   window.dispatchEvent(Object.assign(new Event('storage'), { key: 'airport-app-online' }));
   expect([control.checked, told.mock.calls.length]).toEqual([true, 2]);
 });
@@ -69,14 +69,15 @@ test.each<[string, string, string | null]>([
   ['https://elsewhere.example/a?b=1', 'openExternal', 'https://elsewhere.example/a?b=1'],
   ['https://elsewhere.example/bus', 'openTransportLink', 'https://elsewhere.example/bus'],
   ['javascript:document.title=1', 'openExternal', null],
-])('a click on %s goes to %s as %s', (address, by, url) => {
+])('opens a click on %s by %s as %s', (address, by, url) => {
   const maps = { openExternal: vi.fn(async () => undefined), openTransportLink: vi.fn(async () => undefined) };
   const link = document.createElement('a');
   link.href = address;
   link.toggleAttribute('data-app-transport-source', by === 'openTransportLink');
   link.append(document.createElement('b'));
   document.body.replaceChildren(link);
-  link.addEventListener('click', routeExternalLinks({ apiBaseUrl: API }, maps)); // happy-dom follows links too early
+  // Not on the document, because happy-dom follows links before the document's listeners run
+  link.addEventListener('click', routeExternalLinks({ apiBaseUrl: API }, maps));
   const click = new MouseEvent('click', { bubbles: true, cancelable: true });
   link.querySelector('b')!.dispatchEvent(click);
   const calls = Object.entries(maps).flatMap(([name, open]) => open.mock.calls.map((call) => [name, ...call]));
@@ -84,7 +85,7 @@ test.each<[string, string, string | null]>([
   expect(click.defaultPrevented).toBe(!address.startsWith('/?'));
 });
 
-test('a click that somebody else has handled is left alone', () => {
+test('ignores a click that another listener has handled', () => {
   const maps = { openExternal: vi.fn(async () => undefined), openTransportLink: vi.fn(async () => undefined) };
   document.body.innerHTML = '<a href="/login">login</a>';
   const link = document.querySelector('a')!;

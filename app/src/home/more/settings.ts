@@ -7,7 +7,7 @@ import { rowIcon, settingsIcon } from './settings-icons';
 
 const ONLINE_KEY = 'airport-app-online';
 
-/** Gives the rows of the More tab their icons and headings, and the version a row of its own. */
+/** Adds icons and headings to the More tab, and moves the version to a row of its own. */
 export function decorateSettingsLinks(): void {
   const more = document.getElementById('app-settings-page');
   if (!more) return;
@@ -36,7 +36,7 @@ export function decorateSettingsLinks(): void {
   if (privacy) privacy.innerHTML = `${settingsIcon('privacy')}<span>隱私與資料使用</span>${ctaIcon('right')}`;
 }
 
-/** The list of light and dark follows the page's appearance, wherever it was changed. */
+/** Binds the choice between light and dark. It also shows changes that are made elsewhere. */
 export function bindAppearanceSettings(): void {
   const appearance = globalThis.airportAppAppearance;
   const options = [...document.querySelectorAll<HTMLInputElement>('input[name="app-appearance-mode"]')];
@@ -55,7 +55,10 @@ export function bindAppearanceSettings(): void {
   });
 }
 
-/** Live data on and off; the features that ask for them listen to the page event. */
+/**
+ * Binds the switch for live data. Dispatches `airport-app-network-change`, so that other features start or stop their
+ * requests.
+ */
 export function bindOnlineSwitch({
   document = globalThis.document,
   storage = () => localStorage,
@@ -68,19 +71,19 @@ export function bindOnlineSwitch({
   const control = document.getElementById('online') as HTMLInputElement | null;
   const feedback = document.getElementById('online-feedback');
   if (!control) return;
-  const showStored = () => {
+  const showStoredState = () => {
     control.checked = readStored(ONLINE_KEY, storage) !== 'false';
   };
-  showStored();
+  showStoredState();
   control.addEventListener('change', () => {
     const saved = writeStored(ONLINE_KEY, String(control.checked), storage);
     if (feedback) feedback.textContent = saved ? '' : '無法儲存設定，即時連線維持原狀。';
     if (saved) document.dispatchEvent(new Event('airport-app-network-change'));
-    else showStored();
+    else showStoredState();
   });
   events.addEventListener('storage', (event) => {
     if ((event as StorageEvent).key !== ONLINE_KEY) return;
-    showStored(); // switched in another window
+    showStoredState(); // changed in another window
     document.dispatchEvent(new Event('airport-app-network-change'));
   });
 }
@@ -92,6 +95,6 @@ export function bindPrivacyRow(
   document.getElementById('home-privacy')?.addEventListener('click', () => {
     maps
       .openExternal({ url: `${apiBaseUrl}/privacy` })
-      .catch((cause) => console.error('The privacy page did not open', cause));
+      .catch((cause) => console.error('The privacy page could not be opened', cause));
   });
 }

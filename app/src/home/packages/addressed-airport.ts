@@ -8,10 +8,10 @@ type AddressedAirportOptions = {
 };
 
 /**
- * Enters the airport that the page's address names, as "/?airport=RCTP&metro=1" does: an airport page links to another
- * this way, because only the home page can download what is missing.
+ * Opens the airport in the page's URL, such as "/?airport=RCTP&metro=1". Airport pages link to each other in this way,
+ * because only the home page can download missing packages.
  */
-export async function enterAddressedAirport({
+export async function openAirportFromUrl({
   airports,
   prepare,
   open = openAirportScene,
@@ -19,6 +19,6 @@ export async function enterAddressedAirport({
   const { pathname, searchParams, hash } = new URL(location.href);
   const icao = searchParams.get('airport') ?? '';
   if (!airports.includes(icao)) return;
-  history.replaceState(history.state, '', pathname + hash); // who comes back stays here
+  history.replaceState(history.state, '', pathname + hash); // otherwise it would open again on return
   if (await prepare(icao)) open(icao, { showMetro: searchParams.get('metro') === '1' });
 }

@@ -6,14 +6,17 @@ import { type AirportEntry, type AirportEntryOptions, createAirportEntryControll
 
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
   config: AppConfig;
-  /** Called as soon as the entry can be used, before the native side is connected. */
+  /** Called when the controller exists, before the native listener is added. */
   publish: (entry: AirportEntry) => void;
   maps?: Pick<typeof MapPackages, 'addListener' | 'entryLoading'>;
   document?: Document;
   events?: EventTarget;
 };
 
-/** The way into an airport, covered by its artwork and the native overlay, and everything that can call it off. */
+/**
+ * Creates the controller for opening airports. Connects it to the overlays that cover the page, and to all events that
+ * cancel it.
+ */
 export async function connectAirportEntry({
   config,
   owner,
@@ -24,7 +27,7 @@ export async function connectAirportEntry({
   events = window,
 }: EntryConnections): Promise<AirportEntry> {
   const artwork = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
-  const coverNatively = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined); // the artwork covers the page as well
+  const setNativeOverlay = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined);
 
   const entry = createAirportEntryController({
     owner,
@@ -32,11 +35,11 @@ export async function connectAirportEntry({
     show(icao, token) {
       artwork.show(icao, token);
       const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
-      return coverNatively({ visible: true, backOnly: true, token, title, dark: true });
+      return setNativeOverlay({ visible: true, backOnly: true, token, title, dark: true });
     },
     hide(token) {
       artwork.hide(token);
-      return coverNatively({ visible: false, token });
+      return setNativeOverlay({ visible: false, token });
     },
   });
   publish(entry);

@@ -16,7 +16,7 @@ function open(prepare: (icao: string, options: { current: () => boolean }) => Pr
 }
 const never = () => new Promise<boolean>(() => {});
 
-test('one airport is prepared at a time, and its overlay goes before the next', async () => {
+test('prepares one airport at a time, and hides its overlay before the next one', async () => {
   const { entry, hidden, shown } = open();
   const first = entry('RCTP');
   expect(await entry('RCSS')).toBe(false);
@@ -24,10 +24,10 @@ test('one airport is prepared at a time, and its overlay goes before the next', 
   expect([shown.length, hidden]).toEqual([1, shown]);
   expect(await entry('RCSS')).toBe(true);
   expect(new Set(shown).size).toBe(2);
-  expect(entry.cancel()).toBe(false); // back then leads back
+  expect(entry.cancel()).toBe(false); // nothing to cancel, so the back button navigates
 });
 
-test('calling it off answers at once and tells the download', async () => {
+test('resolves at once when cancelled, and informs the download', async () => {
   let current = () => false;
   const { entry, hidden, shown } = open((_icao, options) => {
     current = options.current;
@@ -42,7 +42,7 @@ test('calling it off answers at once and tells the download', async () => {
   expect(new Set(hidden)).toEqual(new Set(shown));
 });
 
-test('another page ends it, the same page does not', async () => {
+test('cancels when another page is shown, but not for the same page', async () => {
   const { entry, place } = open(never);
   const waiting = entry('RCTP');
   entry.checkOwner();
@@ -51,7 +51,7 @@ test('another page ends it, the same page does not', async () => {
   expect(await waiting).toBe(false);
 });
 
-test('a failure shows after the overlay has gone, and the next entry works', async () => {
+test('rejects after hiding the overlay, and then accepts another airport', async () => {
   const prepare = vi.fn(async () => true).mockRejectedValueOnce(new Error('不支援的機場。'));
   const { entry, hidden } = open(prepare);
   await expect(entry('RCTP')).rejects.toThrow('不支援的機場。');

@@ -1,95 +1,95 @@
 export type AirportEntryOptions = {
-  /** Covers the page; the token names the entry. */
+  /** Shows an overlay over the page. The token identifies this attempt. */
   show: (icao: string, token: string) => unknown;
   hide: (token: string) => unknown;
-  /** Makes the airport's package ready; `current` tells whether the entry still matters. */
+  /** Installs the airport's package if necessary. `current` returns false once the attempt is cancelled. */
   prepare: (icao: string, options: { current: () => boolean }) => Promise<boolean>;
-  /** Names where the user is; an entry ends when the answer changes. */
+  /** Identifies what the page shows. When this changes, the attempt is cancelled. */
   owner?: () => string;
-  /** Settles once the overlay has been painted. */
+  /** Resolves when the browser has painted the overlay. */
   paint?: () => Promise<unknown>;
 };
 
 export type AirportEntry = {
-  /** True when the caller may go to the airport's page. */
+  /** Resolves with true if the airport's page may be opened. */
   (icao: string): Promise<boolean>;
-  /** True when it cancelled the running entry, or the one with this token. */
+  /** Cancels the current attempt, or only the one with this token. Returns whether there was one. */
   cancel(token?: string): boolean;
   checkOwner(): void;
 };
 
 type EntryRecord = { token: string; owner: string; cancelled: boolean; abort: () => void };
 
-/** Until the browser has drawn what the page holds now. */
-const nextPaint = () =>
+/** Resolves after the next paint. */
+const waitForPaint = () =>
   new Promise<void>((painted) => requestAnimationFrame(() => requestAnimationFrame(() => painted())));
 
 /**
- * Makes one airport at a time ready to be opened, behind an overlay. Calling the entry off answers at once; what was
- * begun for it learns through `current` that nobody waits any more.
+ * Prepares one airport at a time for opening, behind an overlay. Cancelling takes effect at once. A download that is
+ * still running learns this from `current`.
  */
 export function createAirportEntryController({
   show,
   hide,
   prepare,
   owner = () => '',
-  paint = nextPaint,
+  paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
-  let running = false;
-  let record: EntryRecord | undefined;
-  let count = 0;
+  let isRunning = false;
+  let currentEntry: EntryRecord | undefined;
+  let entryCount = 0;
 
-  const isCurrent = (entry: EntryRecord) => entry === record && !entry.cancelled && owner() === entry.owner;
+  const isCurrent = (entry: EntryRecord) => entry === currentEntry && !entry.cancelled && owner() === entry.owner;
 
   async function enter(icao: string): Promise<boolean> {
-    if (running) return false;
-    running = true;
+    if (isRunning) return false;
+    isRunning = true;
     let abort = () => {};
     const aborted = new Promise<false>((settle) => {
       abort = () => settle(false);
     });
-    count += 1;
-    const entry = { token: `airport-entry-${Date.now()}-${count}`, owner: owner(), cancelled: false, abort };
-    record = entry;
+    entryCount += 1;
+    const entry = { token: `airport-entry-${Date.now()}-${entryCount}`, owner: owner(), cancelled: false, abort };
+    currentEntry = entry;
 
-    async function work(): Promise<boolean> {
+    async function prepareEntry(): Promise<boolean> {
       await show(icao, entry.token);
       await paint();
       return isCurrent(entry) && prepare(icao, { current: () => isCurrent(entry) });
     }
 
-    let ready = false;
+    let isReady = false;
     try {
-      ready = await Promise.race([work(), aborted]);
+      isReady = await Promise.race([prepareEntry(), aborted]);
     } finally {
-      await uncover(entry.token);
-      ready = ready === true && isCurrent(entry);
-      record = undefined;
-      running = false;
+      await hideOverlay(entry.token);
+      isReady = isReady === true && isCurrent(entry);
+      currentEntry = undefined;
+      isRunning = false;
     }
-    return ready;
+    return isReady;
   }
 
-  /** An overlay that refuses to go decides nothing about the entry. */
-  async function uncover(token: string): Promise<void> {
+  /** Only logs a failure, because the airport can be opened anyway. */
+  async function hideOverlay(token: string): Promise<void> {
     try {
       await hide(token);
     } catch (cause) {
-      console.warn('The overlay of an airport entry stayed', cause);
+      console.warn('The overlay could not be hidden', cause);
     }
   }
 
   function cancel(token?: string): boolean {
-    if (!record || (token !== undefined && token !== record.token)) return false;
-    const entry = record;
+    if (!currentEntry || (token !== undefined && token !== currentEntry.token)) return false;
+    const entry = currentEntry;
     entry.cancelled = true;
     entry.abort();
-    void uncover(entry.token);
+    void hideOverlay(entry.token);
     return true;
   }
 
   function checkOwner(): void {
-    if (record && !isCurrent(record)) cancel(record.token);
+    if (currentEntry && !isCurrent(currentEntry)) cancel(currentEntry.token);
   }
 
   return Object.assign(enter, { cancel, checkOwner });

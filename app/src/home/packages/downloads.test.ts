@@ -15,7 +15,7 @@ async function open(...device: Parameters<typeof openPackages>) {
   return { ...packages, enter };
 }
 
-test('an old map that fits the scene opens without a word', async () => {
+test('opens an outdated map without a dialog if it fits the scene', async () => {
   const { enter, store } = await open({ RCTP: installed({ packageVersion: 'v1' }) });
   const showModal = vi.spyOn(HTMLDialogElement.prototype, 'showModal');
   expect(await enter()).toBe(true);
@@ -23,7 +23,7 @@ test('an old map that fits the scene opens without a word', async () => {
   showModal.mockRestore();
 });
 
-test('a map made for another scene is always replaced first', async () => {
+test('updates a map that does not fit the scene before opening it', async () => {
   const { contracts, enter, store } = await open({ RCTP: installed() });
   contracts['RCTP'] = 'scene-v2';
   store.install.mockImplementationOnce(async () => {
@@ -58,11 +58,11 @@ test.each<[string, (packages: Packages) => unknown, string]>([
   ],
   ['the installation fails', ({ store }) => store.install.mockRejectedValueOnce(new Error('空間不足。')), '空間不足。'],
   [
-    'it fails without a word',
+    'the installation fails without a message',
     ({ store }) => store.install.mockRejectedValueOnce(undefined),
     '下載失敗，請檢查網路或可用空間後重試。',
   ],
-])('when %s, the dialog says so, and the retry enters the airport', async (_case, fail, sentence) => {
+])('explains in the dialog when %s, and opens the airport after a retry', async (_case, fail, sentence) => {
   const packages = await open();
   fail(packages);
   expect(await packages.enter()).toBe(false);
@@ -72,7 +72,7 @@ test.each<[string, (packages: Packages) => unknown, string]>([
   expect(dialog().open).toBe(false);
 });
 
-test('on a metered line the user is told the size of what is missing', async () => {
+test('shows the size of the download on a metered connection', async () => {
   const { ask, enter, store, vehicles } = await open();
   vehicles.compatible = false;
   store.connectionInfo.mockResolvedValueOnce({ online: true, metered: true });
@@ -84,7 +84,7 @@ test('on a metered line the user is told the size of what is missing', async () 
 });
 
 test.each(['inspect', 'catalog', 'connectionInfo', 'install'] as const)(
-  'an entry that is left during "%s" ends there without a message',
+  'stops without a message when cancelled during "%s"',
   async (call) => {
     const { enter, store } = await open();
     let current = true;
@@ -101,7 +101,7 @@ test.each(['inspect', 'catalog', 'connectionInfo', 'install'] as const)(
   },
 );
 
-test('all airports are installed again after one question, and nothing else starts meanwhile', async () => {
+test('updates all airports after one question, and blocks other downloads meanwhile', async () => {
   const { ask, downloads, enter, store } = await open({ RCSS: installed() });
   store.connectionInfo.mockResolvedValue({ online: true, metered: true });
   const update = downloads.updateAllMapPackages();
@@ -119,8 +119,8 @@ test('all airports are installed again after one question, and nothing else star
 
 test.each<[string, boolean, string]>([
   ['stopped', true, '已停止全部下載／更新，已完成 1／4 座；可稍後再次更新。'],
-  ['broken', false, '已完成 1／4 座。連線中斷。 可稍後再次按「全部下載／更新」。'],
-])('an update of all that is %s says how many are done', async (_case, stop, sentence) => {
+  ['interrupted', false, '已完成 1／4 座。連線中斷。 可稍後再次按「全部下載／更新」。'],
+])('shows how many airports are finished when an update of all is %s', async (_case, stop, sentence) => {
   const { downloads, manager, store } = await open();
   store.install.mockResolvedValueOnce(undefined).mockImplementationOnce(async () => {
     expect(textOf('download-description')).toBe('第 2／4 座 · 松山');
@@ -142,7 +142,7 @@ test.each([
     false,
   ],
   [{ airport: 'EDDF', phase: 'unpacking' }, '機場地圖 · 處理中', null, false],
-])('progress %o reads "%s"', async (progress, notice, value, stoppable) => {
+])('shows the progress %o as "%s"', async (progress, notice, value, stoppable) => {
   const { downloads } = await open();
   downloads.showPackageProgress(progress);
   const bar = byId('download-progress') as HTMLProgressElement;

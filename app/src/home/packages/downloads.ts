@@ -4,7 +4,7 @@ import { createDownloadDialog } from './download-dialog';
 import type { PackageManager } from './manager';
 import { formatSize, isLocked, mapDownloadBytes, type UpdateQueue, vehicleDownloadBytes } from './state';
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
-import { nameOf } from './view';
+import { airportName } from './view';
 
 const FIRST_DOWNLOAD = '首次進入需下載地圖、交通工具及可用音效與廣播素材；其他機場會重用共用資源。';
 const NEW_CONTRACT = '此版場景需要更新地圖資料；原下載會保留到新資料安裝完成。';
@@ -18,15 +18,15 @@ const PHASES: Record<string, string> = {
   installing: '安裝中',
   ready: '安裝完成',
 };
-const CANCELLABLE = ['downloading', 'retrying'];
+const CANCELLABLE_PHASES = ['downloading', 'retrying'];
 
-/** What the native side reports while it installs; without a total nobody knows how far it is. */
+/** Progress of an installation, as the native plugin reports it. Without `totalBytes` the percentage is unknown. */
 export type MapPackageProgress = { airport: string; phase: string; receivedBytes?: number; totalBytes?: number };
 
 export type PackageDownloadOptions = {
   config: AppConfig;
   manager: PackageManager;
-  /** A repeated download that was made for entering an airport succeeded. */
+  /** Called after a successful retry, if the user wanted to open the airport. */
   enterAirport: (icao: string) => void;
   store?: PackageStore;
   document?: Document;
@@ -35,15 +35,15 @@ export type PackageDownloadOptions = {
 };
 
 export type EnsureOptions = {
-  /** Whether anybody still waits for the package. */
+  /** Returns false once the caller no longer needs the package. */
   current?: () => boolean;
-  /** The update of all that this airport is part of. */
+  /** The update of all airports, if this download is part of it. */
   queue?: UpdateQueue;
   allowMetered?: boolean;
 };
 
 export type PackageDownloads = {
-  /** True only when the package is ready for its scene and `current` still holds. */
+  /** Resolves with true if the package fits the scene and `current` still returns true. */
   ensureAirportPackage(
     icao: string,
     entry: MapPackageCatalogEntry | undefined,
@@ -58,9 +58,9 @@ export type PackageDownloads = {
   closeDownloadDialog(): void;
 };
 
-const messageOf = (cause: unknown, otherwise: string): string => (cause as Error | undefined)?.message || otherwise;
+const errorMessage = (cause: unknown, otherwise: string): string => (cause as Error | undefined)?.message || otherwise;
 
-/** Brings map packages onto the device, one airport or all of them, and tells in a dialog how far it is. */
+/** Downloads map packages of one airport or all of them, and shows the progress in a dialog. */
 export function createPackageDownloads({
   config,
   manager,
@@ -72,15 +72,15 @@ export function createPackageDownloads({
 }: PackageDownloadOptions): PackageDownloads {
   const { state } = manager;
   const dialog = createDownloadDialog({ document, store });
-  /** The last single airport, for the button that tries it again. */
+  /** The last airport that was downloaded alone, for the retry button. */
   let retryAirport: string | undefined;
   let retryUpdate = false;
   let retryEntering = false;
 
-  const refreshList = () =>
+  const refreshInstalledList = () =>
     manager.refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
 
-  function reportResult(text: string): void {
+  function showResult(text: string): void {
     const feedback = document.getElementById('catalog-feedback');
     if (feedback) feedback.textContent = text;
   }
@@ -100,82 +100,82 @@ export function createPackageDownloads({
       retryUpdate = update;
       retryEntering = entering;
       const title = update ? '更新機場地圖' : '下載機場地圖';
-      dialog.begin({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
+      dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
     }
     dialog.showProgress();
-    dialog.offerRetry(false);
+    dialog.showRetryButton(false);
 
-    /** Goes on only while somebody waits. */
-    async function still<Answer>(call: Promise<Answer>): Promise<Answer> {
+    /** Awaits a call, then throws if the caller no longer needs the package. */
+    async function requireCurrent<Answer>(call: Promise<Answer>): Promise<Answer> {
       const answer = await call;
-      if (!current()) throw new Error('Nobody waits for this package any more');
+      if (!current()) throw new Error('The package is no longer needed');
       return answer;
     }
 
-    async function makeReady(): Promise<void> {
-      const { status, rendererContract, vehicleAssetsReady } = await still(store.inspect({ airport: icao }));
+    async function installIfNeeded(): Promise<void> {
+      const { status, rendererContract, vehicleAssetsReady } = await requireCurrent(store.inspect({ airport: icao }));
       state.vehicleAssetsReady = vehicleAssetsReady === true;
       const isReady = status === 'ready';
       const fitsScene = rendererContract === rendererContractFor(icao, config);
       if (isReady && fitsScene && state.vehicleAssetsReady && !update) return;
       if (isReady && !fitsScene && !queue) {
         retryUpdate = true;
-        dialog.begin({ title: '更新機場地圖', description: NEW_CONTRACT, cancel: '暫停下載' });
+        dialog.setHeading({ title: '更新機場地圖', description: NEW_CONTRACT, cancel: '暫停下載' });
       }
-      dialog.say(`正在準備${nameOf(config, icao)}地圖…`);
+      dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
       dialog.openDownloadDialog();
-      const offered = entry ?? (await findOffer());
-      const allowed = await checkConnection(offered);
+      const catalogEntry = entry ?? (await fetchCatalogEntry());
+      const allowed = await confirmConnection(catalogEntry);
       if (queue?.cancelled) throw new Error(STOPPED);
-      dialog.say('正在檢查安裝空間…');
-      const { packageVersion } = offered;
-      await still(store.install({ airport: icao, packageVersion, allowMetered: allowed }));
+      dialog.setNotice('正在檢查安裝空間…');
+      const { packageVersion } = catalogEntry;
+      await requireCurrent(store.install({ airport: icao, packageVersion, allowMetered: allowed }));
       if (!queue) dialog.close();
     }
 
-    async function findOffer(): Promise<MapPackageCatalogEntry> {
-      state.catalog = await still(store.catalog());
+    async function fetchCatalogEntry(): Promise<MapPackageCatalogEntry> {
+      state.catalog = await requireCurrent(store.catalog());
       manager.renderMapPackages();
-      const offered = manager.catalogEntry(icao);
-      if (!offered) throw new Error('目前沒有這座機場的下載資料，請稍後重試。');
-      return offered;
+      const catalogEntry = manager.catalogEntry(icao);
+      if (!catalogEntry) throw new Error('目前沒有這座機場的下載資料，請稍後重試。');
+      return catalogEntry;
     }
 
-    /** Whether a metered connection may be used; only asked about when there is one. */
-    async function checkConnection(offered: MapPackageCatalogEntry): Promise<boolean> {
-      const { online, metered } = await still(store.connectionInfo());
+    /** Asks the user if the connection is metered. Returns whether the download may use a metered connection. */
+    async function confirmConnection(catalogEntry: MapPackageCatalogEntry): Promise<boolean> {
+      const { online, metered } = await requireCurrent(store.connectionInfo());
       if (!online) throw new Error('目前沒有可用網路，請連網後下載地圖。');
       if (!metered || allowMetered) return metered;
-      const size = formatSize(mapDownloadBytes(state, offered) + vehicleDownloadBytes(state, config));
+      const size = formatSize(mapDownloadBytes(state, catalogEntry) + vehicleDownloadBytes(state, config));
       const question = `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`;
-      if (!(await still(ask(question)))) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
+      if (!(await requireCurrent(ask(question)))) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
       return true;
     }
 
     try {
-      await makeReady();
+      await installIfNeeded();
       return true;
     } catch (cause) {
       if (!current()) {
-        if (!queue) dialog.close(); // it would go on telling of a download that has ended
+        if (!queue) dialog.close(); // the dialog would still show the cancelled download
         return false;
       }
       console.warn(`The map package of ${icao} is not ready`, cause);
-      const message = messageOf(cause, FAILED);
+      const message = errorMessage(cause, FAILED);
       if (queue) queue.error = message;
       else {
-        dialog.say(message);
+        dialog.setNotice(message);
         dialog.openDownloadDialog();
-        dialog.offerRetry(true);
+        dialog.showRetryButton(true);
       }
       return false;
     } finally {
       state.busy = false;
-      if (!queue) dialog.offerCancel(false);
+      if (!queue) dialog.showCancelButton(false);
       dialog.showProgress();
       manager.renderMapPackages();
-      const refreshed = refreshList();
-      if (queue) await refreshed; // the next airport's size depends on it; nobody enters an airport later for it
+      const refreshed = refreshInstalledList();
+      if (queue) await refreshed; // the size of the next download depends on this list
     }
   }
 
@@ -193,37 +193,37 @@ export function createPackageDownloads({
     state.queue = queue;
     manager.renderMapPackages();
     retryAirport = undefined;
-    dialog.begin({
+    dialog.setHeading({
       title: '全部下載／更新',
       description: '正在檢查所有支援的機場地圖與資源。',
       cancel: '停止全部下載／更新',
     });
-    dialog.offerRetry(false);
+    dialog.showRetryButton(false);
     dialog.showProgress();
-    dialog.offerCancel(true);
-    dialog.say('正在檢查地圖更新…');
+    dialog.showCancelButton(true);
+    dialog.setNotice('正在檢查地圖更新…');
     dialog.openDownloadDialog();
     try {
-      await updateAll(queue);
-      reportResult(`已完成 ${queue.updated} 座機場及相關資源下載／更新。`);
+      await updateAirports(queue);
+      showResult(`已完成 ${queue.updated} 座機場及相關資源下載／更新。`);
       dialog.close();
     } catch (cause) {
-      console.warn('Not every map package was updated', cause);
-      const message = messageOf(cause, '暫時無法下載或更新地圖。');
-      reportResult(message);
-      dialog.explain(''); // it told what was going on
-      dialog.say(message);
+      console.warn('Some map packages could not be updated', cause);
+      const message = errorMessage(cause, '暫時無法下載或更新地圖。');
+      showResult(message);
+      dialog.setDescription(''); // removes the text about the current airport
+      dialog.setNotice(message);
     } finally {
       state.queue = undefined;
-      dialog.offerCancel(false);
+      dialog.showCancelButton(false);
       dialog.showProgress();
       manager.renderMapPackages();
-      await refreshList();
+      await refreshInstalledList();
     }
   }
 
-  /** Throws the sentence that says why not every airport is up to date. */
-  async function updateAll(queue: UpdateQueue): Promise<void> {
+  /** Throws an error whose message tells the user why not all airports were updated. */
+  async function updateAirports(queue: UpdateQueue): Promise<void> {
     const count = sceneAirports.length;
     state.catalog = await store.catalog({ requireFresh: true });
     state.lastCatalogAt = now();
@@ -231,11 +231,11 @@ export function createPackageDownloads({
     if (queue.cancelled) throw new Error(STOPPED);
     const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
     if (entries.length < count) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
-    const allowMetered = await checkConnectionForAll(entries);
+    const allowMetered = await confirmConnectionForAll(entries);
 
     for (const [index, entry] of entries.entries()) {
       if (queue.cancelled) break;
-      dialog.explain(`第 ${index + 1}／${count} 座 · ${nameOf(config, entry.airport)}`);
+      dialog.setDescription(`第 ${index + 1}／${count} 座 · ${airportName(config, entry.airport)}`);
       if (!(await ensureAirportPackage(entry.airport, entry, true, false, { queue, allowMetered }))) break;
       queue.updated += 1;
     }
@@ -244,7 +244,7 @@ export function createPackageDownloads({
     if (error) throw new Error(`已完成 ${updated}／${count} 座。${error} 可稍後再次按「全部下載／更新」。`);
   }
 
-  async function checkConnectionForAll(entries: readonly MapPackageCatalogEntry[]): Promise<boolean> {
+  async function confirmConnectionForAll(entries: readonly MapPackageCatalogEntry[]): Promise<boolean> {
     const { online, metered } = await store.connectionInfo();
     if (!online) throw new Error('目前沒有可用網路，請連網後更新地圖。');
     if (!metered) return false;
@@ -259,15 +259,15 @@ export function createPackageDownloads({
     const { queue } = state;
     if (queue) {
       queue.cancelled = true;
-      dialog.offerCancel(true, false);
-      dialog.say('正在停止更新，完成中的安裝會安全結束。');
+      dialog.showCancelButton(true, false);
+      dialog.setNotice('正在停止更新，完成中的安裝會安全結束。');
     }
     try {
       await store.cancel();
-      if (!queue) dialog.say('已取消下載，可稍後重試。');
+      if (!queue) dialog.setNotice('已取消下載，可稍後重試。');
     } catch (cause) {
       console.warn('The download cannot be stopped now', cause);
-      dialog.say('暫時無法暫停，請等待目前地圖處理完成。');
+      dialog.setNotice('暫時無法暫停，請等待目前地圖處理完成。');
     }
   }
 
@@ -277,11 +277,11 @@ export function createPackageDownloads({
     if (!state.queue?.cancelled) {
       const subject =
         airport === 'VEHICLES' ? '共用交通工具資源' : (config.airports[airport]?.short_name ?? '機場地圖');
-      const share = percent === undefined ? '' : ` ${Math.floor(percent)}%`;
-      dialog.say(`${subject} · ${PHASES[phase] ?? '處理中'}${share}`);
+      const percentText = percent === undefined ? '' : ` ${Math.floor(percent)}%`;
+      dialog.setNotice(`${subject} · ${PHASES[phase] ?? '處理中'}${percentText}`);
     }
     dialog.showProgress(percent);
-    dialog.offerCancel(state.queue !== undefined || CANCELLABLE.includes(phase), !state.queue?.cancelled);
+    dialog.showCancelButton(state.queue !== undefined || CANCELLABLE_PHASES.includes(phase), !state.queue?.cancelled);
   }
 
   return {

@@ -24,7 +24,7 @@ test.each<[string, Partial<MapPackageListEntry>, string, string[]]>([
     '需下載音效與語音素材 · 已佔用 10.0 MB',
     ['更新地圖', '移除下載'],
   ],
-])('with %s on the device, the airport says so and offers what helps', async (_case, entry, text, offered) => {
+])('shows the state and the matching buttons with %s on the device', async (_case, entry, text, offered) => {
   const { manager, page } = openPackages({ RCKH: entry });
   page.airport = 'RCKH';
   manager.renderMapPackages();
@@ -35,7 +35,7 @@ test.each<[string, Partial<MapPackageListEntry>, string, string[]]>([
   expect(buttons()).toEqual(offered);
 });
 
-test('missing vehicles make a ready map outdated, but before the catalogue nothing can be', async () => {
+test('marks a map as outdated if vehicles are missing, but only once the catalogue is loaded', async () => {
   const { manager, reportMaps, vehicles } = openPackages({ RCTP: installed() });
   vehicles.compatible = false;
   await manager.refreshMapPackageList();
@@ -54,7 +54,7 @@ test('missing vehicles make a ready map outdated, but before the catalogue nothi
   expect(textOf('app-vehicle-download-status')).toBe('尚未下載或需要更新 · 下載大小 2.0 MB');
 });
 
-test('sounds of the same content count once', async () => {
+test('counts sounds with the same content once', async () => {
   const files = [
     { id: 'a', sha256: '1', bytes: MB },
     { id: 'b', sha256: '1', bytes: MB },
@@ -68,7 +68,7 @@ test('sounds of the same content count once', async () => {
   expect(songshan!.textContent).toBe('松山 · 尚未就緒，隨機場地圖下載或更新');
 });
 
-test('the shared vehicles can be removed alone once no airport occupies space', async () => {
+test('offers to remove the shared vehicles when no airport is installed', async () => {
   const { ask, manager, page, store, vehicles } = openPackages({ RCTP: installed() });
   page.airport = 'RCSS';
   vehicles.storedBytes = 2 * MB;
@@ -82,7 +82,7 @@ test('the shared vehicles can be removed alone once no airport occupies space', 
   remove();
   expect(store.remove).not.toHaveBeenCalled();
   remove();
-  remove(); // once is enough
+  remove(); // ignored while the first removal runs
   await vi.waitFor(() => expect(buttons()).toEqual(['下載地圖', '移除交通工具下載']));
   expect(store.remove).toHaveBeenCalledTimes(1);
   expect(textOf('map-detail-feedback')).toBe('已移除桃園下載資料。');
@@ -92,7 +92,7 @@ test('the shared vehicles can be removed alone once no airport occupies space', 
   await vi.waitFor(() => expect(textOf('map-detail-feedback')).toBe('檔案仍在使用中。'));
 });
 
-test('a catalogue that does not arrive leaves the old one', async () => {
+test('keeps the previous catalogue after a failed request', async () => {
   const { manager, store } = openPackages();
   await manager.refreshMapPackageList();
   await manager.refreshMapCatalog(true);

@@ -1,19 +1,27 @@
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import { confirmWithUser } from '../../runtime/native/native-bridge';
 import { morphHTML } from '../../runtime/page/morph-html';
+import { setText } from '../../runtime/page/page-utilities';
 import type { HomeNavigation } from '../shell/navigation';
-import { createPackageState, describeMapPackage, isListed, isLocked, occupiedBytes, type PackageState } from './state';
+import {
+  createPackageState,
+  describeMapPackage,
+  isListLoaded,
+  isLocked,
+  occupiedBytes,
+  type PackageState,
+} from './state';
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
 import {
   airportMapMarkup,
+  airportName,
   airportRowsMarkup,
   audioStatusMarkup,
-  nameOf,
   type PackageAction,
   vehicleStatusText,
 } from './view';
 
-/** One airport's map as the trips of the home page need to know it. */
+/** Versions of an airport's map, for the journeys feature. `version` is the latest one. */
 export type MapUpdateRow = {
   airport: string;
   name: string;
@@ -25,9 +33,9 @@ export type MapUpdateRow = {
 export type PackageManagerOptions = {
   config: AppConfig;
   navigation: Pick<HomeNavigation, 'openAirportMap' | 'getAirportMap'>;
-  /** The journeys' list of maps that can be updated. */
+  /** Passes the versions of all maps to the journeys feature. */
   reportMaps: (rows: MapUpdateRow[]) => void;
-  /** Downloads or updates one airport, for the buttons of its page. */
+  /** Downloads or updates the map of one airport. */
   install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;
   store?: PackageStore;
   document?: Document;
@@ -36,19 +44,19 @@ export type PackageManagerOptions = {
 };
 
 export type PackageManager = {
-  /** The live record, which the downloads read and write. */
+  /** Shared with the downloads, which also change it. */
   state: PackageState;
-  /** An install, a removal or the update of all runs. */
+  /** Whether an installation, a removal or the update of all maps is running. */
   isBusy(): boolean;
   catalogEntry(icao: string): MapPackageCatalogEntry | undefined;
   renderMapPackages(): void;
   refreshMapPackageList(): Promise<void>;
   refreshMapCatalog(requireFresh?: boolean): Promise<void>;
-  /** Epoch ms of the last catalogue that arrived; 0 before the first. */
+  /** Time of the last successful catalogue request, epoch ms. 0 before the first one. */
   lastCatalogAt(): number;
 };
 
-/** Knows which offline maps are on the device, shows them in the More tab and removes them. */
+/** Manages the offline maps on the device: lists them in the More tab, and removes them. */
 export function createPackageManager({
   config,
   navigation,
@@ -60,25 +68,22 @@ export function createPackageManager({
   now = Date.now,
 }: PackageManagerOptions): PackageManager {
   const state = createPackageState();
-  const element = (id: string) => document.getElementById(id);
+  const findElement = (id: string) => document.getElementById(id);
 
-  function write(id: string, text: string): void {
-    const line = element(id);
-    if (line && line.textContent !== text) line.textContent = text;
-  }
-  function fill(id: string, markup: string): void {
-    const container = element(id);
+  const setStatus = (id: string, text: string) => setText(findElement(id), text);
+  function setMarkup(id: string, markup: string): void {
+    const container = findElement(id);
     if (container) morphHTML(container, markup);
   }
-  function disable(id: string, disabled: boolean): void {
-    element(id)?.toggleAttribute('disabled', disabled);
+  function setDisabled(id: string, disabled: boolean): void {
+    findElement(id)?.toggleAttribute('disabled', disabled);
   }
 
-  function updateRow(airport: string): MapUpdateRow {
+  function createUpdateRow(airport: string): MapUpdateRow {
     const { state: installed, entry, update } = describeMapPackage(state, airport);
     return {
       airport,
-      name: nameOf(config, airport),
+      name: airportName(config, airport),
       version: entry?.packageVersion ?? '',
       installed: installed?.packageVersion ?? '',
       updateAvailable: update,
@@ -86,16 +91,16 @@ export function createPackageManager({
   }
 
   function renderMapPackages(): void {
-    const listed = isListed(state);
-    const waits = isLocked(state) || state.catalogRefreshing;
-    if (state.catalog && listed) reportMaps(sceneAirports.map(updateRow));
-    fill('app-airport-downloads', airportRowsMarkup(state, config));
-    write('app-vehicle-download-status', vehicleStatusText(state, config));
-    fill('app-audio-download-status', audioStatusMarkup(state, config));
-    disable('update-all-maps', waits || !listed);
-    disable('refresh-catalog', waits);
-    const shown = navigation.getAirportMap();
-    fill('app-airport-map-detail', shown ? airportMapMarkup(state, config, shown) : '');
+    const isListed = isListLoaded(state);
+    const isBlocked = isLocked(state) || state.catalogRefreshing;
+    if (state.catalog && isListed) reportMaps(sceneAirports.map(createUpdateRow));
+    setMarkup('app-airport-downloads', airportRowsMarkup(state, config));
+    setStatus('app-vehicle-download-status', vehicleStatusText(state, config));
+    setMarkup('app-audio-download-status', audioStatusMarkup(state, config));
+    setDisabled('update-all-maps', isBlocked || !isListed);
+    setDisabled('refresh-catalog', isBlocked);
+    const shownAirport = navigation.getAirportMap();
+    setMarkup('app-airport-map-detail', shownAirport ? airportMapMarkup(state, config, shownAirport) : '');
   }
 
   async function refreshMapPackageList(): Promise<void> {
@@ -114,10 +119,10 @@ export function createPackageManager({
     try {
       state.catalog = await store.catalog({ requireFresh });
       state.lastCatalogAt = now();
-      write('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
+      setStatus('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
     } catch (cause) {
-      console.warn('The list of map packages did not arrive', cause);
-      write('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
+      console.warn('The catalogue of map packages could not be loaded', cause);
+      setStatus('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
     } finally {
       state.catalogRefreshing = false;
       renderMapPackages();
@@ -125,18 +130,18 @@ export function createPackageManager({
   }
 
   async function removePackage(icao: string): Promise<void> {
-    const name = nameOf(config, icao);
+    const name = airportName(config, icao);
     if (isLocked(state)) return;
     const confirmed = await ask(`移除${name}地圖與未完成下載？再次操作時需重新下載，儲存視角會保留。`);
-    if (!confirmed || isLocked(state)) return; // a download may have begun meanwhile
+    if (!confirmed || isLocked(state)) return; // a download may have started while the dialog was open
     state.busy = true;
     renderMapPackages();
     try {
       await store.remove({ airport: icao });
-      write('map-detail-feedback', `已移除${name}下載資料。`);
+      setStatus('map-detail-feedback', `已移除${name}下載資料。`);
     } catch (cause) {
-      console.warn('A map package was not removed', cause);
-      write('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
+      console.warn('The map package could not be removed', cause);
+      setStatus('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
     } finally {
       state.busy = false;
       renderMapPackages();
@@ -147,7 +152,7 @@ export function createPackageManager({
   const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
 
   function startInstall(icao: string, update: boolean): Promise<unknown> {
-    write('map-detail-feedback', ''); // it may say that this map was removed
+    setStatus('map-detail-feedback', ''); // clears an earlier message about this map
     return install(icao, catalogEntry(icao), update);
   }
 
@@ -156,14 +161,14 @@ export function createPackageManager({
     refresh: (icao) => startInstall(icao, true),
     remove: removePackage,
   };
-  const pressed = (event: Event) => (event.target as Element).closest<HTMLElement>('button')?.dataset ?? {};
+  const clickedButtonData = (event: Event) => (event.target as Element).closest<HTMLElement>('button')?.dataset ?? {};
 
-  element('app-airport-downloads')?.addEventListener('click', (event) => {
-    const icao = pressed(event)['packageAirport'];
+  findElement('app-airport-downloads')?.addEventListener('click', (event) => {
+    const icao = clickedButtonData(event)['packageAirport'];
     if (icao) navigation.openAirportMap(icao);
   });
-  element('app-airport-map-detail')?.addEventListener('click', (event) => {
-    const action = pressed(event)['packageAction'] as PackageAction | undefined;
+  findElement('app-airport-map-detail')?.addEventListener('click', (event) => {
+    const action = clickedButtonData(event)['packageAction'] as PackageAction | undefined;
     const icao = navigation.getAirportMap();
     if (action && icao) void actions[action](icao);
   });

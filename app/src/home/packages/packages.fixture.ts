@@ -23,7 +23,7 @@ const CONFIG = {
   vehicleAssets: { bytes: 2 * MB },
 } as unknown as AppConfig;
 
-/** An airport whose map is on the device, complete and current. */
+/** List entry of an airport with a complete and current map. */
 export const installed = (fields: Partial<MapPackageListEntry> = {}): Partial<MapPackageListEntry> => ({
   status: 'ready',
   packageVersion: 'v2',
@@ -32,7 +32,10 @@ export const installed = (fields: Partial<MapPackageListEntry> = {}): Partial<Ma
   ...fields,
 });
 
-/** The home page's packages on a device that holds what `device` says; every airport is offered as "v2" of 10 MB. */
+/**
+ * Creates the package manager for a device with these packages. The server offers version "v2" of 10 MB for each
+ * airport.
+ */
 export function openPackages(device: Record<string, Partial<MapPackageListEntry>> = {}) {
   document.body.innerHTML = `${renderDownloadDialog()}${renderPackageSettings()}<div id="app-airport-map-detail"></div><p id="map-detail-feedback"></p>`;
   const vehicles = { compatible: true, storedBytes: 0, stagedBytes: 0 };

@@ -1,19 +1,19 @@
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { MapPackageCatalog, MapPackageCatalogEntry, MapPackageListEntry, SharedVehicles } from './store';
 
-/** "全部下載／更新" while it runs. */
+/** Progress of the running update of all maps. */
 export type UpdateQueue = { cancelled: boolean; error: string; updated: number };
 
-/** What the home page knows about the offline maps. The view and the downloads share one record. */
+/** State of the offline maps, shared by the manager, its views and the downloads. */
 export type PackageState = {
   catalog: MapPackageCatalog | undefined;
-  /** By airport; entries are replaced and never deleted. */
+  /** By airport code. Entries are replaced, but never deleted. */
   packageEntries: Map<string, MapPackageListEntry>;
   vehicleAssetsState: SharedVehicles | undefined;
   vehicleAssetsReady: boolean;
-  /** What the shared vehicles occupy while no airport needs them. */
+  /** Bytes of the shared vehicle models if no airport on the device needs them, else 0. */
   orphanVehicleBytes: number;
-  /** An install or a removal runs. */
+  /** Whether an installation or a removal is running. */
   busy: boolean;
   queue: UpdateQueue | undefined;
   catalogRefreshing: boolean;
@@ -38,7 +38,7 @@ export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<Shar
   storedBytes + stagedBytes;
 
 export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
-export const isListed = ({ packageEntries }: PackageState): boolean =>
+export const isListLoaded = ({ packageEntries }: PackageState): boolean =>
   sceneAirports.every((icao) => packageEntries.has(icao));
 export const needsRepair = (entry?: MapPackageListEntry): boolean =>
   entry?.status === 'corrupt' || entry?.status === 'scene-error';
@@ -52,7 +52,7 @@ export type PackageDescription = {
   text: string;
 };
 
-/** How an airport's package stands, and the sentence that says so. */
+/** Returns the state of an airport's package, and a text that describes it. */
 export function describeMapPackage(packages: PackageState, icao: string): PackageDescription {
   const state = packages.packageEntries.get(icao);
   const entry = packages.catalog?.entries.find(({ airport }) => airport === icao);
@@ -62,7 +62,7 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
   const update = ready && entry !== undefined && (isOtherVersion || !packages.vehicleAssetsReady || lacksAudio);
   const occupied = occupiedBytes(state);
 
-  function sentence(): string {
+  function statusText(): string {
     if (!state) return '正在讀取地圖狀態…';
     if (update && isOtherVersion) return '有地圖更新';
     if (update && lacksAudio) return '需下載音效與語音素材';
@@ -78,11 +78,11 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
     ready,
     update,
     occupied,
-    text: sentence() + (occupied > 0 ? ` · 已佔用 ${formatSize(occupied)}` : ''),
+    text: statusText() + (occupied > 0 ? ` · 已佔用 ${formatSize(occupied)}` : ''),
   };
 }
 
-/** What an airport's map itself still has to download. */
+/** Bytes to download for an airport's map, without vehicles and sounds. */
 export function mapDownloadBytes(packages: PackageState, { airport, packageVersion, bytes }: MapPackageCatalogEntry) {
   const state = packages.packageEntries.get(airport);
   return state?.status === 'ready' && state.packageVersion === packageVersion ? 0 : bytes;

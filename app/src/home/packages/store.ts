@@ -3,7 +3,7 @@ import type { MapPackageStatus, MapPackagesPlugin, PackagedAudio } from '../../r
 
 type AirportOption = { airport: string };
 
-/** A package that the server offers. */
+/** A package on the server. */
 export type MapPackageCatalogEntry = {
   airport: string;
   packageVersion: string;
@@ -12,36 +12,36 @@ export type MapPackageCatalogEntry = {
 };
 export type MapPackageCatalog = { entries: MapPackageCatalogEntry[] };
 
-/** Sounds of a package; files with the same digest lie on the device once. */
+/** Sound files of a package. The device stores files with the same `sha256` only once. */
 export type AudioCatalog = { files?: readonly { id?: string; sha256?: string; bytes?: unknown }[] };
 
-/** What lies on the device for one airport. Missing sizes are 0. */
+/** The data that the device stores for one airport. Missing sizes are 0. */
 export type MapPackageListEntry = {
   airport: string;
-  /** "ready", "corrupt", "scene-error"; anything else is not installed. */
+  /** "ready", "corrupt" or "scene-error". Any other value means that the package is not installed. */
   status: string;
   packageVersion?: string;
   storedBytes?: number;
-  /** Downloaded and not installed yet. */
+  /** Size of data that are downloaded but not installed yet. */
   stagedBytes?: number;
-  /** Of a download that was interrupted. */
+  /** Size of an interrupted download. */
   partialBytes?: number;
   audioAssets?: Partial<Omit<PackagedAudio, 'catalog'>> & { catalog?: AudioCatalog };
 };
 
-/** The vehicle models that all airports share. */
+/** Vehicle models that all airports share. */
 export type SharedVehicles = { compatible?: boolean; storedBytes?: number; stagedBytes?: number };
 
 export type ConnectionInfo = { online: boolean; metered: boolean };
 
-/** What the download manager asks of the native packages, beside what every page does. */
+/** The methods of the native plugin that only the home page uses, and `entryLoading`. */
 export type PackageStore = Pick<MapPackagesPlugin, 'entryLoading'> & {
   inspect(options: AirportOption): Promise<MapPackageStatus>;
   list(): Promise<{ airports: MapPackageListEntry[]; vehicleAssets?: SharedVehicles }>;
-  /** With `requireFresh` the server is asked now, and no older answer counts. */
+  /** With `requireFresh`, cached catalogues are not accepted. */
   catalog(options?: { requireFresh: boolean }): Promise<MapPackageCatalog>;
   connectionInfo(): Promise<ConnectionInfo>;
-  /** Also for an airport that is current: it then brings what is missing. */
+  /** Installs a package. If it is installed already, adds only what is missing. */
   install(options: AirportOption & { packageVersion: string; allowMetered: boolean }): Promise<unknown>;
   cancel(): Promise<unknown>;
   remove(options: AirportOption): Promise<unknown>;

@@ -5,7 +5,7 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import {
   describeMapPackage,
   formatSize,
-  isListed,
+  isListLoaded,
   isLocked,
   mapDownloadBytes,
   needsRepair,
@@ -14,24 +14,24 @@ import {
 } from './state';
 import type { AudioCatalog } from './store';
 
-const READING = '正在讀取下載狀態…';
+const LOADING_TEXT = '正在讀取下載狀態…';
 
-export const nameOf = ({ airports }: AppConfig, icao: string): string => airports[icao]?.short_name ?? icao;
+export const airportName = ({ airports }: AppConfig, icao: string): string => airports[icao]?.short_name ?? icao;
 
-const titleOf = ({ short_name, iata }: Partial<AirportInfo> = {}) => escapeHtml(`${short_name} · ${iata}`);
+const airportTitle = ({ short_name, iata }: Partial<AirportInfo> = {}) => escapeHtml(`${short_name} · ${iata}`);
 
-/** One row an airport; it opens that airport's own page. */
+/** One row for each airport. It opens the page of that airport's map. */
 export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfig): string =>
   sceneAirports
     .map((icao) => {
       const { state, text } = describeMapPackage(packages, icao);
       const status = state ? escapeHtml(text) : loadingPlaceholder('rows', 1, '正在讀取地圖狀態');
-      return `<button type="button" data-package-airport="${icao}"><span><strong>${titleOf(airports[icao])}</strong><small>${status}</small></span>${ctaIcon('right')}</button>`;
+      return `<button type="button" data-package-airport="${icao}"><span><strong>${airportTitle(airports[icao])}</strong><small>${status}</small></span>${ctaIcon('right')}</button>`;
     })
     .join('');
 
 export function vehicleStatusText(packages: PackageState, { vehicleAssets }: AppConfig): string {
-  if (!isListed(packages)) return READING;
+  if (!isListLoaded(packages)) return LOADING_TEXT;
   const { vehicleAssetsState, vehicleAssetsReady } = packages;
   const sizes = [
     ['下載大小', vehicleAssets?.bytes],
@@ -44,20 +44,20 @@ export function vehicleStatusText(packages: PackageState, { vehicleAssets }: App
   ].join(' · ');
 }
 
-/** Files of the same content are stored once and counted once. */
+/** Total size of the files. Those with the same content are counted once. */
 function audioBytes(files: NonNullable<AudioCatalog['files']>): number {
   const sizes = new Map(files.map(({ sha256, id, bytes }) => [sha256 || id, typeof bytes === 'number' ? bytes : 0]));
   return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
 }
 
 export function audioStatusMarkup(packages: PackageState, config: AppConfig): string {
-  if (!isListed(packages)) return READING;
+  if (!isListLoaded(packages)) return LOADING_TEXT;
   return sceneAirports
     .map((icao) => {
       const { ready, catalog } = packages.packageEntries.get(icao)?.audioAssets ?? {};
       const size = Array.isArray(catalog?.files) ? ` · 素材大小 ${formatSize(audioBytes(catalog.files))}` : '';
       const status = ready === true ? `已下載${size}` : '尚未就緒，隨機場地圖下載或更新';
-      return `<span class="app-audio-row">${escapeHtml(`${nameOf(config, icao)} · ${status}`)}</span>`;
+      return `<span class="app-audio-row">${escapeHtml(`${airportName(config, icao)} · ${status}`)}</span>`;
     })
     .join('');
 }
@@ -70,7 +70,7 @@ function installLabel({ state, update }: PackageDescription): string {
   return needsRepair(state) ? '重新下載地圖' : '下載地圖';
 }
 
-/** The page of one airport's map: what there is, what it takes, and what can be done. */
+/** The page for an airport's map, with its state, its size and buttons for download and removal. */
 export function airportMapMarkup(packages: PackageState, { airports }: AppConfig, icao: string): string {
   const description = describeMapPackage(packages, icao);
   const { state, entry, ready, update, occupied, text } = description;
@@ -87,5 +87,5 @@ export function airportMapMarkup(packages: PackageState, { airports }: AppConfig
   ];
   if (occupied > 0 || packages.orphanVehicleBytes > 0)
     buttons.push(button('remove', occupied > 0 ? '移除下載' : '移除交通工具下載'));
-  return `<h3>${titleOf(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes && `<p class="app-setting-note">${sizes}</p>`}<div class="actions">${buttons.join('')}</div>`;
+  return `<h3>${airportTitle(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes && `<p class="app-setting-note">${sizes}</p>`}<div class="actions">${buttons.join('')}</div>`;
 }

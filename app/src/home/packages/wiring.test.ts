@@ -20,13 +20,13 @@ beforeEach(() => {
 });
 
 test.each([
-  { event: 'a look back', at: 120_000, list: 1, catalog: 0 },
-  { event: 'a look back', at: 131_000, list: 1, catalog: 1 },
-  { event: 'a look back', at: 131_000, busy: true, list: 0, catalog: 0 },
+  { event: 'a return to the page', at: 120_000, list: 1, catalog: 0 },
+  { event: 'a return to the page', at: 131_000, list: 1, catalog: 1 },
+  { event: 'a return to the page', at: 131_000, busy: true, list: 0, catalog: 0 },
   { event: 'online', at: 109_000, list: 0, catalog: 0 },
   { event: 'online', at: 111_000, list: 0, catalog: 1 },
 ])(
-  '$event at $at ms reads the list $list and the catalogue $catalog times',
+  'refreshes the list $list times and the catalogue $catalog times after $event at $at ms',
   ({ event, at, busy = false, list, catalog }) => {
     const events = new EventTarget();
     const page = Object.assign(new EventTarget(), { hidden: false, getElementById: () => null }) as unknown as Document;
@@ -46,7 +46,7 @@ test.each([
   },
 );
 
-test('packages that cannot be read leave a sentence, and nothing fails', async () => {
+test('shows an error if the packages cannot be read', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const feedback = document.getElementById('catalog-feedback')!;
   packages.refreshMapPackageList.mockRejectedValueOnce(new Error('儲存空間無法讀取。'));
@@ -58,7 +58,7 @@ test('packages that cannot be read leave a sentence, and nothing fails', async (
   error.mockRestore();
 });
 
-test('the download dialog stays open while something runs', () => {
+test('keeps the download dialog open during a download', () => {
   bindPackageControls({ packages: manager, downloads: {} as PackageDownloads });
   const refused = () =>
     !document.getElementById('app-map-download')!.dispatchEvent(new Event('cancel', { cancelable: true }));

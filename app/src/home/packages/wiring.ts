@@ -3,13 +3,13 @@ import { renderDownloadDialog, renderPackageSettings } from '../page/package-mar
 import type { PackageDownloads } from './downloads';
 import type { PackageManager } from './manager';
 
-const CATALOG_PAUSE_MS = { online: 10_000, visible: 30_000 };
-const UNREADABLE = '本機地圖暫時無法讀取，請重新開啟 App。';
+const CATALOG_MAX_AGE_MS = { online: 10_000, visible: 30_000 };
+const UNREADABLE_TEXT = '本機地圖暫時無法讀取，請重新開啟 App。';
 
-/** Adds the download dialog, and the settings of packages and connection to the others. */
+/** Adds the download dialog to the page, and the sections for packages and connection to its settings. */
 export function insertPackageMarkup(): void {
   const settings = document.querySelector('#display-settings .settings-scroll');
-  if (!settings) throw new Error('The home page lacks its settings');
+  if (!settings) throw new Error('The home page lacks the settings dialog');
   document.body.insertAdjacentHTML(
     'beforeend',
     `${renderDownloadDialog()}<template id="app-settings-template">${renderPackageSettings()}</template>`,
@@ -25,7 +25,7 @@ export type PackageControlOptions = {
   now?: () => number;
 };
 
-/** Connects the buttons of the download dialog and of the download management, each when the start-up reaches it. */
+/** Binds the buttons of the download dialog. The returned functions bind the other controls later during the start. */
 export function bindPackageControls({
   packages,
   downloads,
@@ -53,16 +53,16 @@ export function bindPackageControls({
     bindCancel: () => onClick('cancel', () => downloads.cancelMapDownload()),
     bindCatalogButton: () => onClick('refresh-catalog', () => packages.refreshMapCatalog(true)),
 
-    /** The lists follow the device: back online, or the page seen again. */
+    /** Refreshes the lists when the device is online again and when the page becomes visible. */
     bindRefreshTriggers(): void {
       events.addEventListener('online', () => {
-        if (isCatalogOlderThan(CATALOG_PAUSE_MS.online)) void packages.refreshMapCatalog();
+        if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.online)) void packages.refreshMapCatalog();
       });
       onSight(
         (seen) => {
           if (!seen || packages.isBusy()) return;
-          packages.refreshMapPackageList().catch(() => undefined); // what was read before stays
-          if (isCatalogOlderThan(CATALOG_PAUSE_MS.visible)) void packages.refreshMapCatalog();
+          packages.refreshMapPackageList().catch(() => undefined); // the previous list stays
+          if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.visible)) void packages.refreshMapCatalog();
         },
         undefined,
         document,
@@ -71,7 +71,7 @@ export function bindPackageControls({
   };
 }
 
-/** The first look at what is installed and what could be. */
+/** Loads the lists of installed and available packages at the start, and shows an error if that fails. */
 export async function refreshPackages(packages: PackageManager): Promise<void> {
   try {
     await packages.refreshMapPackageList();
@@ -79,6 +79,6 @@ export async function refreshPackages(packages: PackageManager): Promise<void> {
   } catch (cause) {
     console.error('The map packages could not be read', cause);
     const feedback = document.getElementById('catalog-feedback');
-    if (feedback) feedback.textContent = (cause as Error | undefined)?.message || UNREADABLE;
+    if (feedback) feedback.textContent = (cause as Error | undefined)?.message || UNREADABLE_TEXT;
   }
 }

@@ -1,19 +1,19 @@
 import { icon } from '../../runtime/page/markup';
-import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
-const caption = (iata: string, name: string, action: string) =>
+const captionMarkup = (iata: string, name: string, action: string) =>
   `<span class="airport-card-code">${iata}</span><strong>${name}</strong><span class="airport-card-action">${action}</span>`;
 
-const openCard = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string =>
-  `<a class="airport-card${index === 0 ? ' is-current' : ''}" href="/?airport=${icao}" data-card-airport="${icao}" data-home-airport="${icao}" data-photo-day="/static/home-airports/${icao}-day.png" data-photo-night="/static/home-airports/${icao}-night.png"${index === 0 ? ' aria-current="true"' : ''}>${caption(iata, name, `進入機場${icon('forward')}`)}</a>`;
+const openCardMarkup = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string =>
+  `<a class="airport-card${index === 0 ? ' is-current' : ''}" href="/?airport=${icao}" data-card-airport="${icao}" data-home-airport="${icao}" data-photo-day="/static/home-airports/${icao}-day.png" data-photo-night="/static/home-airports/${icao}-night.png"${index === 0 ? ' aria-current="true"' : ''}>${captionMarkup(iata, name, `進入機場${icon('forward')}`)}</a>`;
 
-const comingCard = ({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): string =>
-  `<button type="button" class="airport-card airport-card-upcoming" data-card-airport="${icao}" data-upcoming-card aria-haspopup="dialog" aria-controls="upcoming-dialog" aria-label="${name} ${iata} · ${SOON}">${caption(iata, name, SOON)}</button>`;
+const upcomingCardMarkup = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string =>
+  `<button type="button" class="airport-card airport-card-upcoming" data-card-airport="${icao}" data-upcoming-card aria-haspopup="dialog" aria-controls="upcoming-dialog" aria-label="${name} ${iata} · ${SOON}">${captionMarkup(iata, name, SOON)}</button>`;
 
 export const renderAirportCards =
   (): string => `<nav id="airport-carousel" class="airport-carousel" aria-label="滑動選擇機場">
         <div id="airport-card-track" class="airport-card-track" aria-label="機場卡片">
-          ${[...OPEN_AIRPORTS.map(openCard), ...COMING_AIRPORTS.map(comingCard)].join('\n          ')}
+          ${[...OPEN_AIRPORTS.map(openCardMarkup), ...UPCOMING_AIRPORTS.map(upcomingCardMarkup)].join('\n          ')}
         </div>
       </nav>`;
 
@@ -21,9 +21,9 @@ export const renderUpcomingDialog =
   (): string => `<dialog id="upcoming-dialog" class="page-dialog upcoming-dialog" aria-labelledby="upcoming-title">
       <header class="dialog-heading"><h2 id="upcoming-title">更多機場，敬請期待</h2><button type="button" id="close-upcoming" class="small-icon" aria-label="關閉機場清單">${icon('close')}</button></header>
       <div class="dialog-body">
-        <p class="note">以下 ${COMING_AIRPORTS.length} 座機場尚未開放，場景建置中。</p>
+        <p class="note">以下 ${UPCOMING_AIRPORTS.length} 座機場尚未開放，場景建置中。</p>
         <ul class="upcoming-grid">
-          ${COMING_AIRPORTS.map(({ name, iata }) => `<li><strong>${name}</strong><span>${iata}</span></li>`).join('\n          ')}
+          ${UPCOMING_AIRPORTS.map(({ name, iata }) => `<li><strong>${name}</strong><span>${iata}</span></li>`).join('\n          ')}
         </ul>
         <a class="button" href="/contribute">一起完善機場 ↗</a>
       </div>

@@ -1,11 +1,11 @@
 import { AIRPORT_PAGES } from '../../airports/facts';
 import { AIRPORT_CODES } from '../../core/capabilities';
 
-/** These have a 3D page. */
+/** Airports with a 3D page. */
 export const OPEN_AIRPORTS = AIRPORT_CODES.map((icao) => ({ icao, ...AIRPORT_PAGES[icao] }));
 
-/** These are still to come, in the order of every list. */
-export const COMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
+/** Airports that will open later, in the order of all lists. */
+export const UPCOMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
   { icao: 'RCNN', iata: 'TNN', name: '臺南機場' },
   { icao: 'RCYU', iata: 'HUN', name: '花蓮機場' },
   { icao: 'RCFN', iata: 'TTT', name: '臺東機場' },

@@ -1,20 +1,20 @@
 import { OUTSIDE_PAGES } from '../../core/sources';
 import { icon } from '../../runtime/page/markup';
-import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
-const openOption = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]) =>
+const openOptionMarkup = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]) =>
   `<option value="${icao}" data-name="${name}" data-time-basis="dated">${name} · ${iata}</option>`;
-const comingOption = ({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]) =>
+const upcomingOptionMarkup = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]) =>
   `<option value="${icao}" disabled>${name} · ${iata} · ${SOON}</option>`;
 
 const AIRPORT_PICKER = `<label class="airport-picker">
           <span>查看機場</span>
           <select id="board-airport">
             <optgroup label="已開放">
-              ${OPEN_AIRPORTS.map(openOption).join('\n              ')}
+              ${OPEN_AIRPORTS.map(openOptionMarkup).join('\n              ')}
             </optgroup>
             <optgroup label="${SOON}">
-              ${COMING_AIRPORTS.map(comingOption).join('\n              ')}
+              ${UPCOMING_AIRPORTS.map(upcomingOptionMarkup).join('\n              ')}
             </optgroup>
           </select>
         </label>`;

@@ -6,14 +6,14 @@ import { MAP_EXTENT } from './island-map-markup';
 import { renderMapSection } from './map-section-markup';
 import { renderDisplaySettings, renderMemberDrawer } from './settings-markup';
 
-const [FIRST] = OPEN_AIRPORTS as [(typeof OPEN_AIRPORTS)[number]];
+const [FIRST_AIRPORT] = OPEN_AIRPORTS as [(typeof OPEN_AIRPORTS)[number]];
 
-const jsonBlock = (id: string, value: unknown) =>
+const jsonScriptMarkup = (id: string, value: unknown) =>
   `<script type="application/json" id="${id}">${JSON.stringify(value).replaceAll('<', '\\u003c')}</script>`;
 
 const WEATHER_PLACES = Object.fromEntries(OPEN_AIRPORTS.map(({ icao, name, lat, lon }) => [icao, { lat, lon, name }]));
 
-/** The mark of the app, as its logo has it: a quill that climbs over the line of a bay. */
+/** The app's logo: a quill above the line of a bay. */
 const LOGO = `<svg class="home-logo" viewBox="4 4 92 96" aria-hidden="true" fill="none" stroke="currentColor" stroke-linecap="round"><path d="M27 73C23 42 49 15 90 9C88 27 82 40 74 49L61 50L69 55C60 64 50 69 44 70L35 66L38 72Q32 73.5 27 73Z" fill="currentColor" stroke="none"/><path d="M29 70C42 54 56 40 74 25" stroke="var(--logo-vein, #fff)" stroke-width="3.4"/><path d="M12 91Q19 81 27 72" stroke-width="5"/><path d="M27 91C36 83 44 83 52 88S70 95 90 82" stroke-width="6"/></svg>`;
 
 const STYLES = [
@@ -27,8 +27,8 @@ const STYLES = [
 ];
 
 /**
- * The home page as it arrives: readable before any feature runs. The start-up turns it into the app with its tabs, and
- * every element that a feature looks up stands here or in what the start-up adds.
+ * The static home page, which is readable without scripts. startHome() turns it into an app with tabs. Features expect
+ * their elements here or in what startHome() adds.
  */
 export const renderHomePage = (): string => `<!doctype html>
 <html lang="zh-Hant-TW">
@@ -39,8 +39,8 @@ export const renderHomePage = (): string => `<!doctype html>
     <title>Quillbay</title>
     <script vite-ignore src="/boot/appearance.js"></script>
     <script vite-ignore src="/boot/home-transition.js"></script>
-    <script vite-ignore src="/boot/scene-theme.js" data-airport="${FIRST.icao}" data-lat="${FIRST.lat}" data-lon="${FIRST.lon}"></script>
-    <script vite-ignore src="/boot/home-theme.js" data-airport="${FIRST.icao}" data-lat="${FIRST.lat}" data-lon="${FIRST.lon}"></script>
+    <script vite-ignore src="/boot/scene-theme.js" data-airport="${FIRST_AIRPORT.icao}" data-lat="${FIRST_AIRPORT.lat}" data-lon="${FIRST_AIRPORT.lon}"></script>
+    <script vite-ignore src="/boot/home-theme.js" data-airport="${FIRST_AIRPORT.icao}" data-lat="${FIRST_AIRPORT.lat}" data-lon="${FIRST_AIRPORT.lon}"></script>
     ${STYLES.map((href) => `<link rel="stylesheet" href="${href}" />`).join('\n    ')}
   </head>
   <body class="home-page">
@@ -58,9 +58,9 @@ export const renderHomePage = (): string => `<!doctype html>
     ${renderUpcomingDialog()}
     ${renderDisplaySettings()}
     ${renderMemberDrawer()}
-    ${jsonBlock('regional-map-extent', MAP_EXTENT)}
-    ${jsonBlock('home-weather-locations', WEATHER_PLACES)}
-    ${jsonBlock(
+    ${jsonScriptMarkup('regional-map-extent', MAP_EXTENT)}
+    ${jsonScriptMarkup('home-weather-locations', WEATHER_PLACES)}
+    ${jsonScriptMarkup(
       'home-airports',
       OPEN_AIRPORTS.map(({ icao }) => icao),
     )}

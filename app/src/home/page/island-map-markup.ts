@@ -1,15 +1,15 @@
-import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
-// Everything here is in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
+// Coordinates are in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
 
-/** What the outline and the three pictures cover. */
+/** The area that the land's outline and the three pictures cover. */
 export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
-const FIRST_VIEW = '0 -40 720 840';
-const FULL = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}" height="${MAP_EXTENT.height}"`;
+const INITIAL_VIEW_BOX = '0 -40 720 840';
+const EXTENT_ATTRIBUTES = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}" height="${MAP_EXTENT.height}"`;
 
 type Point = readonly [number, number];
 
-const COMING_DOTS: Record<string, Point> = {
+const UPCOMING_DOTS: Record<string, Point> = {
   RCNN: [280.84, 532.44],
   RCYU: [478.52, 371.53],
   RCFN: [406.25, 561.77],
@@ -25,11 +25,11 @@ const COMING_DOTS: Record<string, Point> = {
   RCWA: [182.5, 469.63],
 };
 
-/** The map keeps the boxes of the open airports' labels at one size on screen. */
+/** Boxes for the names of open airports. labels.ts keeps their size on the screen constant while the map zooms. */
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
-/** The coming airports that have room for a name, and where the line to it ends. */
-const COMING_LABELS: Record<string, { text: Point; leader: Point }> = {
+/** Positions of names, for upcoming airports that have room for one, and of the end of the line to each name. */
+const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },
   RCFN: { text: [480, 520], leader: [535, 540] },
   RCQC: { text: [45, 415], leader: [100, 435] },
@@ -37,22 +37,22 @@ const COMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCFG: { text: [85, 35], leader: [140, 55] },
 };
 
-const twilight = (id: string, [x1, x2]: Point, [y1, y2]: Point) =>
+const twilightGradientMarkup = (id: string, [x1, x2]: Point, [y1, y2]: Point) =>
   `<linearGradient id="${id}" gradientUnits="userSpaceOnUse" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}">
             <stop offset="0" stop-color="#e9a16b" stop-opacity="0.8" />
             <stop offset="0.5" stop-color="#9c718f" stop-opacity="0.25" />
             <stop offset="1" stop-color="#334166" stop-opacity="0.5" />
           </linearGradient>`;
 
-const line = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
+const lineMarkup = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
   `<line class="${className}" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" />`;
 
-function openAirport({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
+function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
   const [x, y] = [(lon - 118.2) * 140, (26.5 - lat) * 150].map((units) => Number(units.toFixed(2))) as [number, number];
   const [left, top] = islandLabel;
   const { width, height, radius } = LABEL_BOX;
   return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">
-            ${line('airport-leader', [x, y], [left + width / 2, top + height / 2])}
+            ${lineMarkup('airport-leader', [x, y], [left + width / 2, top + height / 2])}
             <circle class="airport-halo" cx="${x}" cy="${y}" r="15" />
             <circle class="airport-dot" cx="${x}" cy="${y}" r="6" />
             <rect class="airport-label-bg" x="${left}" y="${top}" width="${width}" height="${height}" rx="${radius}" />
@@ -60,12 +60,12 @@ function openAirport({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_A
           </a>`;
 }
 
-function comingAirport({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): string {
-  const [x, y] = COMING_DOTS[icao]!;
-  const label = COMING_LABELS[icao];
+function upcomingAirportMarkup({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
+  const [x, y] = UPCOMING_DOTS[icao]!;
+  const label = UPCOMING_LABELS[icao];
   const text = label
     ? `
-            ${line('upcoming-leader', [x, y], label.leader)}
+            ${lineMarkup('upcoming-leader', [x, y], label.leader)}
             <text class="upcoming-label" x="${label.text[0]}" y="${label.text[1]}">${name}<tspan class="upcoming-label-code" x="${label.text[0]}" dy="17">${iata} · ${SOON}</tspan></text>`
     : '';
   return `<g class="upcoming-airport" data-upcoming-airport="${icao}" aria-label="${name} · ${SOON}">
@@ -74,19 +74,19 @@ function comingAirport({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): 
           </g>`;
 }
 
-/** Taiwan and its waters as one vector picture; the outline of the land arrives with the page's data. */
+/** Taiwan and the surrounding sea as an SVG. drawLandOutline() adds the outline of the land later. */
 export const renderIslandPicture = (): string => `<svg
         id="island-picture"
         class="island-picture"
-        viewBox="${FIRST_VIEW}"
+        viewBox="${INITIAL_VIEW_BOX}"
         role="group"
         aria-label="台灣機場地圖"
       >
         <defs>
           <path id="regional-land" fill-rule="evenodd" clip-rule="evenodd" />
           <clipPath id="map-land-clip"><use href="#regional-land" clip-rule="evenodd" /></clipPath>
-          <mask id="map-sea-mask" maskUnits="userSpaceOnUse" ${FULL}>
-            <rect ${FULL} fill="#fff" />
+          <mask id="map-sea-mask" maskUnits="userSpaceOnUse" ${EXTENT_ATTRIBUTES}>
+            <rect ${EXTENT_ATTRIBUTES} fill="#fff" />
             <use href="#regional-land" fill="#000" />
           </mask>
           <clipPath id="map-aircraft-clip"><rect x="0" y="0" width="720" height="740" /></clipPath>
@@ -94,15 +94,15 @@ export const renderIslandPicture = (): string => `<svg
             <stop class="land-start" offset="0" />
             <stop class="land-end" offset="1" />
           </linearGradient>
-          ${twilight('map-sunset-fill', [-250, 800], [0, 260])}
-          ${twilight('map-sunrise-fill', [800, -250], [0, 260])}
+          ${twilightGradientMarkup('map-sunset-fill', [-250, 800], [0, 260])}
+          ${twilightGradientMarkup('map-sunrise-fill', [800, -250], [0, 260])}
         </defs>
-        <image class="map-ocean" data-href="/static/data/regional-ocean.webp" ${FULL} preserveAspectRatio="none" mask="url(#map-sea-mask)" />
+        <image class="map-ocean" data-href="/static/data/regional-ocean.webp" ${EXTENT_ATTRIBUTES} preserveAspectRatio="none" mask="url(#map-sea-mask)" />
         <use class="coastline" href="#regional-land" />
-        <image class="map-terrain" data-href="/static/data/regional-relief.webp" ${FULL} preserveAspectRatio="none" clip-path="url(#map-land-clip)" />
-        <image class="map-night" data-href="/static/data/regional-night.webp" ${FULL} preserveAspectRatio="none" />
-        <rect class="map-twilight" ${FULL} />
-        <rect class="map-weather-shade" ${FULL} fill="#152b3d" />
+        <image class="map-terrain" data-href="/static/data/regional-relief.webp" ${EXTENT_ATTRIBUTES} preserveAspectRatio="none" clip-path="url(#map-land-clip)" />
+        <image class="map-night" data-href="/static/data/regional-night.webp" ${EXTENT_ATTRIBUTES} preserveAspectRatio="none" />
+        <rect class="map-twilight" ${EXTENT_ATTRIBUTES} />
+        <rect class="map-weather-shade" ${EXTENT_ATTRIBUTES} fill="#152b3d" />
         <g class="map-names" aria-hidden="true">
           <text x="150" y="328">台 灣 海 峽</text>
           <text class="is-vertical" x="660" y="450">太平洋</text>
@@ -113,8 +113,8 @@ export const renderIslandPicture = (): string => `<svg
         </g>
         <g id="island-aircraft" class="island-aircraft" clip-path="url(#map-aircraft-clip)" pointer-events="none"></g>
         <g class="map-airports">
-          ${OPEN_AIRPORTS.map(openAirport).join('\n          ')}
-          ${COMING_AIRPORTS.map(comingAirport).join('\n          ')}
+          ${OPEN_AIRPORTS.map(openAirportMarkup).join('\n          ')}
+          ${UPCOMING_AIRPORTS.map(upcomingAirportMarkup).join('\n          ')}
         </g>
         <g class="map-scale" transform="translate(540 665)" aria-hidden="true">
           <path d="M0 -5V0H140V-5" />

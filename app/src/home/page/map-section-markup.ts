@@ -1,13 +1,13 @@
 import { icon } from '../../runtime/page/markup';
 import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 import { renderAirportCards } from './airport-cards-markup';
-import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 import { renderIslandPicture } from './island-map-markup';
 
 const AIRCRAFT_NOTE =
   '台灣周邊航機 · ADS-B 實際觀測，桃園／高雄可用時另合併Ferrowind，畫面約延遲 20 秒。航跡只連接接收座標，訊號涵蓋可能不完整。';
 
-/** Follows the airport card that is in front: a ring on the airport, a line and a name beside it. */
+/** Marks the airport of the current card: a ring around its dot, and a tag with its name. */
 const CARD_MARKER = `<div id="airport-map-marker" class="airport-map-marker" hidden>
           <span id="airport-map-radar" class="airport-map-radar" aria-hidden="true"><i></i><i></i></span>
           <span class="airport-map-connector" aria-hidden="true"></span>
@@ -16,7 +16,7 @@ const CARD_MARKER = `<div id="airport-map-marker" class="airport-map-marker" hid
 
 const PHOTO_BACKDROP = `<div id="airport-photo-backdrop" class="airport-photo-backdrop" aria-hidden="true"><img alt="" hidden /><img alt="" hidden /></div>`;
 
-/** One line on a phone; what stands behind the information button there is always open beside a wide map. */
+/** Info strip over the map. On a phone, a button opens its notes. On a wide screen, they are always open. */
 const MAP_STRIP = `<div id="map-hud" class="map-hud">
           <p class="map-hud-line"><strong>${OPEN_AIRPORTS.length} 座機場已開放</strong><span id="island-traffic-state" role="status">正在讀取航機位置…</span></p>
           <button type="button" class="small-icon map-hud-more" popovertarget="map-notes" aria-label="地圖資料說明">${icon('info')}</button>
@@ -25,7 +25,7 @@ const MAP_STRIP = `<div id="map-hud" class="map-hud">
             <p>${AIRCRAFT_NOTE}</p>
             <p id="island-source-note">正在讀取航機位置來源…</p>
             ${ADSB_CREDIT}
-            <button type="button" id="open-upcoming" class="button" aria-haspopup="dialog" aria-controls="upcoming-dialog">其他 ${COMING_AIRPORTS.length} 座機場 · ${SOON}</button>
+            <button type="button" id="open-upcoming" class="button" aria-haspopup="dialog" aria-controls="upcoming-dialog">其他 ${UPCOMING_AIRPORTS.length} 座機場 · ${SOON}</button>
           </div>
         </div>`;
 

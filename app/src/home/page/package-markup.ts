@@ -1,4 +1,4 @@
-/** Shows what a download of map packages does, and asks what it must know. */
+/** Dialog that shows the progress of a download. */
 export const renderDownloadDialog =
   (): string => `<dialog id="app-map-download" class="page-dialog app-map-download" aria-labelledby="app-download-title">
       <header class="dialog-heading"><h2 id="app-download-title">下載機場地圖</h2><button type="button" id="close-download" class="small-icon" aria-label="關閉下載視窗">✕</button></header>
@@ -13,10 +13,10 @@ export const renderDownloadDialog =
       </div>
     </dialog>`;
 
-const resourceRow = (title: string, statusId: string, note: string) =>
+const resourceRowMarkup = (title: string, statusId: string, note: string) =>
   `<div class="app-resource-row"><strong>${title}</strong><p id="${statusId}" role="status">正在讀取下載狀態…</p><p class="app-setting-note">${note}</p></div>`;
 
-/** What the app adds to the settings: its map packages and its connection. */
+/** Sections for map packages and the connection, which the app adds to the settings. */
 export const renderPackageSettings =
   (): string => `<fieldset id="app-map-download-settings" class="app-map-download-settings" aria-label="下載管理">
       <p class="app-setting-note">下載或更新機場地圖時，會一併處理共用交通工具與該機場可用音檔。</p>
@@ -28,9 +28,9 @@ export const renderPackageSettings =
       <h3>機場地圖</h3>
       <div id="app-airport-downloads" class="app-airport-downloads"></div>
       <h3>共用交通工具</h3>
-      ${resourceRow('共用交通工具模型', 'app-vehicle-download-status', '下載機場地圖時一併下載，所有機場共用。')}
+      ${resourceRowMarkup('共用交通工具模型', 'app-vehicle-download-status', '下載機場地圖時一併下載，所有機場共用。')}
       <h3>音檔</h3>
-      ${resourceRow('音效與語音素材', 'app-audio-download-status', '依各機場所提供的素材，隨機場地圖下載與更新。')}
+      ${resourceRowMarkup('音效與語音素材', 'app-audio-download-status', '依各機場所提供的素材，隨機場地圖下載與更新。')}
     </fieldset>
     <fieldset class="app-connection-settings">
       <legend>連線與版本</legend>

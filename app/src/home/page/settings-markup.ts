@@ -1,7 +1,9 @@
 import { icon, iconButton } from '../../runtime/page/markup';
 import { renderSettings, type SoundRow } from '../../runtime/settings/settings-dialog';
 
-/** Sounds of the home page's own, and the one that an airport page plays before its settings can be reached. */
+/**
+ * Sounds of the home page, and the one that plays while an airport page loads, before its own settings can be opened.
+ */
 const HOME_SOUNDS: SoundRow[] = [
   {
     id: 'home-card-sound',
@@ -22,7 +24,7 @@ const LOCATION = `<fieldset class="location-settings">
         <div class="settings-list"></div>
       </fieldset>`;
 
-/** The settings of the airports' scenes: the same as on an airport page, plus what concerns every page. */
+/** The settings dialog, with the settings of airport pages and those that apply to all pages. */
 export const renderDisplaySettings =
   (): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
       <header class="dialog-heading"><h2 id="display-settings-title">設定</h2>${iconButton('close-settings', '關閉設定', 'close')}</header>

@@ -1,15 +1,15 @@
 import type { AirportCode } from '../../core/capabilities';
 
 export type RunwayGeometry = {
-  /** The id of the runway's feature in the airport's scene. */
+  /** Id of the runway in the airport's scene. */
   id: string;
   name: string;
-  /** Both ends in scene metres [x, z]. */
+  /** Both ends as [x, z] in scene metres. */
   points: [[number, number], [number, number]];
   width: number;
 };
 
-/** The runways as every page and the map data measure them, in the frame of their airport's scene. */
+/** Runways of the four airports, in the coordinates of their scenes. `bearing` is the heading of a scene's x axis. */
 export const runwayGeometry: Record<AirportCode, { bearing: number; runways: readonly RunwayGeometry[] }> = {
   RCTP: {
     bearing: 53,

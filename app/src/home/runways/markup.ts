@@ -9,13 +9,19 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import type { RunwayGeometry } from './geometry';
 import type { RunwayMovement, RunwayMovementState } from './movements';
 
-/** How the last request for positions stands. */
-export type RunwayFeed = { hasSnapshot: boolean; loading: boolean; failed: boolean; delayed: boolean; at?: number };
+/** State of the position data, and of the last request for them. */
+export type RunwayFeed = {
+  hasSnapshot: boolean;
+  loading: boolean;
+  failed: boolean;
+  delayed: boolean;
+  snapshotAt?: number;
+};
 
 const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
 const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
 
-/** Stands where an aircraft's picture would be. */
+/** Shown instead of a picture of an aircraft. */
 const RADAR = `<svg class="app-runway-radar" viewBox="0 0 120 120" aria-hidden="true"><path d="M60 60 60 6A54 54 0 0 1 106.800 33z" fill="currentColor" opacity=".16"/><g fill="none" stroke="currentColor" stroke-width="1.5"><circle cx="60" cy="60" r="54"/><circle cx="60" cy="60" r="36"/><circle cx="60" cy="60" r="18"/><path d="M60 2v116M2 60h116" opacity=".5"/><path d="M60 60 60 6" stroke-width="2.5"/></g></svg>`;
 
 const NOTE = 'ADS-B 位置觀測推估，不代表航管放行或跑道使用指示。';
@@ -41,9 +47,9 @@ function runwaySideName(icao: string, { id }: RunwayGeometry): string {
 const runwayLabel = (icao: string, runway: RunwayGeometry): string =>
   `${runwaySideName(icao, runway)} · ${runway.name}`;
 
-const clock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
+const formatClock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
 
-function artMarkup(movement: RunwayMovement | undefined): string {
+function pictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
   const { airline, service, model } = movement;
   return aircraftArtMarkup({ ...airline, ...service, model, source_model: String(airline['source_model'] ?? '') });
@@ -56,8 +62,8 @@ function badgeMarkup(movement: RunwayMovement | undefined): string {
   return `<span class="app-runway-direction is-${kind}">${content}</span>`;
 }
 
-/** Why no aircraft is named. */
-function emptyTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
+/** Title and explanation for a runway without an identified aircraft. */
+function emptyStateTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
   if (ambiguous) return ['暫無法確認起降', '起降位置觀測有衝突'];
   if (fresh) return ['目前無可確認航機', '等待可確認的跑道位置觀測'];
   return ['位置資料暫不可用', loading ? '正在更新航機位置' : '請稍後重試'];
@@ -68,16 +74,16 @@ function routeMarkup({ kind, service }: RunwayMovement): string {
   const { primary, airport, iata } = routePlaceOf(service);
   const city = cleanPlaceholder(primary);
   const direction = ROUTE_WORDS[kind];
-  const beside = [airport, iata].filter((text) => text && text !== city).join(' · ');
-  if (!city && !beside) return '';
-  return `<span class="app-runway-route">${direction && `<span>${direction}</span>`}${city && `<b>${escapeHtml(city)}</b>`}${beside && `<small>${escapeHtml(beside)}</small>`}</span>`;
+  const detail = [airport, iata].filter((text) => text && text !== city).join(' · ');
+  if (!city && !detail) return '';
+  return `<span class="app-runway-route">${direction && `<span>${direction}</span>`}${city && `<b>${escapeHtml(city)}</b>`}${detail && `<small>${escapeHtml(detail)}</small>`}</span>`;
 }
 
 function movementMarkup(state: RunwayMovementState, feed: RunwayFeed): string {
   const { movement } = state;
   if (feed.loading && !feed.hasSnapshot) return loadingPlaceholder('rows', 1, '正在讀取跑道動態');
   if (!movement) {
-    const [title, line] = emptyTexts(state, feed);
+    const [title, line] = emptyStateTexts(state, feed);
     return `<span class="app-runway-movement"><strong>${title}</strong><span>${line}</span></span>`;
   }
   const airline = cleanPlaceholder(chineseAirlineName(movement.airline));
@@ -90,23 +96,23 @@ function movementMarkup(state: RunwayMovementState, feed: RunwayFeed): string {
 }
 
 function footerText({ movement, fresh }: RunwayMovementState, { delayed, failed }: RunwayFeed): string {
-  const seen = movement ? `觀測 ${clock(movement.observed_at)}` : fresh ? '位置觀測推估' : '等待新鮮位置';
-  return `${seen}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
+  const observation = movement ? `觀測 ${formatClock(movement.observed_at)}` : fresh ? '位置觀測推估' : '等待新鮮位置';
+  return `${observation}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
 }
 
-/** The cards above the flight list, one for each runway. */
+/** One card for each runway, above the flight list. */
 export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementState[], feed: RunwayFeed): string =>
   states
     .map(
       (state) =>
-        `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${state.runway.id}">${artMarkup(state.movement)}<span class="app-runway-heading"><span>${runwayLabel(icao, state.runway)}</span>${badgeMarkup(state.movement)}</span>${movementMarkup(state, feed)}<small class="app-runway-footer">${footerText(state, feed)}</small></button>`,
+        `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${state.runway.id}">${pictureMarkup(state.movement)}<span class="app-runway-heading"><span>${runwayLabel(icao, state.runway)}</span>${badgeMarkup(state.movement)}</span>${movementMarkup(state, feed)}<small class="app-runway-footer">${footerText(state, feed)}</small></button>`,
     )
     .join('');
 
-function noteText(fresh: boolean, { loading, failed, delayed, at }: RunwayFeed): string {
-  if (fresh && at !== undefined) {
+function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: RunwayFeed): string {
+  if (fresh && snapshotAt !== undefined) {
     const late = delayed ? ' · 來源更新延遲' : failed ? ' · 更新暫時失敗，顯示最近觀測' : '';
-    return `位置觀測 ${clock(at)}${late}`;
+    return `位置觀測 ${formatClock(snapshotAt)}${late}`;
   }
   if (loading) return '正在讀取航機位置…';
   return failed ? '位置資料暫時無法更新，請稍後重試。' : '目前資料不足，無法確認起降航機。';
@@ -120,7 +126,7 @@ const runwayChoiceMarkup = (icao: string, states: readonly RunwayMovementState[]
     )
     .join('')}</div>`;
 
-/** One runway in full, with the way to it on the airport's map. */
+/** Details of one runway, with a button that opens it on the airport's map. */
 export function runwayDetailMarkup(
   icao: string,
   states: readonly RunwayMovementState[],
@@ -129,5 +135,5 @@ export function runwayDetailMarkup(
 ): string {
   const { runway, movement } = selected;
   const isFresh = states.some(({ fresh }) => fresh);
-  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${artMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${noteText(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
+  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${pictureMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${positionNote(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
 }

@@ -4,10 +4,13 @@ import { runwayGeometry } from './geometry';
 import { classifyRunwayMovements } from './movements';
 
 const NOW = 1_773_030_000; // noon in Taipei, 2026-03-09
-const COURSE = { RCTP: 53, RCSS: 95, RCKH: 92, RCMQ: 177 }; // towards each first designator
+const COURSE = { RCTP: 53, RCSS: 95, RCKH: 92, RCMQ: 177 }; // heading for each runway's first name
 
 type Icao = keyof typeof runwayGeometry;
-/** A place on or before a runway, seen by who travels towards its first end, or its second. */
+/**
+ * Returns a position on a runway or its extension, `along` metres after its start. `towards` is the end to which the
+ * aircraft moves.
+ */
 function spot(icao: Icao, index: number, along: number, { towards = 0, cross = 0, y = 5 } = {}) {
   const { points } = runwayGeometry[icao].runways[index]!;
   const [end, start] = towards === 0 ? points : [points[1], points[0]];
@@ -89,7 +92,7 @@ test.each([
     '跑道位置觀測',
     'arrival',
   ],
-])('an aircraft that %s', (_, fields, phase, kind) => {
+])('classifies an aircraft that %s', (_, fields, phase, kind) => {
   const { movement } = first([aircraft(fields)]);
   expect([movement?.phase, movement?.kind]).toEqual([phase, kind]);
 });
@@ -99,7 +102,7 @@ test.each([
   ['RCSS', COURSE.RCSS, '10'],
   ['RCKH', COURSE.RCKH, '09'],
   ['RCMQ', COURSE.RCMQ, '18'],
-] as const)('the runway of %s is named after the course, whichever end its data lists first', (icao, track, end) => {
+] as const)("names the runway of %s by the aircraft's track, not by the order of its points", (icao, track, end) => {
   const rolling = aircraft({ position: spot(icao, 0, 1000), track, samples: flew });
   const back = aircraft({ ...rolling, track: track + 180 });
   const nameOf = (one: object) =>
@@ -108,7 +111,7 @@ test.each([
   expect(nameOf(back)).not.toBe(end);
 });
 
-test('a landing against a take-off names nobody; a roll beats a climb, and the newest report of two wins', () => {
+test('shows no aircraft for a conflict, prefers a roll to a climb, and the newer of two reports', () => {
   const landing = aircraft({ id: 'landing', samples: flew });
   const starting = aircraft({ id: 'starting', samples: stood });
   const climbing = aircraft({
@@ -130,11 +133,11 @@ test.each([
   ['a fixture', { sample_kind: 'synthetic-fixture' }],
   ['empty and yet full', { status: 'empty' }],
   ['without a list', { aircraft: 'none' }],
-])('a snapshot that is %s names no aircraft', (_, fields) => {
+])('ignores a snapshot that is %s', (_, fields) => {
   expect(first([aircraft({ samples: flew })], fields)).toMatchObject({ fresh: false, movement: undefined });
 });
 
-test('broken and simulated aircraft are skipped alone', () => {
+test('skips only invalid and simulated aircraft', () => {
   const good = aircraft({ id: 'good', samples: flew });
   const bad = [null, 7, { ...good, position: null }, { ...good, track: 'east' }, { ...good, simulated: true }];
   const late = { ...good, id: 'late', observed_at: NOW - 45 };
@@ -148,11 +151,11 @@ test.each([
   ['DH8D', 'DH8D'],
   ['A321NEO', ''],
   ['未提供', ''],
-])('the type %j reads %j', (text, designator) => {
+])('normalizes the type %j to %j', (text, designator) => {
   expect(normalizeModelDesignator(text)).toBe(designator);
 });
 
-test('the schedule names a type only when one flight of today is left', () => {
+test('takes the type from the schedule only if exactly one flight of today matches', () => {
   const row = {
     source: 'tdx',
     airport: 'RCTP',

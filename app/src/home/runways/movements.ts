@@ -9,9 +9,9 @@ import { type RunwayGeometry, runwayGeometry } from './geometry';
 
 type Raw = Record<string, unknown>;
 
-/** What an aircraft does, and how sure it is that it uses the runway: the lowest rank is shown. */
+/** Phases of a movement. If there are several aircraft, the one with the lowest rank is shown. */
 const PHASE_RANKS = { 落地滑跑: 0, 起飛滑跑: 0, 跑道位置觀測: 0, 接地區觀測: 1, 離地爬升: 2, 進場降落: 3 };
-const CLOSE_RANK = 1; // up to here two aircraft of different kinds contradict each other
+const MAX_CONFLICT_RANK = 1; // up to this rank, an arrival and a departure on one runway contradict each other
 
 export type RunwayMovementKind = 'departure' | 'arrival' | 'unknown';
 
@@ -20,45 +20,45 @@ export type RunwayMovement = RunwayAircraftModel & {
   id: string;
   code: string;
   phase: keyof typeof PHASE_RANKS;
-  /** Designator of the end in use. */
+  /** Name of the runway in the direction of the movement, such as "05L". */
   runway: string;
   /** Unix seconds. */
   observed_at: number;
-  /** Metres behind the runway's start, in the direction of travel; on an approach the metres still to go. */
-  order: number;
-  /** The flight of the schedule, when the aircraft can be only one. */
+  /** Distance from the runway's start, seen in the direction of the movement, metres. */
+  distanceM: number;
+  /** The scheduled flight, if only one matches. */
   service?: Raw;
-  /** Whatever names the airline and the route. */
+  /** Fields that identify the airline and the route. */
   airline: Raw;
 };
 
 export type RunwayMovementState = {
   runway: RunwayGeometry;
-  /** The positions are recent and of this airport. */
+  /** Whether the positions are recent and from this airport. */
   fresh: boolean;
-  /** Two aircraft contradict each other, so none is named. */
+  /** Whether the movements of two aircraft contradict each other, so that none is shown. */
   ambiguous: boolean;
   movement?: RunwayMovement;
 } & Record<RunwayMovementKind, RunwayMovement[]>;
 
-const AGE_S = { from: -15, until: 45, sampleUntil: 120 };
-const ALIGNED = Math.cos((12 * Math.PI) / 180);
-const CLEARLY_NEARER_M = 40;
-const BESIDE_EDGE_M = 8;
-const ROLL_KMH = { least: 45, takeOff: 100 };
-const STEEP_FPM = 100;
-const TOUCHDOWN = { leastKmh: 100, heightM: 15, withinS: 75 };
-const FLYING = { leastKmh: 120, altitudeM: 1300, crossM: 100 };
-const APPROACH_M = 15_000;
+const AGE_S = { min: -15, maxReport: 45, maxSample: 120 };
+const MIN_ALIGNMENT = Math.cos((12 * Math.PI) / 180);
+const MIN_DISTANCE_DIFFERENCE_M = 40;
+const EDGE_MARGIN_M = 8;
+const ROLL_KMH = { min: 45, minTakeOff: 100 };
+const MIN_VERTICAL_RATE_FPM = 100;
+const TOUCHDOWN = { minKmh: 100, maxHeightM: 15, maxDescentAgeS: 75 };
+const FLYING = { minKmh: 120, maxAltitudeM: 1300, maxCrossM: 100 };
+const MAX_APPROACH_M = 15_000;
 
 // ── Reading the snapshot ──
 
-type Spot = { x: number; z: number; y?: number };
-type Sample = { at: number; spot?: Spot; onGround: unknown; verticalRate?: number; track?: number };
-/** An aircraft whose place and course are known. */
+type Position = { x: number; z: number; y?: number };
+type Sample = { at: number; position?: Position; onGround: unknown; verticalRate?: number; track?: number };
+/** A report of an aircraft with a known position, track and speed. */
 type Report = Sample & {
   raw: Raw;
-  spot: Spot;
+  position: Position;
   track: number;
   speedKmh: number;
   altitude?: number;
@@ -66,27 +66,27 @@ type Report = Sample & {
   services: Raw[];
 };
 
-const number = (value: unknown): number | undefined => (isNumber(value) ? value : undefined);
-const isWithin = (age: number, until: number) => age >= AGE_S.from && age < until;
+const optionalNumber = (value: unknown): number | undefined => (isNumber(value) ? value : undefined);
+const isRecent = (age: number, maxAge: number) => age >= AGE_S.min && age < maxAge;
 const isSimulated = ({ simulated, mode }: Raw) => Boolean(simulated) || mode === 'simulation';
 
-function spotOf(x: unknown, z: unknown, y?: unknown): Spot | undefined {
-  return isNumber(x) && isNumber(z) ? { x, z, y: number(y) } : undefined;
+function toPosition(x: unknown, z: unknown, y?: unknown): Position | undefined {
+  return isNumber(x) && isNumber(z) ? { x, z, y: optionalNumber(y) } : undefined;
 }
 
-/** Taichung's reports have a place that is not confirmed, or one without a height. */
-function findSpot({ position, candidate_position, horizontal_position }: Raw): Spot | undefined {
+/** Taichung's reports may have an unconfirmed position, or one without a height. */
+function readPosition({ position, candidate_position, horizontal_position }: Raw): Position | undefined {
   const place = position ?? candidate_position;
-  if (Array.isArray(place)) return spotOf(place[0], place[2], place[1]);
-  return Array.isArray(horizontal_position) ? spotOf(horizontal_position[0], horizontal_position[1]) : undefined;
+  if (Array.isArray(place)) return toPosition(place[0], place[2], place[1]);
+  return Array.isArray(horizontal_position) ? toPosition(horizontal_position[0], horizontal_position[1]) : undefined;
 }
 
 const readSample = (raw: Raw, at: number): Sample => ({
   at,
-  spot: findSpot(raw),
+  position: readPosition(raw),
   onGround: raw['on_ground'],
-  verticalRate: number(raw['vertical_rate']),
-  track: number(raw['track']),
+  verticalRate: optionalNumber(raw['vertical_rate']),
+  track: optionalNumber(raw['track']),
 });
 
 const aircraftTexts = recordOf({
@@ -98,7 +98,7 @@ const aircraftTexts = recordOf({
 });
 const readServices = listOf(readScheduleRow);
 
-/** An aircraft names its airline, type and route in the fields of a schedule's row. */
+/** Reads an aircraft like a row of the schedule, because both have the same fields for airline, type and route. */
 function readAircraft(given: unknown): Raw | undefined {
   const row = readScheduleRow(aircraftTexts(given));
   return row && { ...row, schedule_candidates: readServices((row as Raw)['schedule_candidates']) ?? [] };
@@ -108,24 +108,24 @@ function readReport(given: unknown, now: number): Report | null {
   const raw = readAircraft(given);
   if (!raw || isSimulated(raw)) return null;
   const { observed_at: at, renderState } = raw;
-  if (!isNumber(at) || !isWithin(now - at, AGE_S.until)) return null;
+  if (!isNumber(at) || !isRecent(now - at, AGE_S.maxReport)) return null;
   if (isRecord(renderState) && renderState['inferredArrival']) return null;
 
-  const { spot, track, ...fix } = readSample(raw, at);
-  const speedKmh = number(raw['speed_kmh']);
-  const altitude = number(raw['altitude_m']) ?? number(raw['reported_altitude_m']);
-  if (!spot || track === undefined || speedKmh === undefined) return null;
+  const { position, track, ...fix } = readSample(raw, at);
+  const speedKmh = optionalNumber(raw['speed_kmh']);
+  const altitude = optionalNumber(raw['altitude_m']) ?? optionalNumber(raw['reported_altitude_m']);
+  if (!position || track === undefined || speedKmh === undefined) return null;
   if (fix.onGround !== true && altitude === undefined) return null;
 
   const samples = raw['samples'] ?? raw['history'];
   const recent = (Array.isArray(samples) ? samples : []).filter(isRecord).flatMap((sample) => {
     const time = sample['observed_at'];
-    return isNumber(time) && isWithin(now - time, AGE_S.sampleUntil) ? [readSample(sample, time)] : [];
+    return isNumber(time) && isRecent(now - time, AGE_S.maxSample) ? [readSample(sample, time)] : [];
   });
   return {
     ...fix,
     raw,
-    spot,
+    position,
     track,
     speedKmh,
     altitude,
@@ -134,7 +134,7 @@ function readReport(given: unknown, now: number): Report | null {
   };
 }
 
-/** The aircraft of a snapshot; none at all when it is old, simulated or another airport's. */
+/** Reads the aircraft of a snapshot. Returns null if the snapshot is old, simulated or from another airport. */
 function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | null {
   if (!isRecord(snapshot)) return null;
   const { airport, status, sample_kind: sampleKind, mode, snapshot_at: at } = snapshot;
@@ -145,26 +145,29 @@ function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | 
     sampleKind !== 'synthetic-fixture' &&
     mode !== 'simulation' &&
     isNumber(at) &&
-    isWithin(now - at, AGE_S.until);
+    isRecent(now - at, AGE_S.maxReport);
   if (!isUsable || !Array.isArray(aircraft) || (status === 'empty' && aircraft.length)) return null;
   return aircraft.map((raw) => readReport(raw, now)).filter((report) => report !== null);
 }
 
 // ── One aircraft on one runway ──
 
-/** Measures places along a runway, in the frame of the airport's scene. */
-function measureRunway({ points: [first, second], width }: RunwayGeometry, bearing: number) {
+/** Returns functions that measure positions and tracks relative to a runway. */
+function createRunwayAxis({ points: [first, second], width }: RunwayGeometry, bearing: number) {
   const axis = [first[0] - second[0], first[1] - second[1]];
   const length = Math.hypot(axis[0], axis[1]);
 
-  /** 1 for a course straight at the first end, -1 for one straight at the second. */
+  /** Returns 1 for a track parallel to the runway towards its first end, and -1 towards its second end. */
   function alignment(track: number): number {
     const turn = ((bearing - track) * Math.PI) / 180;
     return (Math.cos(turn) * axis[0] - Math.sin(turn) * axis[1]) / length;
   }
 
-  /** `along` counts from the end where a movement towards the first (1) or second (-1) end begins. */
-  function locate({ x, z }: Spot, direction: number): { along: number; cross: number } {
+  /**
+   * `along` is the distance from the end where the movement starts. `direction` is 1 towards the runway's first end, -1
+   * towards its second.
+   */
+  function locate({ x, z }: Position, direction: number): { along: number; cross: number } {
     const [dx, dz] = [x - second[0], z - second[1]];
     const fromSecond = (dx * axis[0] + dz * axis[1]) / length;
     return {
@@ -172,83 +175,98 @@ function measureRunway({ points: [first, second], width }: RunwayGeometry, beari
       cross: Math.abs(dx * axis[1] - dz * axis[0]) / length,
     };
   }
-  return { length, halfWidth: width / 2 + BESIDE_EDGE_M, alignment, locate };
+  return { length, halfWidth: width / 2 + EDGE_MARGIN_M, alignment, locate };
 }
-type Measured = ReturnType<typeof measureRunway>;
+type RunwayAxis = ReturnType<typeof createRunwayAxis>;
 
-type Finding = Pick<RunwayMovement, 'kind' | 'phase' | 'order'>;
-type Candidate = Finding & { runway: RunwayGeometry; cross: number };
+type Classification = Pick<RunwayMovement, 'kind' | 'phase' | 'distanceM'>;
+type Candidate = Classification & { runway: RunwayGeometry; cross: number };
 
-function classify(report: Report, runway: RunwayGeometry, bearing: number, now: number): Candidate | null {
-  const strip = measureRunway(runway, bearing);
-  const alignment = strip.alignment(report.track);
-  if (Math.abs(alignment) < ALIGNED) return null;
+function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: number, now: number): Candidate | null {
+  const runwayAxis = createRunwayAxis(runway, bearing);
+  const alignment = runwayAxis.alignment(report.track);
+  if (Math.abs(alignment) < MIN_ALIGNMENT) return null;
   const direction = Math.sign(alignment);
-  const { along, cross } = strip.locate(report.spot, direction);
-  const isOverRunway = cross < strip.halfWidth && along >= 0 && along <= strip.length;
+  const { along, cross } = runwayAxis.locate(report.position, direction);
+  const isOverRunway = cross < runwayAxis.halfWidth && along >= 0 && along <= runwayAxis.length;
 
-  let found: Finding | null = null;
-  if (report.onGround === true) found = isOverRunway ? rollOf(report, along) : null;
+  let classification: Classification | null = null;
+  if (report.onGround === true) classification = isOverRunway ? classifyRoll(report, along) : null;
   else if (report.onGround === false)
-    found =
-      isOverRunway && isTouchingDown(report, strip, direction, along)
-        ? { kind: 'arrival', phase: '跑道位置觀測', order: along }
-        : (flightOf(report, strip.length, along, cross) ?? fastOver(report, runway, bearing, along, now));
-  return found && { ...found, runway, cross };
+    classification =
+      isOverRunway && isTouchingDown(report, runwayAxis, direction, along)
+        ? { kind: 'arrival', phase: '跑道位置觀測', distanceM: along }
+        : (classifyFlight(report, runwayAxis.length, along, cross) ??
+          classifyLowPass(report, runway, bearing, along, now));
+  return classification && { ...classification, runway, cross };
 }
 
-function rollOf({ speedKmh, recent, services }: Report, order: number): Finding | null {
+function classifyRoll({ speedKmh, recent, services }: Report, distanceM: number): Classification | null {
   const wasAirborne = recent.some(({ onGround }) => onGround === false);
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
-  if (speedKmh < ROLL_KMH.least) return null;
-  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', order };
+  if (speedKmh < ROLL_KMH.min) return null;
+  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', distanceM };
   const arrives = services.some(({ kind }) => kind === 'arrival');
-  if (wasOnGround && speedKmh >= ROLL_KMH.takeOff && !arrives) return { kind: 'departure', phase: '起飛滑跑', order };
-  return { kind: 'unknown', phase: '跑道位置觀測', order };
+  if (wasOnGround && speedKmh >= ROLL_KMH.minTakeOff && !arrives)
+    return { kind: 'departure', phase: '起飛滑跑', distanceM };
+  return { kind: 'unknown', phase: '跑道位置觀測', distanceM };
 }
 
-/** Low over the runway after a descent along it: the wheels are about to touch, or the report of it is late. */
-function isTouchingDown(report: Report, strip: Measured, direction: number, along: number): boolean {
-  const { raw, spot, speedKmh, at, recent } = report;
-  const isLow = spot.y !== undefined && spot.y >= 0 && spot.y <= TOUCHDOWN.heightM;
-  if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.leastKmh) return false;
+/**
+ * Whether the aircraft is low over the runway after a descent along it, so that it is about to touch down or already
+ * has.
+ */
+function isTouchingDown(report: Report, runwayAxis: RunwayAxis, direction: number, along: number): boolean {
+  const { raw, position, speedKmh, at, recent } = report;
+  const isLow = position.y !== undefined && position.y >= 0 && position.y <= TOUCHDOWN.maxHeightM;
+  if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.minKmh) return false;
   return recent.some((sample) => {
     const before = at - sample.at;
-    if (sample.onGround !== false || !(before > 0 && before <= TOUCHDOWN.withinS)) return false;
-    if (!((sample.verticalRate ?? 0) < -STEEP_FPM) || sample.track === undefined || !sample.spot) return false;
-    const place = strip.locate(sample.spot, direction);
+    if (sample.onGround !== false || !(before > 0 && before <= TOUCHDOWN.maxDescentAgeS)) return false;
+    if (!((sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM) || sample.track === undefined || !sample.position)
+      return false;
+    const place = runwayAxis.locate(sample.position, direction);
     return (
-      strip.alignment(sample.track) * direction >= ALIGNED &&
-      place.cross < FLYING.crossM &&
-      place.along >= -APPROACH_M &&
+      runwayAxis.alignment(sample.track) * direction >= MIN_ALIGNMENT &&
+      place.cross < FLYING.maxCrossM &&
+      place.along >= -MAX_APPROACH_M &&
       place.along < along
     );
   });
 }
 
-function flightOf(report: Report, length: number, along: number, cross: number): Finding | null {
+function classifyFlight(report: Report, length: number, along: number, cross: number): Classification | null {
   const { verticalRate = 0, speedKmh, altitude = Number.NaN, recent } = report;
-  if (!(speedKmh > FLYING.leastKmh && altitude < FLYING.altitudeM && cross < FLYING.crossM)) return null;
+  if (!(speedKmh > FLYING.minKmh && altitude < FLYING.maxAltitudeM && cross < FLYING.maxCrossM)) return null;
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
-  if (wasOnGround && verticalRate > STEEP_FPM && along > 300 && along < length + 2500)
-    return { kind: 'departure', phase: '離地爬升', order: along };
-  if (verticalRate < -STEEP_FPM && altitude > -100 && along > -APPROACH_M && along < 0.4 * length)
-    return { kind: 'arrival', phase: along < 0 ? '進場降落' : '接地區觀測', order: Math.abs(along) };
+  if (wasOnGround && verticalRate > MIN_VERTICAL_RATE_FPM && along > 300 && along < length + 2500)
+    return { kind: 'departure', phase: '離地爬升', distanceM: along };
+  if (verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100 && along > -MAX_APPROACH_M && along < 0.4 * length)
+    return { kind: 'arrival', phase: along < 0 ? '進場降落' : '接地區觀測', distanceM: Math.abs(along) };
   return null;
 }
 
-/** Level, low and fast over the runway: the scene's own test says whether it counts, not what it is. */
-function fastOver(report: Report, runway: RunwayGeometry, bearing: number, order: number, now: number): Finding | null {
-  const { raw, spot, verticalRate, altitude, track, speedKmh, at, recent } = report;
-  const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= STEEP_FPM;
-  if (!isLevel || raw['height_illustration'] === true || spot.y === undefined || spot.y < 0) return null;
+/**
+ * Returns a movement of unknown kind for an aircraft that is fast and low over the runway but neither climbs nor
+ * descends, by the same rule as the airport scenes.
+ */
+function classifyLowPass(
+  report: Report,
+  runway: RunwayGeometry,
+  bearing: number,
+  distanceM: number,
+  now: number,
+): Classification | null {
+  const { raw, position, verticalRate, altitude, track, speedKmh, at, recent } = report;
+  const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= MIN_VERTICAL_RATE_FPM;
+  if (!isLevel || raw['height_illustration'] === true || position.y === undefined || position.y < 0) return null;
   const [first, second] = runway.points;
   const center: [number, number] = [(first[0] + second[0]) / 2, (first[1] + second[1]) / 2];
   const activity = classifyRunwayActivity(
     { meta: { bearing }, features: [{ ...runway, kind: 'runway', center }] },
     {
       id: String(raw['id'] ?? ''),
-      position: [spot.x, spot.y, spot.z],
+      position: [position.x, position.y, position.z],
       observed_at: at,
       on_ground: false,
       altitude_m: altitude,
@@ -256,10 +274,10 @@ function fastOver(report: Report, runway: RunwayGeometry, bearing: number, order
       vertical_rate: verticalRate,
       track,
       history: recent.flatMap((sample) =>
-        sample.spot
+        sample.position
           ? [
               {
-                position: [sample.spot.x, sample.spot.y ?? 0, sample.spot.z],
+                position: [sample.position.x, sample.position.y ?? 0, sample.position.z],
                 observed_at: sample.at,
                 on_ground: sample.onGround === true,
               },
@@ -269,12 +287,14 @@ function fastOver(report: Report, runway: RunwayGeometry, bearing: number, order
     },
     now,
   );
-  return activity?.state === '跑道高速航機（起降待確認）' ? { kind: 'unknown', phase: '跑道位置觀測', order } : null;
+  return activity?.state === '跑道高速航機（起降待確認）'
+    ? { kind: 'unknown', phase: '跑道位置觀測', distanceM }
+    : null;
 }
 
-// ── All of them ──
+// ── All runways ──
 
-function describe(report: Report, { runway, cross: _, ...found }: Candidate, icao: string, now: number) {
+function describeMovement(report: Report, { runway, cross: _, ...found }: Candidate, icao: string, now: number) {
   const { raw, services, track, at } = report;
   const service = services.length === 1 ? services[0] : undefined;
   const code = raw['flight_code'] || raw['operating_code'] || raw['callsign'];
@@ -290,7 +310,7 @@ function describe(report: Report, { runway, cross: _, ...found }: Candidate, ica
   };
 }
 
-/** What moves on each runway of an airport, judged by one answer of the position feed. `now` in Unix seconds. */
+/** Returns the movements on each runway of an airport, from a response of /api/flights. `now` is in Unix seconds. */
 export function classifyRunwayMovements(icao: string, snapshot: unknown, now = pageClock.now()): RunwayMovementState[] {
   if (!Object.hasOwn(runwayGeometry, icao)) return [];
   const { bearing, runways } = runwayGeometry[icao as keyof typeof runwayGeometry];
@@ -299,34 +319,35 @@ export function classifyRunwayMovements(icao: string, snapshot: unknown, now = p
 
   for (const report of reports ?? []) {
     const [nearest, next] = runways
-      .map((runway) => classify(report, runway, bearing, now))
+      .map((runway) => classifyOnRunway(report, runway, bearing, now))
       .filter((candidate) => candidate !== null)
       .sort((a, b) => a.cross - b.cross);
-    if (!nearest || (next && next.cross - nearest.cross < CLEARLY_NEARER_M)) continue;
-    movements.get(nearest.runway)!.push(describe(report, nearest, icao, now));
+    if (!nearest || (next && next.cross - nearest.cross < MIN_DISTANCE_DIFFERENCE_M)) continue;
+    movements.get(nearest.runway)!.push(describeMovement(report, nearest, icao, now));
   }
 
   return runways.map((runway) => {
     const [first, second] = movements
       .get(runway)!
       .sort(
-        (a, b) => PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.order - b.order,
+        (a, b) =>
+          PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.distanceM - b.distanceM,
       );
     const ambiguous =
       second !== undefined &&
       first.kind !== second.kind &&
       PHASE_RANKS[first.phase] === PHASE_RANKS[second.phase] &&
-      PHASE_RANKS[first.phase] <= CLOSE_RANK;
+      PHASE_RANKS[first.phase] <= MAX_CONFLICT_RANK;
     const movement = ambiguous ? undefined : first;
-    const only = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
+    const ofKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
     return {
       runway,
       fresh: reports !== null,
       ambiguous,
       movement,
-      departure: only('departure'),
-      arrival: only('arrival'),
-      unknown: only('unknown'),
+      departure: ofKind('departure'),
+      arrival: ofKind('arrival'),
+      unknown: ofKind('unknown'),
     };
   });
 }

@@ -10,7 +10,7 @@ const landing = (fields = {}) => ({
   flight_code: 'CI 101',
   airline: '<img src=x onerror=alert(1)>航空',
   observed_at: seconds() - 1,
-  position: [264, 5, -734], // the middle of the northern runway
+  position: [264, 5, -734], // in the middle of the northern runway
   track: 57,
   speed_kmh: 150,
   on_ground: true,
@@ -42,7 +42,7 @@ const tap = (selector: string) => document.querySelector<HTMLElement>(selector)!
 
 afterEach(leavePage);
 
-test('a card names the aircraft that lands, as text, and opens its runway', async () => {
+test('shows the landing aircraft on a card with escaped text, and opens its runway', async () => {
   await open((icao) => positions(icao, { aircraft: [landing()] }));
   await pass(15);
   const card = document.querySelector('[data-runway-select="RWY-05L"]')!;
@@ -60,7 +60,7 @@ test('a card names the aircraft that lands, as text, and opens its runway', asyn
   expect(currentRuntime()!.captureRunway!()).toEqual({ airport: 'RCTP', selected: 'RWY-05L' });
 });
 
-test('a broken text of an aircraft or of its flight costs only itself', async () => {
+test('ignores invalid texts of an aircraft and its flight', async () => {
   const flight = { kind: 'arrival', code: 'CI101', other_name: 5, other: 'NRT' };
   const broken = { callsign: 7, operator_icao: {}, schedule_candidates: [flight] };
   await open((icao) => positions(icao, { aircraft: [landing(broken)] }));
@@ -68,7 +68,7 @@ test('a broken text of an aircraft or of its flight costs only itself', async ()
   expect(document.querySelector('[data-runway-select="RWY-05L"]')!.textContent).toContain('CI 101');
 });
 
-test('the airport page is told of the runway once the way is free, and only if the page still shows that airport', async () => {
+test('passes the runway to the airport page if it is ready and still selected', async () => {
   const { opened } = await open();
   let allow: (ready: boolean) => void = () => undefined;
   currentRuntime()!.prepareAirport = () =>
@@ -89,7 +89,7 @@ test('the airport page is told of the runway once the way is free, and only if t
   expect(opened).toEqual(['RCSS']);
 });
 
-test('the board and the runways show one airport, and an airport without runways here hides the cards', async () => {
+test('selects the same airport for the board and the runways, and hides the cards for an airport without runways', async () => {
   await open();
   choose('app-runway-airport', 'RCSS');
   expect((byId('board-airport') as HTMLSelectElement).value).toBe('RCSS');
@@ -101,7 +101,7 @@ test('the board and the runways show one airport, and an airport without runways
   expect(currentRuntime()!.captureRunway!().airport).toBe('RCTP');
 });
 
-test('a restored runway moves no board: its own airport may open only later', async () => {
+test("does not change the board's airport when a runway is restored", async () => {
   await open();
   const board = byId('board-airport') as HTMLSelectElement;
   const remembered = vi.fn();
@@ -112,7 +112,7 @@ test('a restored runway moves no board: its own airport may open only later', as
   expect([board.value, remembered.mock.calls.length]).toEqual(['RCTP', 0]);
 });
 
-test('positions are asked for every 15 s while somebody sees them, and an answer for another airport is none', async () => {
+test('requests positions every 15 s while they are visible, and ignores those of another airport', async () => {
   const warn = vi.spyOn(console, 'warn');
   const { asked, navigation, server } = await open((icao) => positions(icao, { aircraft: [landing()] }));
   await pass(45);
@@ -136,7 +136,7 @@ test('positions are asked for every 15 s while somebody sees them, and an answer
   expect(asked).toHaveLength(length + 1);
 });
 
-test('a card whose positions are too old says whether new ones are on their way', async () => {
+test('shows for outdated positions whether a request is running', async () => {
   const { navigation, server } = await open();
   const line = () => document.querySelector('.app-runway-card .app-runway-movement')!.lastChild!.textContent;
   await pass(1);

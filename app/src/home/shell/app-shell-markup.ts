@@ -3,7 +3,7 @@ import { ctaIcon as icon } from '../../runtime/page/page-utilities';
 import { APPEARANCE_MODES } from '../more/appearance-modes';
 import { dataSourcesMarkup } from '../more/data-sources';
 
-/** A tab of the app, and the element that it shows. */
+/** `controls` is the id of the page that the tab shows. */
 type Tab = { page: HomePageName; label: string; controls: string; icon: string };
 
 const AVATAR = `<span class="app-nav-avatar"><img alt="" hidden />${icon('user')}</span>`;
@@ -26,7 +26,7 @@ export const HEADER_BACK = `<button type="button" id="app-header-back" class="sm
 export const HEADER_TITLE = `<h1 id="app-header-title" tabindex="-1"></h1>`;
 export const HEADER_REMINDERS = `<button type="button" id="app-header-reminders" class="small-icon" aria-label="提醒" aria-controls="app-reminders-page">${icon('bell')}<span class="app-header-reminder-dot" hidden></span></button>`;
 
-/** Pages whose whole content belongs to the trips. */
+/** Pages whose content is rendered by the journeys feature, into the element `slot`. */
 export const PERSONAL_PAGES = [
   { page: 'home', id: 'app-personal-home', label: '首頁', slot: 'app-dashboard' },
   { page: 'trips', id: 'app-trips-page', label: '我的行程', slot: 'app-tracking-content' },
@@ -88,7 +88,7 @@ const APPEARANCE = `<fieldset class="app-appearance-options"><legend>深淺色�
 
 const HOME_AIRCRAFT = `<fieldset class="app-home-map-options"><legend>首頁地圖</legend><label class="app-online"><span>顯示航機<small>在首頁地圖顯示周邊航機與航跡</small></span><input type="checkbox" class="switch" role="switch" id="home-aircraft" /></label><p class="app-setting-note">日夜外觀依當地日照自動切換。</p></fieldset>`;
 
-/** What each view of the More tab holds; one of them shows at a time. */
+/** Markup of each view of the More tab. Only one of them is visible at a time. */
 const settingsViews = (): Record<string, string> => ({
   main: `<div id="app-more-account-content"></div><div class="app-settings-links">${SETTINGS_ROWS.map(settingsRow).join('')}</div>${ABOUT}`,
   sources: `<div class="app-data-sources">${dataSourcesMarkup()}</div>`,

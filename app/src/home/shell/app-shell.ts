@@ -18,7 +18,7 @@ import {
   SEARCH_RESULTS,
   tabBarMarkup,
 } from './app-shell-markup';
-import { BOARD_TITLE } from './page-places';
+import { BOARD_TITLE } from './home-routes';
 
 const HOME_AIRCRAFT_KEY = 'airport-home-aircraft';
 
@@ -30,8 +30,8 @@ export type AppShellOptions = {
 };
 
 /**
- * Turns the home page, in place and once, from the page of a web site into an app with tabs. The other features of the
- * page find their elements inside what is built here. Throws when the page lacks something that it needs.
+ * Rebuilds the static home page as an app with tabs. This must happen once, before other features look for their
+ * elements. Throws if the page lacks a required element.
  */
 export function buildAppShell({
   flightAirports,
@@ -41,35 +41,38 @@ export function buildAppShell({
 }: AppShellOptions) {
   const root = document.documentElement;
 
-  function need<Found extends HTMLElement = HTMLElement>(selector: string, within: ParentNode = document): Found {
+  function requireElement<Found extends HTMLElement = HTMLElement>(
+    selector: string,
+    within: ParentNode = document,
+  ): Found {
     const found = within.querySelector<Found>(selector);
     if (!found) throw new Error(`The home page lacks ${selector}`);
     return found;
   }
-  const drop = (selector: string, within: ParentNode = document) => within.querySelector(selector)?.remove();
-  function make<Made extends HTMLElement = HTMLElement>(markup: string): Made {
+  const removeElement = (selector: string, within: ParentNode = document) => within.querySelector(selector)?.remove();
+  function createFromMarkup<Made extends HTMLElement = HTMLElement>(markup: string): Made {
     const template = document.createElement('template');
     template.innerHTML = markup;
     return template.content.firstElementChild as Made;
   }
 
-  const header = need('.home-header');
-  const brand = need('.home-brand', header);
-  const layout = need('.home-layout');
+  const header = requireElement('.home-header');
+  const brand = requireElement('.home-brand', header);
+  const layout = requireElement('.home-layout');
 
   function buildHeader() {
-    drop('#open-member', header);
+    removeElement('#open-member', header);
     const actions = header.querySelector('.home-actions');
     if (actions?.childElementCount === 0) actions.remove();
-    const back = make<HTMLButtonElement>(HEADER_BACK);
-    const title = make(HEADER_TITLE);
+    const back = createFromMarkup<HTMLButtonElement>(HEADER_BACK);
+    const title = createFromMarkup(HEADER_TITLE);
     header.prepend(back);
     header.append(title);
     return { back, title };
   }
 
   function buildMapPage() {
-    const page = need('.island-section', layout);
+    const page = requireElement('.island-section', layout);
     page.id = 'app-map-page';
     page.classList.add('app-home-page');
     page.setAttribute('aria-label', '地圖');
@@ -77,32 +80,32 @@ export function buildAppShell({
   }
 
   function buildFlightsPage() {
-    const board = need('.flight-board');
-    const footer = need('.home-footer');
-    const heading = need('.board-heading');
-    const title = need('#board-title', heading);
-    const picker = need('.airport-picker');
-    const select = need<HTMLSelectElement>('#board-airport', picker);
+    const board = requireElement('.flight-board');
+    const footer = requireElement('.home-footer');
+    const heading = requireElement('.board-heading');
+    const title = requireElement('#board-title', heading);
+    const picker = requireElement('.airport-picker');
+    const select = requireElement<HTMLSelectElement>('#board-airport', picker);
 
     board.dataset['fullSchedule'] = 'false';
-    need('#enter-airport', board).remove();
-    drop('#board-summary-note', board);
-    drop('p', footer);
+    requireElement('#enter-airport', board).remove();
+    removeElement('#board-summary-note', board);
+    removeElement('p', footer);
     heading.classList.add('app-flight-section-heading');
-    drop('.eyebrow', heading);
+    removeElement('.eyebrow', heading);
     title.textContent = BOARD_TITLE;
-    const tools = make(HEADING_TOOLS);
+    const tools = createFromMarkup(HEADING_TOOLS);
     heading.append(tools);
     picker.classList.add('app-flight-airport-picker');
 
-    const scope = make(FLIGHT_SCOPE);
-    const search = make(FLIGHT_SEARCH);
-    const results = make(SEARCH_RESULTS);
-    const page = make('<section id="app-flights-page" class="app-home-page" aria-label="航班"></section>');
+    const scope = createFromMarkup(FLIGHT_SCOPE);
+    const search = createFromMarkup(FLIGHT_SEARCH);
+    const results = createFromMarkup(SEARCH_RESULTS);
+    const page = createFromMarkup('<section id="app-flights-page" class="app-home-page" aria-label="航班"></section>');
     page.append(search, picker, results, heading, scope, board, footer);
     layout.append(page);
 
-    /** The board's title in the view of the full day. */
+    /** Title of the board while it shows the full day. */
     const airportTitle = () => flightAirports[select.value]?.short_name || '機場';
     select.addEventListener('change', () => {
       if (root.dataset['flightsView'] === 'all') title.textContent = airportTitle();
@@ -128,17 +131,17 @@ export function buildAppShell({
       results,
       airportTitle,
       updateStickyOffset,
-      pickerLabel: need('span', picker),
+      pickerLabel: requireElement('span', picker),
       feedState: document.getElementById('feed-state'),
-      searchField: need<HTMLInputElement>('#national-flight-search', search),
-      openFullSchedule: need('#app-open-full-schedule', scope),
+      searchField: requireElement<HTMLInputElement>('#national-flight-search', search),
+      openFullSchedule: requireElement('#app-open-full-schedule', scope),
     };
   }
 
   function buildPersonalPages() {
-    const pages = PERSONAL_PAGES.map((entry) => [entry.page, make(personalPageMarkup(entry))] as const);
+    const pages = PERSONAL_PAGES.map((entry) => [entry.page, createFromMarkup(personalPageMarkup(entry))] as const);
     layout.prepend(...pages.map(([, page]) => page));
-    const reminders = make<HTMLButtonElement>(HEADER_REMINDERS);
+    const reminders = createFromMarkup<HTMLButtonElement>(HEADER_REMINDERS);
     header.append(reminders);
     return {
       reminders,
@@ -147,10 +150,10 @@ export function buildAppShell({
   }
 
   function buildMorePage() {
-    const page = make(morePageMarkup());
+    const page = createFromMarkup(morePageMarkup());
     layout.append(page);
     moveConnectionSettings(page);
-    bindHomeAircraft(need<HTMLInputElement>('#home-aircraft', page));
+    bindHomeAircraft(requireElement<HTMLInputElement>('#home-aircraft', page));
     moveDisplaySettings(page);
     moveMemberDrawer(page);
     decorateSettingsLinks();
@@ -159,14 +162,14 @@ export function buildAppShell({
 
   function moveConnectionSettings(page: HTMLElement): void {
     const downloads = document.getElementById('app-map-download-settings');
-    if (downloads) need('#app-airport-settings-content', page).append(downloads);
-    const connection = need('#online').closest<HTMLElement>('fieldset');
-    if (!connection) throw new Error('The home page lacks the field set of its online switch');
-    need('legend', connection).textContent = '即時連線';
-    need('small', connection).textContent = '連線更新首頁航機、航班、捷運與天氣';
-    drop('[data-app-version]', connection);
-    need('#app-settings-about-links', page).append(need('#home-privacy'));
-    need('#app-home-map-settings-content', page).append(connection);
+    if (downloads) requireElement('#app-airport-settings-content', page).append(downloads);
+    const connection = requireElement('#online').closest<HTMLElement>('fieldset');
+    if (!connection) throw new Error('The home page lacks the fieldset around #online');
+    requireElement('legend', connection).textContent = '即時連線';
+    requireElement('small', connection).textContent = '連線更新首頁航機、航班、捷運與天氣';
+    removeElement('[data-app-version]', connection);
+    requireElement('#app-settings-about-links', page).append(requireElement('#home-privacy'));
+    requireElement('#app-home-map-settings-content', page).append(connection);
   }
 
   function bindHomeAircraft(control: HTMLInputElement): void {
@@ -178,26 +181,26 @@ export function buildAppShell({
   }
 
   function moveDisplaySettings(page: HTMLElement): void {
-    const dialog = need('dialog#display-settings');
-    const settings = need('.settings-scroll', dialog);
+    const dialog = requireElement('dialog#display-settings');
+    const settings = requireElement('.settings-scroll', dialog);
     dialog.remove();
-    const section = make(DISPLAY_SETTINGS_SECTION);
+    const section = createFromMarkup(DISPLAY_SETTINGS_SECTION);
     section.append(settings);
-    need('#app-scene-settings-content', page).append(section);
+    requireElement('#app-scene-settings-content', page).append(section);
     adaptSceneSoundSettings(settings);
   }
 
   function moveMemberDrawer(page: HTMLElement): void {
-    const drawer = need('dialog#member-drawer');
-    const community = need('.member-community-links', drawer);
-    const section = make(MEMBER_SECTION);
-    need('.app-more-account-card', section).append(
-      ...['guest', 'account', 'message'].map((part) => need(`#member-drawer-${part}`, drawer)),
+    const drawer = requireElement('dialog#member-drawer');
+    const community = requireElement('.member-community-links', drawer);
+    const section = createFromMarkup(MEMBER_SECTION);
+    requireElement('.app-more-account-card', section).append(
+      ...['guest', 'account', 'message'].map((part) => requireElement(`#member-drawer-${part}`, drawer)),
     );
     community.classList.add('app-more-community');
-    need('.app-settings-about', page).before(community);
+    requireElement('.app-settings-about', page).before(community);
     drawer.remove();
-    need('#app-more-account-content', page).append(section);
+    requireElement('#app-more-account-content', page).append(section);
   }
 
   root.classList.add('app-tabs-home');
@@ -206,9 +209,9 @@ export function buildAppShell({
   const flights = buildFlightsPage();
   const { personal, reminders } = buildPersonalPages();
   const more = buildMorePage();
-  const tabBar = make(tabBarMarkup());
+  const tabBar = createFromMarkup(tabBarMarkup());
   document.body.append(tabBar);
-  const detail = make(FLIGHT_DETAIL_PAGE);
+  const detail = createFromMarkup(FLIGHT_DETAIL_PAGE);
   layout.append(detail);
 
   const pages: Record<HomePageName, HTMLElement> = { ...personal, map, flights: flights.page, more };

@@ -14,7 +14,7 @@ const property = (name: string) => root.style.getPropertyValue(name);
 
 let now: number;
 const startTheme = (place: DOMStringMap = { airport: 'RCTP' }) =>
-  createHomeEnvironment({ theme: installSceneTheme(), place, clock: () => now });
+  createHomeEnvironment({ theme: installSceneTheme(), scriptData: place, clock: () => now });
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -34,13 +34,13 @@ test.each([
   [6, 'day', '#c3dfeb', 0, 0],
   [0, 'twilight', '#424c65', 0.5, 1],
   [-6, 'night', '#020711', 1, 0],
-])('with the sun at %i° the map shows %s', (altitude, phase, sea, night, twilight) => {
+])('shows the map with the sun at %i° as %s', (altitude, phase, sea, night, twilight) => {
   const map = mapAppearance(altitude);
   expect(map).toMatchObject({ phase, sea, night });
   expect(map.twilight).toBeCloseTo(twilight);
 });
 
-test('texts on the sea can be read in every light, also while it turns dark', () => {
+test('keeps text on the sea readable at every altitude of the sun', () => {
   const light = (colour: string) =>
     [0.2126, 0.7152, 0.0722].reduce((sum, share, at) => {
       const value = Number.parseInt(colour.slice(1 + at * 2, 3 + at * 2), 16) / 255;
@@ -53,12 +53,12 @@ test('texts on the sea can be read in every light, also while it turns dark', ()
   }
 });
 
-test('the page is dark or light at once, by the weather of the last airport page; the map keeps to the sun', () => {
+test('uses cached weather to make the page dark or light, but not for the map', () => {
   startTheme().update();
   expect([root.dataset['homeTheme'], root.dataset['mapPhase']]).toEqual(['day', 'day']);
   expect(document.getElementById('map-phase-note')!.textContent).toBe('白天台灣 · 海底地形依地理資料');
 
-  now = Date.parse('2026-03-20T17:00:00+08:00'); // the sun stands at some 14°: dark enough under rain clouds
+  now = Date.parse('2026-03-20T17:00:00+08:00'); // the sun is at about 14°, so only rain clouds make the page dark
   vi.setSystemTime(now);
   startTheme().update();
   expect(root.dataset['homeTheme']).toBe('day');
@@ -95,8 +95,8 @@ const pass = async (ms: number) => {
   await vi.advanceTimersByTimeAsync(ms);
 };
 
-test('the server puts a wrong clock right, and weather grows old with it', async () => {
-  const observed = NOON + 3 * 3_600_000; // the device is three hours behind
+test("corrects the clock by the server's time, and marks old weather as stale, then as unavailable", async () => {
+  const observed = NOON + 3 * 3_600_000; // the device's clock is three hours slow
   let online = true;
   const { environment } = bind(async () => {
     if (!online) throw new Error('offline');
@@ -116,7 +116,7 @@ test('the server puts a wrong clock right, and weather grows old with it', async
   expect(environment.state.weather.status).toBe('unavailable');
 });
 
-test('after a clock was set ahead, the server is asked at the next tick', async () => {
+test("requests the server's time soon after the device's clock was changed", async () => {
   let ahead = 0;
   const { asked } = bind(async () => ({ server_time: new Date(Date.now() - ahead).toISOString() }));
   await pass(60_000);
@@ -126,10 +126,10 @@ test('after a clock was set ahead, the server is asked at the next tick', async 
   expect([asked.length, document.getElementById('home-clock')!.textContent]).toEqual([2, '12:01']);
 });
 
-test('another airport moves the sun at once, and what the last one answers late is dropped', async () => {
+test('uses the sun of a new airport at once, and ignores the late response for the previous one', async () => {
   const answers = new Map<string, (answer: Answer) => void>();
   const { environment, asked } = bind((url) => new Promise((done) => answers.set(url.slice(-4), done)));
-  choose('RCFN'); // has no weather place: the page stays with Taoyuan
+  choose('RCFN'); // without a weather location, so Taoyuan remains
   choose('RCKH');
   expect(environment.state).toMatchObject({ lat: 22.577, weather: { status: 'unavailable' } });
   expect(asked.map(({ url, signal }) => [url, signal.aborted])).toEqual([
@@ -144,7 +144,7 @@ test('another airport moves the sun at once, and what the last one answers late 
   expect(environment.state.weather).toMatchObject({ status: 'live', cloud_cover: 0.4 });
 });
 
-test('weather that was not there at the start comes soon after the server is back', async () => {
+test('loads missing weather soon after the server is available again', async () => {
   let online = false;
   const { environment, asked } = bind(async () => {
     if (!online) throw new Error('away');

@@ -7,7 +7,7 @@ import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { RememberedEnvironment } from '../../scene/environment/scene-theme';
 import type { HomeEnvironment, HomeWeather } from './theme';
 
-/** The answer of /api/environment. */
+/** The response of /api/environment. */
 type EnvironmentPayload = RememberedEnvironment & {
   latitude?: unknown;
   longitude?: unknown;
@@ -16,10 +16,10 @@ type EnvironmentPayload = RememberedEnvironment & {
 type WeatherPlace = { lat: number; lon: number; name: string };
 
 const MINUTE_MS = 60_000;
-const STALE_MIN = 90;
-const GONE_MIN = 360;
-const FETCH = { everyMs: 300_000, limitMs: 15_000 };
-const TICK_MS = 15_000;
+const STALE_AFTER_MIN = 90;
+const UNAVAILABLE_AFTER_MIN = 360;
+const FEED_TIMING = { everyMs: 300_000, limitMs: 15_000 };
+const UPDATE_INTERVAL_MS = 15_000;
 const UNAVAILABLE: HomeWeather = { status: 'unavailable' };
 
 export type HomeEnvironmentOptions = {
@@ -29,7 +29,7 @@ export type HomeEnvironmentOptions = {
   clock?: PageClock;
 };
 
-/** Keeps the weather of the board's airport and the map's Taiwan clock current. */
+/** Keeps the weather at the board's airport and the clock on the map up to date. */
 export function bindHomeEnvironment({
   environment = globalThis.airportHomeEnvironment,
   remember = (icao, payload) => globalThis.airportSceneTheme?.rememberEnvironment(icao, payload),
@@ -42,82 +42,82 @@ export function bindHomeEnvironment({
   const places: Record<string, WeatherPlace> = JSON.parse(
     document.getElementById('home-weather-locations')?.textContent || '{}',
   );
-  const time = document.getElementById('home-clock') as HTMLTimeElement | null;
-  let leaps = deviceClock.leaps;
+  const clockElement = document.getElementById('home-clock') as HTMLTimeElement | null;
+  let knownLeaps = deviceClock.leaps;
   let airport = places[select.value] ? select.value : (Object.keys(places)[0] ?? select.value);
 
-  function ageWeather(): void {
-    const observed = Date.parse(state.weather.observed_at ?? '');
-    const ageMin = (environment!.now() - observed) / MINUTE_MS;
-    if (ageMin > GONE_MIN) state.weather = { ...state.weather, status: 'unavailable' };
-    else if (ageMin > STALE_MIN && state.weather.status === 'live')
+  function markOldWeather(): void {
+    const observedAt = Date.parse(state.weather.observed_at ?? '');
+    const ageMin = (environment!.now() - observedAt) / MINUTE_MS;
+    if (ageMin > UNAVAILABLE_AFTER_MIN) state.weather = { ...state.weather, status: 'unavailable' };
+    else if (ageMin > STALE_AFTER_MIN && state.weather.status === 'live')
       state.weather = { ...state.weather, status: 'stale' };
   }
 
   function tickEnvironment(): void {
     state.offset = Math.round(clock.now() * 1000) - Date.now();
-    ageWeather();
+    markOldWeather();
     environment!.update();
-    if (!time) return;
+    if (!clockElement) return;
     const now = environment!.now();
-    time.textContent = taipeiTimeFormat.format(now);
-    time.dateTime = new Date(now).toISOString();
+    clockElement.textContent = taipeiTimeFormat.format(now);
+    clockElement.dateTime = new Date(now).toISOString();
   }
 
-  function accept(payload: EnvironmentPayload): void {
+  function applyEnvironment(payload: EnvironmentPayload): void {
     remember(airport, payload);
     const { latitude: lat, longitude: lon } = payload;
-    follow(typeof lat === 'number' && typeof lon === 'number' ? { lat, lon } : places[airport]);
+    setSunLocation(typeof lat === 'number' && typeof lon === 'number' ? { lat, lon } : places[airport]);
     state.weather = payload.weather ?? UNAVAILABLE;
   }
 
-  function follow(place: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
-    if (!place) return;
-    state.lat = place.lat;
-    state.lon = place.lon;
+  function setSunLocation(location: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
+    if (!location) return;
+    state.lat = location.lat;
+    state.lon = location.lon;
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   tickEnvironment();
   const feed = startFeed({
-    ...FETCH,
+    ...FEED_TIMING,
     url: () => `/api/environment?airport=${encodeURIComponent(airport)}`,
     read(payload) {
-      if (!isRecord(payload)) throw new Error('no environment in the answer');
+      if (!isRecord(payload)) throw new Error('The response contains no environment');
       return { ...payload, server_time: text(payload['server_time']) ?? '' } as EnvironmentPayload;
     },
     serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
     clock,
     fetcher,
-    /** A failure is not told: the last report keeps ageing, and the map's light shows what is known. */
+    /** Shows no error after a failed request: the last weather remains valid until it is too old. */
     onChange({ answer, failed }) {
-      if (answer && !failed) accept(answer);
+      if (answer && !failed) applyEnvironment(answer);
       else if (!state.weather.observed_at) state.weather = UNAVAILABLE;
       tickEnvironment();
     },
   });
-  const ticks = createForegroundInterval(() => {
+  const interval = createForegroundInterval(() => {
     tickEnvironment();
-    if (deviceClock.leaps === leaps) return;
-    leaps = deviceClock.leaps;
-    void feed.refresh(); // the clock was set, or the device slept: the server knows which
-  }, TICK_MS);
+    if (deviceClock.leaps === knownLeaps) return;
+    knownLeaps = deviceClock.leaps;
+    void feed.refresh(); // the device's clock was changed or stood still, so the server's time is needed
+  }, UPDATE_INTERVAL_MS);
   onSight((seen) => seen && tickEnvironment(), signal);
   const changeAirport = () => {
     const next = select.value;
     if (!places[next] || next === airport) return;
     airport = next;
-    follow(places[next]);
+    setSunLocation(places[next]);
     state.weather = UNAVAILABLE;
     tickEnvironment();
     void feed.refresh();
   };
   select.addEventListener('change', changeAirport, { signal });
-  const leave = () => {
-    leaving.abort();
+  const dispose = () => {
+    listeners.abort();
     feed.dispose();
-    ticks.dispose();
+    interval.dispose();
   };
-  window.addEventListener('pagehide', leave, { once: true });
+  window.addEventListener('pagehide', dispose, { once: true });
 }

@@ -2,10 +2,10 @@ import { safeLink } from '../../core/text';
 import type { AppConfig } from '../../runtime/app-config';
 import { MapPackages } from '../../runtime/packages/map-packages';
 
-/** Pages of the maker's web site that stand under the app's own origin in links. */
-const WEB_PAGES = ['/contribute', '/privacy', '/login', '/account', '/feedback'];
+/** Paths of the website. The page links to them without an origin, so they seem to belong to the app. */
+const WEBSITE_PATHS = ['/contribute', '/privacy', '/login', '/account', '/feedback'];
 
-/** The click listener of the document: links that leave the app open outside it, all others stay as they are. */
+/** Returns the document's click listener. It opens external links outside the app and ignores all others. */
 export const routeExternalLinks =
   (
     { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
@@ -15,11 +15,11 @@ export const routeExternalLinks =
     const link = (event.target as Element | null)?.closest?.<HTMLAnchorElement>('a[href]');
     if (!link || event.defaultPrevented || !URL.canParse(link.href)) return;
     const target = new URL(link.href);
-    const isOwn = target.origin === location.origin;
-    if (isOwn && !WEB_PAGES.includes(target.pathname)) return;
+    const isSameOrigin = target.origin === location.origin;
+    if (isSameOrigin && !WEBSITE_PATHS.includes(target.pathname)) return;
     event.preventDefault();
-    const url = safeLink(isOwn ? apiBaseUrl + target.pathname + target.search : target.href);
+    const url = safeLink(isSameOrigin ? apiBaseUrl + target.pathname + target.search : target.href);
     if (!url) return; // neither http nor https
     const open = link.hasAttribute('data-app-transport-source') ? maps.openTransportLink : maps.openExternal;
-    open({ url }).catch((cause) => console.error(`${url} did not open`, cause));
+    open({ url }).catch((cause) => console.error(`${url} could not be opened`, cause));
   };

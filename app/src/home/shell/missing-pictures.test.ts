@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { replaceMissingPictures } from './missing-pictures';
 
-test('a picture that did not come is asked for again; a scene shows its last one until then, other places none', async () => {
+test('loads failed pictures again, and meanwhile shows the previous one or a blank', async () => {
   replaceMissingPictures();
   document.body.innerHTML = `<img src="/static/logo.webp" width="20" height="10"><img src="https://example.com/face.png"><div class="app-trips-hero"><img src="/static/day.webp"></div>`;
   const [logo, face, hero] = document.querySelectorAll('img');

@@ -1,48 +1,52 @@
 import { untilNextTry } from '../../runtime/page/picture-turn';
 
-const OWN_PICTURES = '/static/'; // others have a stand-in of their own
-/** Places that have another picture at another hour. */
-const SCENES = '.app-trips-hero, .app-home-airport-photo';
+const OWN_IMAGE_PREFIX = '/static/'; // other pictures have replacements of their own
+/** Elements with changing pictures, such as one for day and one for night. */
+const PHOTO_CONTAINERS = '.app-trips-hero, .app-home-airport-photo';
 
-const imageOf = ({ target }: Event): HTMLImageElement | null => (target instanceof HTMLImageElement ? target : null);
-const sceneOf = (image: HTMLImageElement | null) => image?.closest(SCENES);
+const targetImage = ({ target }: Event): HTMLImageElement | null =>
+  target instanceof HTMLImageElement ? target : null;
+const findPhotoContainer = (image: HTMLImageElement | null) => image?.closest(PHOTO_CONTAINERS);
 
-/** A picture of nothing, in the same shape: around a missing one browsers draw a frame. */
-function emptyLike(image: HTMLImageElement): string {
+/** Returns an empty picture of the same size, because browsers draw a border around a missing one. */
+function blankImageUrl(image: HTMLImageElement): string {
   const [width, height] = ['width', 'height'].map((name) => image.getAttribute(name) ?? 1);
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`;
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }
 
-/** Asks again for pictures that did not come. A scene shows its last one until then, and other places show none. */
+/**
+ * Tries again to load pictures that have failed. Meanwhile, elements with changing pictures show the previous one, and
+ * others a blank one.
+ */
 export function replaceMissingPictures(page: Document = document): void {
-  /** A copy keeps what was loaded, also without a network. */
-  const lastOf = new WeakMap<Element, HTMLImageElement>();
+  /** A copy of the last picture that each element has loaded. It stays in memory, so that it also appears offline. */
+  const loadedImages = new WeakMap<Element, HTMLImageElement>();
 
   function onLoad(event: Event): void {
-    const image = imageOf(event);
-    const scene = sceneOf(image);
-    if (scene && image!.getAttribute('src')?.startsWith(OWN_PICTURES))
-      lastOf.set(scene, image!.cloneNode() as HTMLImageElement);
+    const image = targetImage(event);
+    const container = findPhotoContainer(image);
+    if (container && image!.getAttribute('src')?.startsWith(OWN_IMAGE_PREFIX))
+      loadedImages.set(container, image!.cloneNode() as HTMLImageElement);
   }
 
-  function standInFor(image: HTMLImageElement, missing: string): string {
-    if (image.hidden) return missing; // whoever hides it waits for this one
-    const scene = sceneOf(image);
-    const last = scene && lastOf.get(scene)?.getAttribute('src');
-    return last && last !== missing ? last : emptyLike(image);
+  function replacementUrl(image: HTMLImageElement, failedUrl: string): string {
+    if (image.hidden) return failedUrl; // hidden pictures are only preloaded, and their owner expects this URL
+    const container = findPhotoContainer(image);
+    const lastUrl = container && loadedImages.get(container)?.getAttribute('src');
+    return lastUrl && lastUrl !== failedUrl ? lastUrl : blankImageUrl(image);
   }
 
   async function onError(event: Event): Promise<void> {
-    const image = imageOf(event);
-    const missing = image?.getAttribute('src');
-    if (!missing?.startsWith(OWN_PICTURES)) return;
-    const standIn = standInFor(image!, missing);
-    if (standIn !== missing) image!.src = standIn;
+    const image = targetImage(event);
+    const failedUrl = image?.getAttribute('src');
+    if (!failedUrl?.startsWith(OWN_IMAGE_PREFIX)) return;
+    const replacement = replacementUrl(image!, failedUrl);
+    if (replacement !== failedUrl) image!.src = replacement;
     await untilNextTry();
-    if (image!.isConnected && image!.getAttribute('src') === standIn) image!.src = missing;
+    if (image!.isConnected && image!.getAttribute('src') === replacement) image!.src = failedUrl;
   }
 
-  page.addEventListener('load', onLoad, true); // neither of them bubbles
+  page.addEventListener('load', onLoad, true); // capturing, because these events do not bubble
   page.addEventListener('error', onError, true);
 }

@@ -17,7 +17,7 @@ const flightsPage = () => byId('app-flights-page');
 beforeEach(() => sessionStorage.clear());
 afterEach(leavePage);
 
-test('what is captured before an airport opens is there again afterwards', async () => {
+test('restores the state from before an airport page was opened', async () => {
   const before = await openFlightsPage(answer);
   bindHomeBoard();
   choose('board-airport', 'RCKH');
@@ -41,7 +41,7 @@ test('what is captured before an airport opens is there again afterwards', async
   expect(navigation.context()).toEqual({ page: 'flights', child: 'main' });
 });
 
-test('the last eight ways back survive, the unusable among them do not, and a long search text is cut', async () => {
+test('restores the last eight entries of the back stack without invalid ones, and shortens a long search text', async () => {
   const parents = Array.from({ length: 12 }, (_, scroll) => ({ page: scroll === 11 ? 'gone' : 'flights', scroll }));
   keep({ page: 'more', child: 'scene', parents, query: 'x'.repeat(150), airport: 'KLAX', kind: 'sideways' });
   const { navigation } = await openFlightsPage(answer, { hash: '' });
@@ -56,9 +56,9 @@ test('the last eight ways back survive, the unusable among them do not, and a lo
 test.each([
   ['of an unknown tab', { page: 'nowhere' }, {}],
   ['of a map that does not exist', { page: 'more', child: 'airport-maps/RCKU' }, {}],
-  ['a day old', { page: 'trips' }, { age: DAY_MS }],
-  ['that no airport page sent back', { page: 'trips' }, { resume: false }],
-])('a state %s restores nothing', async (_, state, record) => {
+  ['that is a day old', { page: 'trips' }, { age: DAY_MS }],
+  ['that no airport page has returned', { page: 'trips' }, { resume: false }],
+])('ignores a state %s', async (_, state, record) => {
   keep({ query: '大阪', ...state }, record);
   const { navigation } = await openFlightsPage(answer, { hash: '' });
   navigation.restoreSceneState();
@@ -67,10 +67,10 @@ test.each([
 });
 
 test.each([
-  ['until its rows are there', () => undefined, 900],
+  ['until its rows are loaded', () => undefined, 900],
   ['until the user touches it', () => document.dispatchEvent(new Event('pointerdown')), 200],
   ['for 20 seconds', () => vi.advanceTimersByTime(20_000), 200],
-])('a page that is still short is scrolled %s', async (_, meanwhile, end) => {
+])('tries to restore the scroll offset of a short page %s', async (_, meanwhile, end) => {
   keep({ page: 'flights', scrolls: { flights: 900 } });
   const { navigation } = await openFlightsPage(answer);
   let room = 200;

@@ -6,14 +6,14 @@ import {
   normalizeNavigationState,
 } from '../../runtime/page/navigation-memory';
 import { type Captured, currentRuntime } from '../../runtime/runtime-object';
+import { MAX_QUERY_LENGTH } from '../flights/search-opener';
+import type { HomeRoute } from './home-routes';
 import type { HomePosition } from './navigation';
-import type { HomePlace } from './page-places';
-import { restoreScrolls } from './scroll-restore';
+import { restoreScrollOffsets } from './scroll-restore';
 
-const MOST_PARENTS = 8;
-const LONGEST_QUERY = 100;
+const MAX_PARENTS = 8;
 
-/** Choices that a press of their button restores; each is the pressed one of its group. */
+/** Groups of buttons, of which one is pressed. A click on that button restores the choice. */
 const CHOICES = {
   kind: { group: '.flight-board', attribute: 'data-kind', values: ['departure', 'arrival'] },
   searchDirection: {
@@ -25,23 +25,26 @@ const CHOICES = {
 } as const;
 
 export type NavigationStateOptions = {
-  /** What an airport page handed back, taken once when the page started. */
+  /** The state that an airport page has returned at the start of this page, if any. */
   saved: NavigationState | null;
-  /** The navigation's live record: read for a capture, written by a restore. */
+  /** The record that the navigation itself uses. restoreSceneState() changes it. */
   position: HomePosition;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;
   isFlightDetail: () => boolean;
   isContextPage: (name: string) => boolean;
-  /** Rewrites the address and shows the place. */
-  show: (place: HomePlace) => void;
+  /** Writes the route to the URL and shows it. */
+  showRoute: (route: HomeRoute) => void;
 };
 
 export type NavigationStateKeeper = { captureNavigation(): Captured; restoreSceneState(): void };
 
-const textOf = (value: unknown): string => String(value ?? '').slice(0, LONGEST_QUERY);
+const limitedText = (value: unknown): string => String(value ?? '').slice(0, MAX_QUERY_LENGTH);
 
-/** Lets the user come back from an airport's page to exactly what they left: that visit unloads this page. */
+/**
+ * Saves the state of the home page when the user opens an airport page, because the browser unloads the home page.
+ * Restores it when the user returns.
+ */
 export function createNavigationState({
   saved,
   position,
@@ -49,15 +52,15 @@ export function createNavigationState({
   detailPage,
   isFlightDetail,
   isContextPage,
-  show,
+  showRoute,
 }: NavigationStateOptions): NavigationStateKeeper {
-  const control = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
+  const findControl = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
     document.getElementById(id) as Found | null;
-  const searchField = () => control<HTMLInputElement>('national-flight-search');
-  const homeField = () => control<HTMLInputElement>('app-home-flight-query'); // only while the dashboard stands
-  const boardAirport = () => control<HTMLSelectElement>('board-airport');
+  const searchField = () => findControl<HTMLInputElement>('national-flight-search');
+  const homeField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only on the dashboard
+  const boardAirport = () => findControl<HTMLSelectElement>('board-airport');
 
-  function pressedChoice({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
+  function pressedValue({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
     return document.querySelector(`${group} [${attribute}][aria-pressed="true"]`)?.getAttribute(attribute) ?? undefined;
   }
 
@@ -72,9 +75,9 @@ export function createNavigationState({
       query: searchField()?.value ?? '',
       homeQuery: homeField()?.value ?? '',
       airport: boardAirport()?.value ?? '',
-      kind: pressedChoice(CHOICES.kind),
-      searchDirection: pressedChoice(CHOICES.searchDirection),
-      tripFilter: pressedChoice(CHOICES.tripFilter),
+      kind: pressedValue(CHOICES.kind),
+      searchDirection: pressedValue(CHOICES.searchDirection),
+      tripFilter: pressedValue(CHOICES.tripFilter),
       runway: runtime?.captureRunway?.(),
       flightDetail: (isFlightDetail() && runtime?.captureFlightDetail?.()) || null,
       detailScroll: detailPage.scrollTop,
@@ -85,7 +88,7 @@ export function createNavigationState({
   function restoreControls(state: NavigationState): void {
     const search = searchField();
     if (search) {
-      search.value = textOf(state['query']);
+      search.value = limitedText(state['query']);
       search.dispatchEvent(new Event('input'));
     }
     const board = boardAirport();
@@ -99,13 +102,13 @@ export function createNavigationState({
       if (!value) continue;
       const button = document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`);
       if (button) button.click();
-      else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // its buttons come later
+      else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // these buttons do not exist yet
     }
     const runway = state['runway'];
     if (isRecord(runway)) currentRuntime()?.restoreRunway?.(runway as { airport: string; selected: string });
   }
 
-  /** What lay open over the tabs. */
+  /** Reopens the pages that were open over the tabs. */
   function restoreOverlays({ flightDetail, detailScroll, transport }: NavigationState): void {
     const runtime = currentRuntime();
     if (isRecord(flightDetail)) {
@@ -116,20 +119,20 @@ export function createNavigationState({
   }
 
   function restoreSceneState(): void {
-    const place = normalizeNavigationState(saved);
-    if (!saved || !place) return;
+    const route = normalizeNavigationState(saved);
+    if (!saved || !route) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
     position.parents = (Array.isArray(parents) ? parents : [])
-      .slice(-MOST_PARENTS)
+      .slice(-MAX_PARENTS)
       .map(normalizeNavigationState)
       .filter((entry) => entry !== null);
     restoreControls(saved);
-    show(place);
-    position.currentFlightsScroll = Number(currentFlightsScroll) || 0; // the full day's page has just noted its own
+    showRoute(route);
+    position.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
     const home = homeField();
-    if (home) home.value = textOf(saved['homeQuery']);
+    if (home) home.value = limitedText(saved['homeQuery']);
     restoreOverlays(saved);
-    restoreScrolls(pages, isRecord(scrolls) ? scrolls : {});
+    restoreScrollOffsets(pages, isRecord(scrolls) ? scrolls : {});
   }
 
   return { captureNavigation, restoreSceneState };

@@ -59,7 +59,7 @@ beforeEach(() => {
   globalThis.airportAppRuntime = {} as AirportAppRuntime;
 });
 
-test('the shell leaves one settings block and one member card, and both are sections of the More tab', async () => {
+test('moves the settings and the member card to the More tab', async () => {
   await start();
   for (const id of ['display-settings', 'member-drawer']) {
     const found = [...document.querySelectorAll(`[id="${id}"]`)];
@@ -73,7 +73,7 @@ test('the shell leaves one settings block and one member card, and both are sect
   );
 });
 
-test('a page without something that the app is made of does not start', async () => {
+test('rejects a page that lacks a required element', async () => {
   byId('enter-airport').remove();
   await expect(start()).rejects.toThrow('#enter-airport');
 });
@@ -87,14 +87,14 @@ test.each([
   ['#more/tracking', 'app-trips-page', '#more/tracking', '我的行程'],
   ['#more/airport-maps/RCTP', 'app-settings-page', '#more/airport-maps/RCTP', '桃園機場'],
   ['#more/airport-maps/RCKU', 'app-settings-page', '#more/airport-maps/RCKU', '更多'],
-])('the address %j opens %s', async (hash, page, address, title) => {
+])('opens the URL fragment %j as %s', async (hash, page, address, title) => {
   const { location } = await start(hash);
   expect(shownPages()).toBe(page);
   expect(location.hash).toBe(address);
   expect(byId('app-header-title').textContent).toBe(title);
 });
 
-test('a child view keeps its tab highlighted, and back returns to where it was opened', async () => {
+test('highlights the tab from which a child view was opened, and returns to it', async () => {
   const { navigation, location } = await start('#trips');
   byId('app-trips-page').scrollTop = 240;
   navigation.openMoreChild('scene');
@@ -106,13 +106,13 @@ test('a child view keeps its tab highlighted, and back returns to where it was o
   expect([shownPages(), byId('app-trips-page').scrollTop]).toEqual(['app-trips-page', 240]);
 
   navigation.openMoreChild('scene');
-  tab('more'); // a tab forgets the way that led there
+  tab('more'); // a tab clears the list of pages to return to
   expect([currentTab(), location.hash]).toEqual(['more', '#more']);
   pressBack();
   expect(location.hash).toBe('#more');
 });
 
-test('the flights page has one scroll offset for the current window and one for the full day', async () => {
+test('keeps separate scroll offsets for the current flights and the full day', async () => {
   await start('#flights');
   const page = byId('app-flights-page');
   page.scrollTop = 500;
@@ -125,7 +125,7 @@ test('the flights page has one scroll offset for the current window and one for 
   expect(document.querySelector('.board-heading .airport-picker')).toBeNull();
 });
 
-test('back closes a dialog, then cancels an entry, then asks the page that lies over the tabs', async () => {
+test('handles the back button by closing a dialog, cancelling an airport, then notifying the context page', async () => {
   const { navigation, location } = await start('#trips');
   const onBack = vi.fn(() => onBack.mock.calls.length === 1);
   navigation.openContextPage(contextPage({ onBack }));
@@ -137,7 +137,7 @@ test('back closes a dialog, then cancels an entry, then asks the page that lies 
   const refuse = (event: Event) => event.preventDefault();
   dialog.addEventListener('cancel', refuse);
 
-  pressBack(); // an install runs: the dialog stays, and nothing else moves
+  pressBack(); // the dialog cannot be closed during an installation
   expect([dialog.open, cancelAirportEntry.mock.calls.length]).toEqual([true, 0]);
   dialog.removeEventListener('cancel', refuse);
   pressBack();
@@ -154,7 +154,7 @@ test('back closes a dialog, then cancels an entry, then asks the page that lies 
   ]);
 });
 
-test("back closes the map's notes before anything else", async () => {
+test("closes the map's notes first when the back button is pressed", async () => {
   const { location } = await start('#more/scene');
   const notes = byId('map-notes');
   const toggle = (newState: string) => notes.dispatchEvent(Object.assign(new Event('beforetoggle'), { newState }));
@@ -167,7 +167,7 @@ test("back closes the map's notes before anything else", async () => {
   expect([vi.mocked(notes.hidePopover).mock.calls.length, location.hash]).toEqual([1, '#more']);
 });
 
-test('a flight opened from the flights of the day leads back to them', async () => {
+test('returns from flight details to the list of daily flights', async () => {
   const { navigation, location } = await start();
   const daily = contextPage({ name: 'daily-flights', title: '當日航班', owner: 'home' });
   navigation.openContextPage(daily);
@@ -190,7 +190,7 @@ test('a flight opened from the flights of the day leads back to them', async () 
   expect([shownPages(), daily.element.hidden, navigation.isFlightDetail()]).toEqual(['app-map-page', true, false]);
 });
 
-test('the title of a new page takes the focus, which its control has lost; a tab keeps it', async () => {
+test('focuses the title of a new page, but not after a click on a tab', async () => {
   const { navigation } = await start('#trips');
   const title = byId('app-header-title');
   const focusIsOn = (element: Element) => {
@@ -202,7 +202,7 @@ test('the title of a new page takes the focus, which its control has lost; a tab
   expect(focusIsOn(title)).toBe(true);
   navigation.openFlightDetail();
   expect(focusIsOn(title)).toBe(true);
-  navigation.openFlightDetail(); // drawn again
+  navigation.openFlightDetail(); // open already
   expect(focusIsOn(title)).toBe(false);
   navigation.openContextPage(contextPage());
   expect(focusIsOn(title)).toBe(true);
@@ -215,7 +215,7 @@ test('the title of a new page takes the focus, which its control has lost; a tab
   expect(focusIsOn(map)).toBe(true);
 });
 
-test('while the map moves into an airport, nothing else moves', async () => {
+test('ignores navigation while the map zooms into an airport', async () => {
   const { navigation } = await start('#map');
   document.documentElement.dataset['homeTransition'] = 'leaving';
   tab('flights');
@@ -223,7 +223,7 @@ test('while the map moves into an airport, nothing else moves', async () => {
   expect(navigation.context()).toEqual({ page: 'map', child: 'main' });
 });
 
-test('a search opened from elsewhere fills the field, and an airport opens its board', async () => {
+test('opens a search with its text in the field, and the board of an airport', async () => {
   const { navigation } = await start();
   const field = byId('national-flight-search') as HTMLInputElement;
   const typed = vi.fn();

@@ -5,25 +5,25 @@ import { type NavigationEntry, takeSceneReturnState } from '../../runtime/page/n
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
 import { buildAppShell } from './app-shell';
-import { createNavigationState } from './navigation-state';
-import { type ContextPage, createOverlays, setLive } from './overlays';
 import {
-  addressOf,
   airportMapChild,
-  airportMapOf,
+  airportOfMapRoute,
   BOARD_TITLE,
-  type HomePlace,
+  type HomeRoute,
   isFullSchedule,
-  placeFor,
-  placeFromFragment,
-  settingsViewOf,
-  titleOf,
-} from './page-places';
+  parseFragment,
+  resolveRoute,
+  routeTitle,
+  routeUrl,
+  settingsViewName,
+} from './home-routes';
+import { createNavigationState } from './navigation-state';
+import { type ContextPage, createOverlays, setInteractive } from './overlays';
 
-/** Where the user is, and where back returns to. */
-export type HomePosition = HomePlace & {
+/** The current route, and the ones to which the back button returns. */
+export type HomePosition = HomeRoute & {
   parents: NavigationEntry[];
-  /** Scroll offset of the flights page's current window, kept while the full day shows. */
+  /** Scroll offset of the current flights, saved while the page shows the full day. */
   currentFlightsScroll: number;
 };
 
@@ -35,9 +35,9 @@ export type HomeNavigation = {
   openFlightDetail(title?: string): void;
   closeFlightDetail(options?: { selectSource?: boolean }): void;
   isFlightDetail(): boolean;
-  context(): HomePlace;
+  context(): HomeRoute;
   onFlightDetailClose(callback: () => void): void;
-  /** The callback answers true when it handled the back press. */
+  /** The callback returns true if it has handled the back button. */
   onFlightDetailBack(callback: () => boolean): void;
   openPage(page: string): void;
   openReminders(): void;
@@ -51,11 +51,11 @@ export type HomeNavigation = {
 };
 
 export type HomeNavigationOptions = {
-  /** The airports of the configuration. */
+  /** The airports in the app's configuration. */
   airports: Record<string, AirportInfo>;
-  /** Those with a 3D page. */
+  /** Codes of the airports with a 3D page. */
   codes: readonly string[];
-  /** Every airport with flights; grows while the page runs. */
+  /** All airports with a flight board. More are added while the page runs. */
   flightAirports?: Record<string, Partial<AirportInfo>>;
   document?: Document;
   events?: EventTarget;
@@ -65,7 +65,7 @@ export type HomeNavigationOptions = {
 };
 
 /**
- * Builds the app's pages and moves between them. It keeps its own way back and only ever rewrites the current entry of
+ * Builds the app's pages and navigates between them. It has its own back stack, and only replaces the current entry of
  * the browser's history. Resolves when the device's back button is bound.
  */
 export async function createHomeNavigation({
@@ -94,37 +94,40 @@ export async function createHomeNavigation({
     currentPage: () => position.page,
     hidePages,
     highlightTab,
-    updateLevel,
-    writeAddress,
-    showPlace: () => show(position),
+    updateNavigationLevel,
+    replaceUrl,
+    showPageBelow: () => showRoute(position),
   });
 
-  const isLeaving = () => root.dataset['homeTransition'] === 'leaving';
+  const isEnteringAirport = () => root.dataset['homeTransition'] === 'leaving';
 
-  function writeAddress(address: string, name: string): void {
+  function replaceUrl(address: string, name: string): void {
     history.replaceState({ airportHomePage: name }, '', address);
   }
-  const writePlace = (place: HomePlace) => writeAddress(addressOf(place, location.pathname), place.page);
+  const updateUrl = (route: HomeRoute) => replaceUrl(routeUrl(route, location.pathname), route.page);
 
-  function updateLevel(): void {
-    const secondary = overlays.isOpen() || position.page === 'reminders' || position.child !== 'main';
-    root.dataset['navigationLevel'] = secondary ? 'secondary' : 'primary';
+  function updateNavigationLevel(): void {
+    const isSecondary = overlays.isOpen() || position.page === 'reminders' || position.child !== 'main';
+    root.dataset['navigationLevel'] = isSecondary ? 'secondary' : 'primary';
   }
 
   function highlightTab(page: string = position.parents[0]?.page ?? position.page): void {
-    const current = page === 'reminders' ? 'home' : page;
+    const tabName = page === 'reminders' ? 'home' : page;
     for (const tab of tabs) {
-      if (tab.dataset['homePage'] === current) tab.setAttribute('aria-current', 'page');
+      if (tab.dataset['homePage'] === tabName) tab.setAttribute('aria-current', 'page');
       else tab.removeAttribute('aria-current');
     }
   }
 
   function hidePages(): void {
-    for (const page of Object.values(pages)) setLive(page, false);
+    for (const page of Object.values(pages)) setInteractive(page, false);
   }
 
-  /** The board's heading holds the airport picker while the full day shows. */
-  function arrangeFlights(full: boolean): void {
+  /**
+   * Switches the flights page between the current flights and the full day, which has the airport picker in its
+   * heading.
+   */
+  function arrangeFlightsPage(full: boolean): void {
     const { board, heading, title, tools, picker, pickerLabel, results, search, feedState, openFullSchedule } = flights;
     root.dataset['flightsView'] = full ? 'all' : 'current';
     board.dataset['fullSchedule'] = String(full);
@@ -142,56 +145,56 @@ export async function createHomeNavigation({
     flights.updateStickyOffset();
   }
 
-  function applyPlace(page: string, child = 'main'): void {
+  function applyRoute(page: string, child = 'main'): void {
     overlays.closeContextPage({ restore: false });
     overlays.closeFlightDetail({ selectSource: false });
-    const place = placeFor(page, child);
+    const route = resolveRoute(page, child);
     const wasFull = isFullSchedule(position);
-    const full = isFullSchedule(place);
+    const full = isFullSchedule(route);
     if (full && !wasFull) position.currentFlightsScroll = pages.flights.scrollTop;
-    Object.assign(position, place);
+    Object.assign(position, route);
 
-    root.dataset['homePage'] = place.page;
-    arrangeFlights(full);
+    root.dataset['homePage'] = route.page;
+    arrangeFlightsPage(full);
     if (full && !wasFull) pages.flights.scrollTop = 0;
-    header.title.textContent = titleOf(place, airports);
-    header.back.hidden = place.page !== 'reminders' && place.child === 'main';
-    updateLevel();
+    header.title.textContent = routeTitle(route, airports);
+    header.back.hidden = route.page !== 'reminders' && route.child === 'main';
+    updateNavigationLevel();
     highlightTab();
     showCurrentPage();
-    if (place.page !== 'flights') flights.searchField.blur();
-    const change = { page: place.page, child: place.child };
+    if (route.page !== 'flights') flights.searchField.blur();
+    const change = { page: route.page, child: route.child };
     document.dispatchEvent(new CustomEvent('airport-home-page-change', { detail: change }));
     if (wasFull && !full) pages.flights.scrollTop = position.currentFlightsScroll;
   }
 
   function showCurrentPage(): void {
-    for (const [name, element] of Object.entries(pages)) setLive(element, name === position.page);
-    const view = settingsViewOf(position.page === 'more' ? position.child : 'main');
+    for (const [name, element] of Object.entries(pages)) setInteractive(element, name === position.page);
+    const view = settingsViewName(position.page === 'more' ? position.child : 'main');
     for (const element of settingsViews) element.hidden = element.dataset['settingsView'] !== view;
     if (root.dataset['homeTransition'] !== 'ready') return;
     for (const element of pages[position.page].querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
   }
 
-  /** Rewrites the address to a place and shows it. Its title takes the focus, unless a tab has it: tabs stay. */
-  function show(place: HomePlace): void {
-    writePlace(place);
-    applyPlace(place.page, place.child);
+  /** Writes the route to the URL and shows it. Focuses the title, unless the focus is in the tab bar. */
+  function showRoute(route: HomeRoute): void {
+    updateUrl(route);
+    applyRoute(route.page, route.child);
     if (!tabBar.contains(document.activeElement)) header.title.focus({ preventScroll: true });
   }
 
   function navigate(page: string, child = 'main', direction: 'forward' | 'back' = 'forward'): void {
     overlays.closeContextPage();
     overlays.closeFlightDetail();
-    const place = placeFor(page, child);
-    if (isLeaving() || (place.page === position.page && place.child === position.child)) return;
-    const deeper = direction === 'forward' && (place.child !== 'main' || place.page === 'reminders');
-    if (deeper) {
+    const route = resolveRoute(page, child);
+    if (isEnteringAirport() || (route.page === position.page && route.child === position.child)) return;
+    const opensChild = direction === 'forward' && (route.child !== 'main' || route.page === 'reminders');
+    if (opensChild) {
       const scroll = pages[position.page].scrollTop;
       position.parents.push({ page: position.page, child: position.child, scroll });
     } else if (direction === 'forward') position.parents.length = 0;
-    show(place);
-    if (deeper) pages[place.page].scrollTop = 0;
+    showRoute(route);
+    if (opensChild) pages[route.page].scrollTop = 0;
   }
 
   function goBack(): void {
@@ -203,13 +206,13 @@ export async function createHomeNavigation({
     } else if (position.page === 'reminders') navigate('home');
     else if (isFullSchedule(position)) navigate('flights');
     else if (position.page === 'more' && position.child !== 'main') {
-      show(placeFor('more', airportMapOf(position) ? 'airport-maps' : 'main'));
+      showRoute(resolveRoute('more', airportOfMapRoute(position) ? 'airport-maps' : 'main'));
       pages.more.scrollTop = 0;
     }
   }
 
-  /** Heard rather than asked for: a web view that knows no popovers refuses a selector that names open ones. */
-  function followPopover({ target, newState }: ToggleEvent): void {
+  /** Remembers the open popover by its events, because some web views reject the selector `:popover-open`. */
+  function trackOpenPopover({ target, newState }: ToggleEvent): void {
     if (!(target as Element).matches('[popover]:not([popover="manual"])')) return;
     openPopover = newState === 'open' ? (target as HTMLElement) : null;
   }
@@ -222,22 +225,28 @@ export async function createHomeNavigation({
 
   function closeOpenDialog(): boolean {
     const open = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')];
-    const dialog = open.findLast((one) => one.contains(document.activeElement)) ?? open.at(-1);
+    const dialog = open.findLast((candidate) => candidate.contains(document.activeElement)) ?? open.at(-1);
     if (dialog) requestClose(dialog);
     return dialog !== undefined;
   }
 
-  /** One press undoes one thing: a popover, a dialog, a running way into an airport, or a step of the navigation. */
+  /**
+   * Handles one press of the back button: closes a popover or a dialog, cancels the opening of an airport, or navigates
+   * back.
+   */
   function handleBack(): void {
-    if (isLeaving() || closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
+    if (isEnteringAirport() || closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
     goBack();
   }
 
-  /** Context pages and the flight detail are never opened by an address: nobody knows what they would show. */
-  function route(): void {
-    const { place, rewrite } = placeFromFragment(location.hash);
-    if (rewrite) writePlace(place);
-    applyPlace(place.page, place.child);
+  /**
+   * Shows the route in the URL. Context pages and flight details cannot be opened by URL, because it does not contain
+   * their data.
+   */
+  function applyUrlFragment(): void {
+    const { route, needsRewrite } = parseFragment(location.hash);
+    if (needsRewrite) updateUrl(route);
+    applyRoute(route.page, route.child);
   }
 
   function openMoreChild(child: string): void {
@@ -262,7 +271,7 @@ export async function createHomeNavigation({
     flights.select.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  document.addEventListener('beforetoggle', followPopover, true); // it does not bubble
+  document.addEventListener('beforetoggle', trackOpenPopover, true); // capturing, because this event does not bubble
   header.back.addEventListener('click', handleBack);
   header.reminders.addEventListener('click', () => navigate('reminders'));
   header.brand.addEventListener('click', (event) => {
@@ -274,16 +283,16 @@ export async function createHomeNavigation({
   for (const row of document.querySelectorAll<HTMLElement>('[data-settings-open]'))
     row.addEventListener('click', () => openMoreChild(row.dataset['settingsOpen']!));
 
-  route();
-  events.addEventListener('popstate', route);
-  events.addEventListener('hashchange', route);
+  applyUrlFragment();
+  events.addEventListener('popstate', applyUrlFragment);
+  events.addEventListener('hashchange', applyUrlFragment);
   const backButton = app.addListener('backButton', handleBack);
   events.addEventListener(
     'pagehide',
     () => {
-      events.removeEventListener('popstate', route);
-      events.removeEventListener('hashchange', route);
-      backButton.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      events.removeEventListener('popstate', applyUrlFragment);
+      events.removeEventListener('hashchange', applyUrlFragment);
+      backButton.then((handle) => handle.remove()).catch(() => undefined); // the listener was not added
     },
     { once: true },
   );
@@ -296,7 +305,7 @@ export async function createHomeNavigation({
     detailPage: detail,
     isFlightDetail: overlays.isFlightDetail,
     isContextPage: overlays.isContextPage,
-    show,
+    showRoute,
   });
   const runtime = currentRuntime();
   if (runtime) runtime.captureNavigation = captureNavigation;
@@ -321,7 +330,7 @@ export async function createHomeNavigation({
     openAirportMap(icao) {
       if (codes.includes(icao)) navigate('more', airportMapChild(icao));
     },
-    getAirportMap: () => airportMapOf(position),
+    getAirportMap: () => airportOfMapRoute(position),
     restoreSceneState,
   };
 }

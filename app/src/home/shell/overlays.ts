@@ -1,16 +1,16 @@
 import type { buildAppShell } from './app-shell';
-import { FLIGHT_DETAIL_ADDRESS, FLIGHT_DETAIL_TITLE } from './page-places';
+import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './home-routes';
 
 const DAILY_FLIGHTS = 'daily-flights';
 
-/** A full-screen page that another feature owns, laid over the tabs. */
+/** A full-screen page of another feature that opens over the tabs. */
 export type ContextPage = {
   name: string;
   element: HTMLElement;
   title: string;
-  /** The tab that stays highlighted; it also stands before the name in the address. */
+  /** Name of the tab that stays highlighted. It also begins the URL's fragment. */
   owner?: string;
-  /** Answers true when it handled a back press itself. */
+  /** Returns true if it has handled the back button. */
   onBack?: () => boolean;
   onClose?: () => void;
   returnFocus?: () => HTMLElement | null | undefined;
@@ -19,63 +19,69 @@ export type ContextPage = {
 type OverlaysOptions = {
   shell: ReturnType<typeof buildAppShell>;
   document: Document;
-  /** The tab's page that lies below. */
+  /** Name of the tab page below. */
   currentPage: () => string;
   hidePages: () => void;
-  /** Without a name, the tab of the place below. */
+  /** Without a name, highlights the tab of the page below. */
   highlightTab: (page?: string) => void;
-  updateLevel: () => void;
-  writeAddress: (address: string, name: string) => void;
-  /** Shows the place below again, with its address. */
-  showPlace: () => void;
+  updateNavigationLevel: () => void;
+  replaceUrl: (url: string, name: string) => void;
+  /** Shows the tab page below again, and its URL. */
+  showPageBelow: () => void;
 };
 
-export function setLive(element: HTMLElement, live: boolean): void {
-  element.inert = !live;
-  if (live) element.removeAttribute('aria-hidden');
+export function setInteractive(element: HTMLElement, interactive: boolean): void {
+  element.inert = !interactive;
+  if (interactive) element.removeAttribute('aria-hidden');
   else element.setAttribute('aria-hidden', 'true');
 }
 
-/** Pages that are laid over the tabs leave the screen too. */
+/** Pages over the tabs are hidden when they close. Tab pages only become inert, so that they keep their layout. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
-  setLive(element, shown);
+  setInteractive(element, shown);
 }
 
-/** What lies over the tabs: one page of another feature, and the page of a flight, which may lie over the day's flights. */
+/**
+ * Opens and closes the pages over the tabs: one context page, and the flight details, which can cover the list of daily
+ * flights.
+ */
 export function createOverlays({
   shell,
   document,
   currentPage,
   hidePages,
   highlightTab,
-  updateLevel,
-  writeAddress,
-  showPlace,
+  updateNavigationLevel,
+  replaceUrl,
+  showPageBelow,
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
   let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
   let flightDetail = false;
-  let whenDetailCloses = () => {};
+  let onDetailClose = () => {};
   let handleDetailBack = () => false;
 
   const isContextPage = (name: string) => contextPage?.name === name;
-  const announce = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
+  const dispatch = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function setTitle(title: string): void {
     header.title.textContent = title;
   }
 
-  /** The title takes the focus, as what had it is gone with its page: the new page's name is read out. */
-  function head(title: string, address: string, name: string): void {
+  /**
+   * Focuses the title, so that a screen reader announces the new page. The element that had the focus is no longer
+   * visible.
+   */
+  function setHeader(title: string, url: string, name: string): void {
     setTitle(title);
     header.back.hidden = false;
     header.title.focus({ preventScroll: true });
-    writeAddress(address, name);
+    replaceUrl(url, name);
   }
 
-  function contextAddress({ name, owner }: ContextPage): string {
+  function contextUrl({ name, owner }: ContextPage): string {
     return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
   }
 
@@ -89,70 +95,70 @@ export function createOverlays({
     contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
-    setLive(detail, false);
+    setInteractive(detail, false);
     setShown(page.element, true);
-    updateLevel();
+    updateNavigationLevel();
     if (page.owner && page.owner in pages) highlightTab(page.owner);
-    head(page.title, contextAddress(page), page.name);
-    announce('airport-context-page-visibility', { open: true });
+    setHeader(page.title, contextUrl(page), page.name);
+    dispatch('airport-context-page-visibility', { open: true });
   }
 
   function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
-    const closed = contextPage;
-    if (!closed) return;
+    const closedPage = contextPage;
+    if (!closedPage) return;
     contextPage = null;
     delete root.dataset['contextPage'];
-    setShown(closed.element, false);
-    closed.onClose?.();
-    updateLevel();
+    setShown(closedPage.element, false);
+    closedPage.onClose?.();
+    updateNavigationLevel();
     if (!restore) return;
     highlightTab();
     if (flightDetail) {
-      setLive(detail, true);
-      head(closed.sourceTitle, FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    } else showPlace();
-    announce('airport-context-page-visibility', { open: false });
+      setInteractive(detail, true);
+      setHeader(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+    } else showPageBelow();
+    dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
-      const target = closed.returnFocus?.();
+      const target = closedPage.returnFocus?.();
       if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
     });
   }
 
   function openFlightDetail(): void {
-    const overDaily = isContextPage(DAILY_FLIGHTS);
+    const isOverDailyFlights = isContextPage(DAILY_FLIGHTS);
     if (flightDetail) {
-      if (!contextPage || overDaily) setTitle(FLIGHT_DETAIL_TITLE);
+      if (!contextPage || isOverDailyFlights) setTitle(FLIGHT_DETAIL_TITLE);
       else contextPage.sourceTitle = FLIGHT_DETAIL_TITLE;
       return;
     }
-    if (overDaily) setShown(contextPage!.element, false);
+    if (isOverDailyFlights) setShown(contextPage!.element, false);
     flightDetail = true;
     root.dataset['flightDetail'] = 'true';
     setShown(detail, true);
     detail.scrollTop = 0;
     hidePages();
-    updateLevel();
-    head(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    announce('airport-flight-detail-visibility', { open: true, page: currentPage() });
+    updateNavigationLevel();
+    setHeader(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
+    dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
   function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
     if (!flightDetail) return;
-    const daily = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
-    if (!daily) closeContextPage({ restore: false });
+    const dailyFlights = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
+    if (!dailyFlights) closeContextPage({ restore: false });
     flightDetail = false;
     delete root.dataset['flightDetail'];
     setShown(detail, false);
-    whenDetailCloses();
-    updateLevel();
-    if (daily) {
-      setShown(daily.element, true);
-      head(daily.title, contextAddress(daily), daily.name);
-    } else if (selectSource) showPlace();
-    announce('airport-flight-detail-visibility', { open: false });
+    onDetailClose();
+    updateNavigationLevel();
+    if (dailyFlights) {
+      setShown(dailyFlights.element, true);
+      setHeader(dailyFlights.title, contextUrl(dailyFlights), dailyFlights.name);
+    } else if (selectSource) showPageBelow();
+    dispatch('airport-flight-detail-visibility', { open: false });
   }
 
-  /** One step back in what lies on top; false when nothing does. */
+  /** Goes back in the topmost page. Returns false if none is open over the tabs. */
   function goBack(): boolean {
     if (flightDetail && (!contextPage || isContextPage(DAILY_FLIGHTS))) {
       if (!handleDetailBack()) closeFlightDetail();
@@ -173,7 +179,7 @@ export function createOverlays({
     isOpen: () => contextPage !== null || flightDetail,
     goBack,
     onFlightDetailClose(callback: () => void): void {
-      whenDetailCloses = callback;
+      onDetailClose = callback;
     },
     onFlightDetailBack(callback: () => boolean): void {
       handleDetailBack = callback;

@@ -1,18 +1,18 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { searchTransportPlaces } from '../../transport/planner/place-search';
-import { announcePlaceSearch } from './place-search';
+import { detectPlaceSearch } from './place-search';
 
 test.each([
   [async () => ({ available: true }), true],
   [async () => ({ available: 'true' }), false],
   [() => Promise.reject(new Error('no such service')), false],
 ])(
-  'only a plain yes makes places searchable, and the guide hears of it either way (%#)',
+  'enables the search for places only for `true`, and always dispatches the event (%#)',
   async (available, expected) => {
     const heard = vi.fn();
     document.addEventListener('airport-place-search-availability', heard, { once: true });
-    await announcePlaceSearch({ available });
+    await detectPlaceSearch({ available });
     expect([searchTransportPlaces.available, heard.mock.calls.length]).toEqual([expected, 1]);
   },
 );

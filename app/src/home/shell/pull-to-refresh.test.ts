@@ -17,7 +17,7 @@ async function open(status: RefreshOutcome['status'] = 'updated') {
   return { refreshBoard, refreshSearch, strip, button };
 }
 
-/** A finger that moves through these offsets from where it was put down, and leaves. */
+/** Touches the target, moves by each of these offsets from there, and lifts the finger. */
 function drag(target: Element, ...offsets: [number, number][]): void {
   const fire = (name: string, touches: object[]) =>
     target.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { touches }));
@@ -70,14 +70,14 @@ test.each<[string, [number, number][], number]>([
     ],
     0,
   ],
-])('a pull of $0: $2 refreshes', async (_what, offsets, times) => {
+])('refreshes $2 times after a movement of $0', async (_what, offsets, times) => {
   const { refreshBoard } = await open();
   drag(row(), ...offsets);
   await pass(0);
   expect(refreshBoard).toHaveBeenCalledTimes(times);
 });
 
-test('a pull begins on a flight, not on a control and not below the top of the page', async () => {
+test('ignores a pull that starts on a control or below the top of the page', async () => {
   const { refreshBoard, strip, button } = await open();
   for (const target of [button, byId('national-flight-search'), byId('board-airport')]) drag(target, [0, 12], [0, 200]);
   byId('app-flights-page').scrollTop = 40;
@@ -91,7 +91,7 @@ test.each<[RefreshOutcome['status'], string]>([
   ['unavailable', '來源暫無可用班表，稍後自動重試'],
   ['failed', '更新失敗，請確認連線後重試'],
   ['cancelled', '已取消更新'],
-])('the strip says for 1.4 s that the refresh was %s', async (status, words) => {
+])('shows for 1.4 s that the refresh was %s', async (status, words) => {
   const { strip, button, refreshBoard } = await open(status);
   refreshBoard.mockImplementation(() => after(3, () => ({ status })) as Promise<{ status: typeof status }>);
   button.click();
@@ -103,7 +103,7 @@ test.each<[RefreshOutcome['status'], string]>([
   expect([strip.style.height, refreshBoard.mock.calls.length]).toEqual(['0px', 1]);
 });
 
-test('with a search on the page the search is refreshed, with the whole day open the board', async () => {
+test('refreshes the search if there is one, but the board while it shows the full day', async () => {
   const { button, strip, refreshBoard, refreshSearch } = await open();
   (byId('national-flight-search') as HTMLInputElement).value = ' CI ';
   button.click();

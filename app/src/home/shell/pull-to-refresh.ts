@@ -2,13 +2,13 @@ import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import type { RefreshOutcome } from '../flights/board';
 
-const READY_PX = 64;
-const LONGEST_PX = 100;
+const REFRESH_DISTANCE_PX = 64;
+const MAX_DISTANCE_PX = 100;
 const RESISTANCE = 0.48;
-const RECOGNISED_PX = 10;
-const UPWARD_PX = 8;
-const TOP_PX = 1; // a page that is scrolled further is not at its top
-const SHOWN_MS = 1400;
+const MIN_GESTURE_PX = 10;
+const MAX_UPWARD_PX = 8;
+const MAX_TOP_SCROLL_PX = 1; // maximum scroll offset of a page that is at its top
+const RESULT_SHOWN_MS = 1400;
 
 const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="slider"]';
 const CONTROLS = 'button, a, summary, label, [role="button"]';
@@ -28,7 +28,7 @@ export type PullRefreshOptions = {
   refreshSearch: () => Promise<RefreshOutcome>;
 };
 
-/** Pulling the flights page down from its top, or one button, brings its flights up to date and says how that went. */
+/** Updates the flights when the user pulls down the top of the page or presses the button, and shows the result. */
 export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefreshOptions): void {
   const { dataset } = document.documentElement;
   const page = document.getElementById('app-flights-page')!;
@@ -48,13 +48,13 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   const [glyph, text] = strip.children as unknown as [HTMLElement, HTMLElement];
   const button = page.querySelector<HTMLButtonElement>('.app-flight-refresh-action')!;
 
-  let start: { x: number; y: number; id: number } | undefined;
+  let touchStart: { x: number; y: number; id: number } | undefined;
   let distance = 0;
-  let dragging = false;
-  let updating = false;
+  let isDragging = false;
+  let isUpdating = false;
   let disposed = false;
   let resetTimer: ReturnType<typeof setTimeout> | undefined;
-  let savedAnchoring: string | undefined;
+  let previousAnchoring: string | undefined;
 
   const isEnabled = () =>
     dataset['homePage'] === 'flights' &&
@@ -63,10 +63,10 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     isSeen() &&
     !document.querySelector('dialog[open]');
 
-  function show(icon: string, words: string): void {
+  function show(icon: string, message: string): void {
     if (glyph.dataset['icon'] !== icon) glyph.innerHTML = ctaIcon(icon);
     glyph.dataset['icon'] = icon;
-    setText(text, words);
+    setText(text, message);
   }
   function setHeight(height: number): void {
     strip.style.height = `${height}px`;
@@ -74,13 +74,13 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
 
   function reset(): void {
     clearTimeout(resetTimer);
-    start = undefined;
+    touchStart = undefined;
     distance = 0;
-    dragging = false;
+    isDragging = false;
     strip.classList.remove('is-dragging', 'is-ready', 'is-updating');
     setHeight(0);
-    if (savedAnchoring !== undefined) page.style.setProperty('overflow-anchor', savedAnchoring);
-    savedAnchoring = undefined;
+    if (previousAnchoring !== undefined) page.style.setProperty('overflow-anchor', previousAnchoring);
+    previousAnchoring = undefined;
   }
 
   function canStartAt(target: EventTarget | null): boolean {
@@ -89,93 +89,95 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   }
 
   function onTouchStart({ touches, target }: TouchEvent): void {
-    if (updating || !isEnabled() || touches.length !== 1 || page.scrollTop > TOP_PX || !canStartAt(target)) return;
+    if (isUpdating || !isEnabled() || touches.length !== 1 || page.scrollTop > MAX_TOP_SCROLL_PX || !canStartAt(target))
+      return;
     reset();
-    savedAnchoring = page.style.getPropertyValue('overflow-anchor');
-    page.style.setProperty('overflow-anchor', 'none'); // else the growing strip scrolls the page away
+    previousAnchoring = page.style.getPropertyValue('overflow-anchor');
+    page.style.setProperty('overflow-anchor', 'none'); // otherwise the browser scrolls the page when the strip grows
     show('down', '下拉以更新航班');
     const [{ clientX: x, clientY: y, identifier: id }] = touches as unknown as [Touch];
-    start = { x, y, id };
+    touchStart = { x, y, id };
   }
 
-  /** What a move of the finger means: a pull, nothing yet, or another gesture. */
-  function readMove(dx: number, dy: number): 'pull' | 'wait' | 'other' {
-    if (dragging) return 'pull';
-    if ((dx > RECOGNISED_PX && dx > Math.abs(dy)) || dy < -UPWARD_PX) return 'other';
+  /** Whether a movement is a pull, another gesture, or too short to decide. */
+  function classifyMove(dx: number, dy: number): 'pull' | 'wait' | 'other' {
+    if (isDragging) return 'pull';
+    if ((dx > MIN_GESTURE_PX && dx > Math.abs(dy)) || dy < -MAX_UPWARD_PX) return 'other';
     return dy > 0 && dy >= dx ? 'pull' : 'wait';
   }
 
   function onTouchMove(event: TouchEvent): void {
-    if (!start || updating) return;
+    if (!touchStart || isUpdating) return;
     const { touches, cancelable } = event;
     const touch = touches[0]!;
-    const isSame = touches.length === 1 && touch.identifier === start.id && isEnabled() && page.scrollTop <= TOP_PX;
-    const dy = touch.clientY - start.y;
-    const meaning = isSame ? readMove(Math.abs(touch.clientX - start.x), dy) : 'other';
-    if (meaning === 'wait') return;
-    if (meaning === 'other' || !cancelable) {
+    const isSameTouch =
+      touches.length === 1 && touch.identifier === touchStart.id && isEnabled() && page.scrollTop <= MAX_TOP_SCROLL_PX;
+    const dy = touch.clientY - touchStart.y;
+    const gesture = isSameTouch ? classifyMove(Math.abs(touch.clientX - touchStart.x), dy) : 'other';
+    if (gesture === 'wait') return;
+    if (gesture === 'other' || !cancelable) {
       reset();
       return;
     }
     event.preventDefault();
-    if (dragging || dy >= RECOGNISED_PX) drag(dy);
+    if (isDragging || dy >= MIN_GESTURE_PX) updatePull(dy);
   }
 
-  function drag(dy: number): void {
-    dragging = true;
-    distance = Math.min(Math.max(dy * RESISTANCE, 0), LONGEST_PX);
-    const ready = distance >= READY_PX;
+  function updatePull(dy: number): void {
+    isDragging = true;
+    distance = Math.min(Math.max(dy * RESISTANCE, 0), MAX_DISTANCE_PX);
+    const isReady = distance >= REFRESH_DISTANCE_PX;
     strip.classList.add('is-dragging');
-    strip.classList.toggle('is-ready', ready);
+    strip.classList.toggle('is-ready', isReady);
     setHeight(distance);
-    setText(text, ready ? '放開以更新航班' : '下拉以更新航班');
+    setText(text, isReady ? '放開以更新航班' : '下拉以更新航班');
   }
 
   function onTouchEnd(): void {
-    if (updating) return;
-    if (dragging && distance >= READY_PX) void refresh();
+    if (isUpdating) return;
+    if (isDragging && distance >= REFRESH_DISTANCE_PX) void refresh();
     else reset();
   }
 
   async function refresh(): Promise<void> {
-    if (disposed || updating || !isEnabled()) return;
+    if (disposed || isUpdating || !isEnabled()) return;
     reset();
-    updating = true;
+    isUpdating = true;
     button.disabled = true;
     strip.classList.add('is-updating');
-    setHeight(READY_PX);
+    setHeight(REFRESH_DISTANCE_PX);
     show('refresh', '正在更新航班…');
-    const searching = dataset['flightsView'] !== 'all' && field.value.trim() !== '';
+    const isSearching = dataset['flightsView'] !== 'all' && field.value.trim() !== '';
     try {
-      const { status } = await (searching ? refreshSearch() : refreshBoard());
+      const { status } = await (isSearching ? refreshSearch() : refreshBoard());
       if (!disposed) show(OUTCOMES[status].icon, OUTCOMES[status].text);
     } catch (cause) {
       console.error('The flights could not be refreshed', cause);
       if (!disposed) show('warning', '更新失敗，請稍後再試');
     }
-    updating = false;
+    isUpdating = false;
     button.disabled = false;
     strip.classList.remove('is-updating');
-    if (!disposed) resetTimer = setTimeout(reset, SHOWN_MS);
+    if (!disposed) resetTimer = setTimeout(reset, RESULT_SHOWN_MS);
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  const resetWhenGone = () => {
-    if (!isEnabled() && !updating) reset();
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  const resetWhenHidden = () => {
+    if (!isEnabled() && !isUpdating) reset();
   };
   page.addEventListener('touchstart', onTouchStart, { passive: true, signal });
   page.addEventListener('touchmove', onTouchMove, { passive: false, signal });
   page.addEventListener('touchend', onTouchEnd, { signal });
-  page.addEventListener('touchcancel', () => updating || reset(), { signal });
+  page.addEventListener('touchcancel', () => isUpdating || reset(), { signal });
   button.addEventListener('click', () => void refresh(), { signal });
-  document.addEventListener('airport-home-page-change', resetWhenGone, { signal });
-  onSight(resetWhenGone, signal);
+  document.addEventListener('airport-home-page-change', resetWhenHidden, { signal });
+  onSight(resetWhenHidden, signal);
   window.addEventListener(
     'pagehide',
     () => {
       disposed = true;
-      leaving.abort();
+      listeners.abort();
       reset();
     },
     { once: true },

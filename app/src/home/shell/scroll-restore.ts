@@ -1,42 +1,42 @@
-const GIVE_UP_MS = 20_000;
-const CLOSE_ENOUGH_PX = 2;
+const TIMEOUT_MS = 20_000;
+const TOLERANCE_PX = 2;
 const GESTURES = ['pointerdown', 'touchstart', 'wheel', 'keydown'];
 
 /**
- * Brings pages back to their scroll offsets. A page whose content is still on its way is tried again with every change
- * of its elements, until it is there, time is up, or the user takes over.
+ * Restores the scroll offsets of pages. While a page is still too short, tries again whenever its content changes, for
+ * 20 s at most, or until the user scrolls.
  */
-export function restoreScrolls(pages: Record<string, HTMLElement>, offsets: Record<string, unknown>): void {
-  const waiting = new Map<HTMLElement, number>();
+export function restoreScrollOffsets(pages: Record<string, HTMLElement>, offsets: Record<string, unknown>): void {
+  const pendingOffsets = new Map<HTMLElement, number>();
   for (const [name, page] of Object.entries(pages)) {
     const offset = offsets[name];
-    if (typeof offset === 'number' && Number.isFinite(offset)) waiting.set(page, Math.max(0, offset));
+    if (typeof offset === 'number' && Number.isFinite(offset)) pendingOffsets.set(page, Math.max(0, offset));
   }
-  const gestures = new AbortController();
+  const gestureListeners = new AbortController();
   let frame = 0;
 
-  function apply(): void {
+  function applyOffsets(): void {
     frame = 0;
-    for (const [page, offset] of waiting) {
+    for (const [page, offset] of pendingOffsets) {
       page.scrollTop = offset;
-      if (Math.abs(page.scrollTop - offset) <= CLOSE_ENOUGH_PX) waiting.delete(page);
+      if (Math.abs(page.scrollTop - offset) <= TOLERANCE_PX) pendingOffsets.delete(page);
     }
-    if (!waiting.size) stop();
+    if (!pendingOffsets.size) stop();
   }
-  function schedule(): void {
-    frame ||= requestAnimationFrame(apply);
+  function scheduleApply(): void {
+    frame ||= requestAnimationFrame(applyOffsets);
   }
   function stop(): void {
     observer.disconnect();
     clearTimeout(timer);
     cancelAnimationFrame(frame);
-    gestures.abort();
+    gestureListeners.abort();
   }
 
-  const observer = new MutationObserver(schedule);
+  const observer = new MutationObserver(scheduleApply);
   for (const page of Object.values(pages)) observer.observe(page, { childList: true, subtree: true });
-  const timer = setTimeout(stop, GIVE_UP_MS);
+  const timer = setTimeout(stop, TIMEOUT_MS);
   for (const type of GESTURES)
-    document.addEventListener(type, stop, { capture: true, passive: true, signal: gestures.signal });
-  schedule();
+    document.addEventListener(type, stop, { capture: true, passive: true, signal: gestureListeners.signal });
+  scheduleApply();
 }

@@ -2,44 +2,45 @@ import { watchViewportResize } from '../../runtime/page/page-utilities';
 
 export type StickyChoiceOptions = {
   scroller: HTMLElement;
-  /** An element without height, and after it the one that sticks to the top. Both may come and go. */
+  /** An element without height, directly before the sticky one. Both elements may be replaced. */
   anchor: () => HTMLElement | null;
+  /** The group of buttons that sticks to the top. */
   choice: () => HTMLElement | null;
   isShown?: () => boolean;
-  /** For whatever else depends on how far the page is scrolled. */
-  onLook?: () => void;
+  /** Called after each check, for other updates that depend on the scroll offset. */
+  onCheck?: () => void;
 };
 
-/** Marks a choice that has stuck to the top of its scroller, so that it can stand out from what passes below. */
-export function watchStickyChoice({ scroller, anchor, choice, isShown = () => true, onLook }: StickyChoiceOptions) {
-  const leaving = new AbortController();
+/** Adds the class `is-stuck` to a group of buttons while it sticks to the top of its scroller. */
+export function watchStickyChoice({ scroller, anchor, choice, isShown = () => true, onCheck }: StickyChoiceOptions) {
+  const listeners = new AbortController();
   let frame = 0;
 
-  function test(): void {
+  function updateStuckClass(): void {
     frame = 0;
-    const start = anchor();
-    const stuck =
-      start !== null &&
+    const anchorElement = anchor();
+    const isStuck =
+      anchorElement !== null &&
       !scroller.inert &&
       isShown() &&
       scroller.scrollTop > 0 &&
-      start.getBoundingClientRect().top < scroller.getBoundingClientRect().top + scroller.clientTop - 0.5;
-    choice()?.classList.toggle('is-stuck', stuck);
-    onLook?.();
+      anchorElement.getBoundingClientRect().top < scroller.getBoundingClientRect().top + scroller.clientTop - 0.5;
+    choice()?.classList.toggle('is-stuck', isStuck);
+    onCheck?.();
   }
-  function schedule(): void {
-    if (!leaving.signal.aborted) frame ||= requestAnimationFrame(test);
+  function scheduleCheck(): void {
+    if (!listeners.signal.aborted) frame ||= requestAnimationFrame(updateStuckClass);
   }
 
-  const unwatch = watchViewportResize(scroller, schedule);
-  scroller.addEventListener('scroll', schedule, { signal: leaving.signal, passive: true });
-  void document.fonts?.ready.then(schedule);
+  const stopWatchingSize = watchViewportResize(scroller, scheduleCheck);
+  scroller.addEventListener('scroll', scheduleCheck, { signal: listeners.signal, passive: true });
+  void document.fonts?.ready.then(scheduleCheck);
 
   return {
-    schedule,
+    scheduleCheck,
     dispose() {
-      leaving.abort();
-      unwatch();
+      listeners.abort();
+      stopWatchingSize();
       cancelAnimationFrame(frame);
     },
   };

@@ -1,4 +1,4 @@
 import { installHomeTheme } from './theme';
 
-const theme = globalThis.airportSceneTheme; // installed by the script before this one
-if (theme) installHomeTheme({ theme, place: document.currentScript?.dataset ?? {} });
+const theme = globalThis.airportSceneTheme; // set by the previous script, scene-theme.js
+if (theme) installHomeTheme({ theme, scriptData: document.currentScript?.dataset ?? {} });

@@ -2,22 +2,22 @@ import { createForegroundInterval, onSight } from '../../runtime/page/sight';
 import type { LightWeather, SceneTheme } from '../../scene/environment/scene-theme';
 import { type MapAppearance, type MapPhase, mapAppearance } from '../map/appearance';
 
-/** The weather as the API server reports it; `observed_at` is ISO text. */
+/** Weather as the API returns it. `observed_at` is a date in ISO 8601. */
 export type HomeWeather = LightWeather & { observed_at?: string | null };
 
 export type HomeEnvironment = {
   state: {
-    /** The place whose sun the page follows. */
+    /** Position for which the altitude of the sun is calculated, degrees. */
     lat: number;
     lon: number;
     /** Server clock minus device clock, ms. */
     offset: number;
     weather: HomeWeather;
   };
-  /** Brings the page's colours and the map's light up to this moment. */
+  /** Adapts the colours of the page and its map to the current time. */
   update(): void;
   mapAppearance(altitude: number): MapAppearance;
-  /** The time of the home page, ms: the device's clock, put right by the server's. */
+  /** Current time in ms: the device's clock, corrected by the server's. */
   now(): number;
 };
 
@@ -27,7 +27,7 @@ declare global {
 
 const TAOYUAN = { lat: 25.077, lon: 121.232 };
 const THEME_COLOUR = { night: '#0c1925', day: '#f3f7f8' };
-const REFRESH_MS = 15_000;
+const UPDATE_INTERVAL_MS = 15_000;
 const NOTES = {
   day: '白天台灣 · 海底地形依地理資料',
   night: '夜晚台灣 · 夜光：依聚落與道路資料繪製',
@@ -35,29 +35,31 @@ const NOTES = {
   evening: '傍晚台灣 · 夜光：依聚落與道路資料繪製',
 };
 
-const noteOf = (phase: MapPhase, rising: boolean): string =>
-  NOTES[phase === 'twilight' ? (rising ? 'morning' : 'evening') : phase];
+const phaseNote = (phase: MapPhase, isSunRising: boolean): string =>
+  NOTES[phase === 'twilight' ? (isSunRising ? 'morning' : 'evening') : phase];
 
 export type HomeThemeOptions = {
   theme: SceneTheme;
-  /** The script's data: the airport whose remembered weather counts, and where it lies. */
-  place: DOMStringMap;
+  /** The script's data attributes: an airport, whose cached weather is used, and its position. */
+  scriptData: DOMStringMap;
   document?: Document;
   clock?: () => number;
 };
 
-/** The light of the home page: it turns dark and light like the airport scenes, and the map follows the sun. */
+/**
+ * Makes the page dark or light, by the sun and the weather like airport pages, and colours the map by the sun alone.
+ */
 export function createHomeEnvironment({
   theme,
-  place,
+  scriptData,
   document = globalThis.document,
   clock = Date.now,
 }: HomeThemeOptions): HomeEnvironment {
   const root = document.documentElement;
-  const cached = theme.cachedEnvironment(place['airport'] ?? '');
+  const cached = theme.cachedEnvironment(scriptData['airport'] ?? '');
   const state: HomeEnvironment['state'] = {
-    lat: Number(place['lat']) || TAOYUAN.lat,
-    lon: Number(place['lon']) || TAOYUAN.lon,
+    lat: Number(scriptData['lat']) || TAOYUAN.lat,
+    lon: Number(scriptData['lon']) || TAOYUAN.lon,
     offset: cached?.offset ?? 0,
     weather: (cached?.payload.weather as HomeWeather | null | undefined) ?? { status: 'unavailable' },
   };
@@ -67,17 +69,17 @@ export function createHomeEnvironment({
     const { altitude, azimuth } = theme.solarPosition(new Date(now()), state.lat, state.lon);
     const { night, weatherDimming } = theme.lightingState(altitude, state.weather);
     theme.setNight(night);
-    const dark = root.classList.contains('night'); // the user's choice of appearance may have overruled the sun
-    root.dataset['homeTheme'] = dark ? 'night' : 'day';
+    const isDark = root.classList.contains('night'); // the user's choice of appearance may overrule the sun
+    root.dataset['homeTheme'] = isDark ? 'night' : 'day';
     document
       .querySelector('meta[name="theme-color"]')
-      ?.setAttribute('content', dark ? THEME_COLOUR.night : THEME_COLOUR.day);
+      ?.setAttribute('content', isDark ? THEME_COLOUR.night : THEME_COLOUR.day);
 
     const map = mapAppearance(altitude);
-    const rising = azimuth < 180;
+    const isSunRising = azimuth < 180;
     const properties = {
       '--home-weather-dimming': weatherDimming,
-      '--map-twilight-fill': rising ? 'url(#map-sunrise-fill)' : 'url(#map-sunset-fill)',
+      '--map-twilight-fill': isSunRising ? 'url(#map-sunrise-fill)' : 'url(#map-sunset-fill)',
       '--map-night-opacity': map.night,
       '--map-twilight-opacity': map.twilight * 0.24,
       '--map-relief-brightness': map.relief,
@@ -93,22 +95,22 @@ export function createHomeEnvironment({
     for (const [name, value] of Object.entries(properties)) root.style.setProperty(name, String(value));
     root.dataset['mapPhase'] = map.phase;
     const note = document.getElementById('map-phase-note');
-    if (note) note.textContent = noteOf(map.phase, rising);
+    if (note) note.textContent = phaseNote(map.phase, isSunRising);
   }
 
   return { state, update, mapAppearance, now };
 }
 
-/** Colours the page at once, and again as time goes on while somebody looks. */
+/** Sets the colours now, every 15 s, and when the page becomes visible. */
 export function installHomeTheme(options: HomeThemeOptions & { events?: EventTarget }): HomeEnvironment {
   const { document = globalThis.document, events = window } = options;
   const environment = createHomeEnvironment(options);
   globalThis.airportHomeEnvironment = environment;
   environment.update();
 
-  createForegroundInterval(environment.update, REFRESH_MS, { document, events });
-  const leaving = new AbortController();
-  onSight((seen) => seen && environment.update(), leaving.signal, document);
-  events.addEventListener('pagehide', () => leaving.abort(), { once: true });
+  createForegroundInterval(environment.update, UPDATE_INTERVAL_MS, { document, events });
+  const listeners = new AbortController();
+  onSight((seen) => seen && environment.update(), listeners.signal, document);
+  events.addEventListener('pagehide', () => listeners.abort(), { once: true });
   return environment;
 }

@@ -89,5 +89,5 @@ export const followTripsScroll = (page: HTMLElement) =>
     scroller: page,
     anchor: () => page.querySelector('.app-trips-sticky-anchor'),
     choice: () => page.querySelector('.app-trips-filters'),
-    onLook: () => updateTripsHeroVisibility(document.documentElement, page),
+    onCheck: () => updateTripsHeroVisibility(document.documentElement, page),
   });
