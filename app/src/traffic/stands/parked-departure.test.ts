@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createDepartureMotion, type DepartureSample } from '../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegments } from '../../aircraft/motion/ground/departure-segments';
+import { createGroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
 import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
@@ -130,6 +131,19 @@ test.each([
   stands.play(12, [departure(5), departure(1200, { gate: 'A6' })]);
   const visible = [...stands.parked.values()].filter(({ object }) => object.visible);
   expect(visible.map(({ flight }) => flight.gate)).toEqual(seen);
+});
+
+test('an aircraft on the taxiway stays in sight where a reported one may come, until that touches it', () => {
+  const occupancy = createGroundOccupancy({ clear: () => true, clock: () => NOON });
+  const ahead = { owner: 'flight:1', layout: aircraftFootprint('A320', [0, 60], [0, -1]) };
+  const stands = openStands({ route, occupancy });
+  current = { ...sample, distance: 200, reverse: false };
+  stands.play(6, [departure(5)]);
+  occupancy.track('received-corridors', () => [ahead]);
+  stands.play(8, [departure(5)]);
+  expect(first(stands).object.visible).toBe(true);
+  stands.update(NOON + 9, [ahead.layout]);
+  expect(first(stands).object.visible).toBe(false);
 });
 
 test('the second of two departures that cross waits until the first is at the runway', () => {

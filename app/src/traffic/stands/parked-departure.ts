@@ -94,13 +94,19 @@ export function createParkedDepartures({
     return occupancy.reserve(ownerOf(aircraft), reservation, now);
   }
 
-  /** It gives way to an aircraft that was seen, and to a neighbour that is pushed over its stand; to none that only comes near. */
-  function staysAtStand(aircraft: ParkedAircraft): boolean {
+  /**
+   * Whether an aircraft stays visible while others come near, on its stand or taxiing. Only a reported aircraft that
+   * touches it takes its place, or a neighbour that is pushed back over its stand. One that is being pushed gives way
+   * earlier, because its tug and crew need time to leave.
+   */
+  function staysInSight(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
-    if (departurePlan || pushTravel > 0) return false;
+    if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const own = footprintOf(aircraft);
-    for (const other of parked.values())
-      if (other.maneuverEnvelope && isBeingPushed(other) && footprintsTouch(other.maneuverEnvelope, own)) return false;
+    const isPushedOver = ({ maneuverEnvelope }: ParkedAircraft) =>
+      maneuverEnvelope !== undefined && footprintsTouch(maneuverEnvelope, own);
+    if (!departurePlan && [...parked.values()].some((other) => isBeingPushed(other) && isPushedOver(other)))
+      return false;
     return standLayout.clear(own, onGround());
   }
 
@@ -108,7 +114,7 @@ export function createParkedDepartures({
     const { object } = aircraft;
     const { at, blockers } = lookAround(aircraft, now);
     if (at !== now) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || staysAtStand(aircraft);
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || staysInSight(aircraft);
     if (!object.visible || hasVacated(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
@@ -371,7 +377,7 @@ export function createParkedDepartures({
     },
     place,
     reserve,
-    staysAtStand,
+    staysInSight,
     isBeingPushed,
     hasVacated,
     fadeOut,
