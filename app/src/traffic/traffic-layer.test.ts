@@ -307,7 +307,7 @@ test('an aircraft reported inside a building becomes a marker where it was repor
   expect(label.textContent).toBe('CAL100 · 位置標記');
   expect(position).toEqual([900, 5.2, 300]);
 
-  await poll([parked(START + 3, { position: [700, 5.2, 300] })]);
+  await poll([parked(START + 3, { position: [801, 5.2, 300] })]); // a metre inside is within the error of a report
   play(35);
   expect(shown()).not.toContain('Position marker');
   expect(shown().length).toBeGreaterThan(3);

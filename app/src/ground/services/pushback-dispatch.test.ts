@@ -1,10 +1,13 @@
 import { Object3D } from 'three';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { createGroundDispatch } from '../../aircraft/motion/ground/pushback-crew';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
+import { standIn } from '../taoyuan-apron.node';
 import { newPose, offsetPose, placeAt } from '../vehicles/motion';
-import { dispatchOptionsFor } from './pushback-dispatch';
-import type { AircraftServiceEntry, Apron } from './service-entries';
+import { createServiceModel } from '../vehicles/service-models';
+import { dispatchOptionsFor, followDispatch } from './pushback-dispatch';
+import { type AircraftServiceEntry, type Apron, createServiceEntry } from './service-entries';
 import { serviceSpotsOf } from './service-spots';
 
 const profile = aircraftProfileFor('A321');
@@ -45,4 +48,21 @@ test('a wing walker keeps out of the bays, to which their vehicles may come home
   expect(Math.min(...around.map((point) => distance(point, bay)))).toBeGreaterThanOrEqual(5);
   const [[x, z]] = straight;
   expect(wayOfWingWalker([[x + 3, z]]).length).toBeGreaterThan(1);
+});
+
+test('the marshaller of a pushed aircraft leaves while a reported one comes to where he stands', () => {
+  let comes = false;
+  const withdraw = vi.fn();
+  const apron = {
+    ways: { isCrossed: () => comes },
+    crew: { acquire: () => createServiceModel('引導人員'), withdraw },
+    canPlace: () => true,
+  } as unknown as Apron;
+  const entry = createServiceEntry('K', standIn('A321', [0, 0]), { boardingKey: 'K' });
+  const dispatch = createGroundDispatch(pushed, profile).sample(0);
+  const stays = [false, true, true, false].map((isComing) => {
+    comes = isComing;
+    return followDispatch(apron, entry, 'marshal', dispatch, 0);
+  });
+  expect([stays, withdraw.mock.calls.length]).toEqual([[true, false, false, true], 1]);
 });

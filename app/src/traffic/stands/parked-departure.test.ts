@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createDepartureMotion, type DepartureSample } from '../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegments } from '../../aircraft/motion/ground/departure-segments';
+import { createGroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
 import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
@@ -119,6 +120,22 @@ test('who is awaited until the board says that he has left waits for a tug and a
   expect(phaseAt(605)).toBe('後推轉向推估');
 });
 
+test('an aircraft whose tug came late still leaves its gate ten minutes after the board said so', () => {
+  const stands = openStands({ route });
+  const row = departure(10, { remark: '準時ON TIME' });
+  stands.play(20, [row]);
+  const gone = { ...row, remark: '出發DEPARTED', completed: true, actual: clockAt(20) };
+  const { userData } = first(stands).object;
+  userData['serviceFleetPushReady'] = false;
+  stands.play(640, [gone]);
+  userData['serviceFleetPushReady'] = true;
+  stands.play(645, [gone]);
+  expect(first(stands).groundPlan?.phase).toBe('後推轉向推估');
+  current = atRunway;
+  stands.play(652, [gone]);
+  expect(stands.parked.size).toBe(0);
+});
+
 test.each([
   ['close by', 3, ['A5', 'A6']],
   ['over its stand', 20, ['A5']],
@@ -132,6 +149,19 @@ test.each([
   expect(visible.map(({ flight }) => flight.gate)).toEqual(seen);
 });
 
+test('an aircraft on the taxiway stays in sight where a reported one may come, until that touches it', () => {
+  const occupancy = createGroundOccupancy({ clear: () => true, clock: () => NOON });
+  const ahead = { owner: 'flight:1', layout: aircraftFootprint('A320', [0, 60], [0, -1]) };
+  const stands = openStands({ route, occupancy });
+  current = { ...sample, distance: 200, reverse: false };
+  stands.play(6, [departure(5)]);
+  occupancy.track('received-corridors', () => [ahead]);
+  stands.play(8, [departure(5)]);
+  expect(first(stands).object.visible).toBe(true);
+  stands.update(NOON + 9, [ahead.layout]);
+  expect(first(stands).object.visible).toBe(false);
+});
+
 test('the second of two departures that cross waits until the first is at the runway', () => {
   const stands = openStands({ route });
   const rows = [departure(5), departure(8, { gate: 'A6' })];
@@ -141,6 +171,23 @@ test('the second of two departures that cross waits until the first is at the ru
   current = atRunway;
   stands.play(14, rows);
   expect(phases()).toEqual(['跑道前等待推估', '跑道前等待推估']);
+});
+
+test('of two departures that wait for the taxiway the one that was due earlier leaves first', () => {
+  let isFree = false;
+  vi.mocked(createDepartureMotion).mockReturnValueOnce({ sample: () => (isFree ? atRunway : sample) });
+  const stands = openStands({ route, features: [0, 100, 200].map((x) => gateAt(`A${5 + x / 100}`, x)) });
+  const [under, late, early] = [departure(10), departure(14, { gate: 'A6' }), departure(12, { gate: 'A7' })];
+  stands.play(5, [under, late]);
+  const phases = () => [...stands.parked.values()].map(({ flight, groundPlan }) => [flight.gate, groundPlan?.phase]);
+  stands.play(30, [under, late, early]);
+  isFree = true;
+  stands.play(32, [under, late, early]);
+  expect(phases()).toEqual([
+    ['A5', '跑道前等待推估'],
+    ['A6', '滑行通道待命（推估）'],
+    ['A7', '後推轉向推估'],
+  ]);
 });
 
 test('while a departure fades away at the runway, who stands where it was pushed back stays in sight', () => {

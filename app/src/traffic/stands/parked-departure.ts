@@ -94,13 +94,19 @@ export function createParkedDepartures({
     return occupancy.reserve(ownerOf(aircraft), reservation, now);
   }
 
-  /** It gives way to an aircraft that was seen, and to a neighbour that is pushed over its stand; to none that only comes near. */
-  function staysAtStand(aircraft: ParkedAircraft): boolean {
+  /**
+   * Whether an aircraft stays visible while others come near, on its stand or taxiing. Only a reported aircraft that
+   * touches it takes its place, or a neighbour that is pushed back over its stand. One that is being pushed gives way
+   * earlier, because its tug and crew need time to leave.
+   */
+  function staysInSight(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
-    if (departurePlan || pushTravel > 0) return false;
+    if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const own = footprintOf(aircraft);
-    for (const other of parked.values())
-      if (other.maneuverEnvelope && isBeingPushed(other) && footprintsTouch(other.maneuverEnvelope, own)) return false;
+    const isPushedOver = ({ maneuverEnvelope }: ParkedAircraft) =>
+      maneuverEnvelope !== undefined && footprintsTouch(maneuverEnvelope, own);
+    if (!departurePlan && [...parked.values()].some((other) => isBeingPushed(other) && isPushedOver(other)))
+      return false;
     return standLayout.clear(own, onGround());
   }
 
@@ -108,7 +114,7 @@ export function createParkedDepartures({
     const { object } = aircraft;
     const { at, blockers } = lookAround(aircraft, now);
     if (at !== now) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || staysAtStand(aircraft);
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || staysInSight(aircraft);
     if (!object.visible || hasVacated(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
@@ -176,7 +182,7 @@ export function createParkedDepartures({
     }
     if (t <= LEAVING_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
       const job = prepare(aircraft);
-      const isReady = job.status !== 'pending' && (!job.value || getReady(aircraft, job.value));
+      const isReady = job.status !== 'pending' && (!job.value || getReady(aircraft, job.value, now));
       if (t <= 0 && !isReady) return waits('滑行路徑準備中（推估）');
       if (t <= 0 && !depart(aircraft, now)) return waits('滑行通道待命（推估）');
     }
@@ -205,7 +211,8 @@ export function createParkedDepartures({
     const { flight, routePreparation } = aircraft;
     const found = routePreparation?.value;
     if (found) {
-      if (isCrossed(aircraft, found)) return false;
+      aircraft.awaitsTaxiway = true;
+      if (isCrossed(aircraft, found, now)) return false;
       // Here aircraft of one type share the route of a stand, and each writes its progress into its own plan.
       const plan = isKaohsiung ? { ...found } : found;
       aircraft.departurePlan = plan;
@@ -225,26 +232,37 @@ export function createParkedDepartures({
     return isUnderWay(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
   };
 
-  function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
-    for (const other of parked.values())
-      if (other !== aircraft && isUnderWay(other) && departurePlansConflict(plan, other.departurePlan!)) return true;
-    return false;
+  /** Whether an aircraft has yet to leave its stand, or is on its way to the runway. */
+  const isBeforeRunway = ({ groundHold, departurePlan, departureAttempted, groundPlan }: ParkedAircraft): boolean =>
+    !groundHold && (departurePlan ? !groundPlan?.holding : !departureAttempted);
+
+  /** The routes of the departures under way, and of those that wait for the taxiway and were due to leave earlier. */
+  function routesAhead(aircraft: ParkedAircraft, now: number): DeparturePlan[] {
+    const dueInS = secondsLeft(aircraft, now);
+    return [...parked.values()].flatMap((other) => {
+      const { departurePlan, awaitsTaxiway, routePreparation } = other;
+      if (other === aircraft) return [];
+      if (departurePlan) return isUnderWay(other) ? [departurePlan] : [];
+      return awaitsTaxiway && secondsLeft(other, now) < dueInS ? (routePreparation?.value ?? []) : [];
+    });
   }
+
+  const isCrossed = (aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean =>
+    routesAhead(aircraft, now).some((route) => departurePlansConflict(plan, route));
 
   const readying = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: Generator<unknown, void> }>();
 
   /** Works out what leaving asks for, a part in each frame: all of it at once made the frame late. True when it is done. */
-  function getReady(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
+  function getReady(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     let known = readying.get(aircraft);
-    if (known?.plan !== plan) readying.set(aircraft, (known = { plan, steps: readySteps(aircraft, plan) }));
+    if (known?.plan !== plan) readying.set(aircraft, (known = { plan, steps: readySteps(aircraft, plan, now) }));
     return known.steps.next().done === true;
   }
 
-  function* readySteps(aircraft: ParkedAircraft, plan: DeparturePlan): Generator<unknown, void> {
+  function* readySteps(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): Generator<unknown, void> {
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
-    for (const other of parked.values())
-      if (isUnderWay(other)) yield departurePlansConflict(plan, other.departurePlan!);
+    for (const route of routesAhead(aircraft, now)) yield departurePlansConflict(plan, route);
   }
 
   const startMotion = (aircraft: ParkedAircraft, plan: DeparturePlan) =>
@@ -371,8 +389,9 @@ export function createParkedDepartures({
     },
     place,
     reserve,
-    staysAtStand,
+    staysInSight,
     isBeingPushed,
+    isBeforeRunway,
     hasVacated,
     fadeOut,
     footprintOf,
