@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/aircraft-pose';
+import { createAircraftPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/aircraft-pose';
 import { createGroundOccupancy, inflateFootprint } from '../app/src/aircraft/motion/ground/occupancy';
 import { createGroundPlanner } from '../app/src/aircraft/motion/ground/planner';
 import { createRouteBlockScanner } from '../app/src/aircraft/motion/ground/route-block-scanner';
@@ -90,7 +90,7 @@ const round = (milliseconds: number): number => Math.round(milliseconds * 100) /
 function landing([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
   const length = Math.hypot(bx - ax, bz - az);
   const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
-  const pose = createPose();
+  const pose = createAircraftPose();
   pose.position = [ax + ux * LANDED.alongM, POSE_GROUND_Y, az + uz * LANDED.alongM];
   return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDED.speedKmh, ground: true });
 }

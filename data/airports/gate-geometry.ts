@@ -2,9 +2,9 @@ import {
   distance,
   distancesAlong,
   nearestPointOnPolyline,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   pointAlongPolyline,
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
@@ -16,7 +16,7 @@ export type StopPose = { stop: PlanPoint; heading: PlanPoint };
 
 /** A place in the aircraft's own plan: metres ahead of the nose wheel's stop and to its right. */
 export const besideStop = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
-  roundPoint(placeFrom(stop, heading, ahead, right));
+  roundPoint(offsetPoint(stop, heading, ahead, right));
 
 // How far from a taxiway's centre line a lead-in line begins to bend into it.
 const BEND_M = 45;

@@ -1,5 +1,5 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { mean, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
+import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
 import type { ParkedGate } from './gate-check';
@@ -87,7 +87,7 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
     if (!hole) return [outline];
-    const [x] = mean(hole);
+    const [x] = meanPoint(hole);
     const far = 1e5;
     const half = (from: number, to: number): PolygonSet => [
       [

@@ -1,11 +1,11 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import {
-  openRing,
   type PlanBounds,
   type PolygonSet,
   type Polyline,
   pointInPolygon,
   signedArea,
+  withoutClosingPoint,
 } from '../../app/src/core/plan';
 import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
 import { merge, without } from '../lib/offset';
@@ -27,7 +27,7 @@ export function readRivers(icao: AirportCode): PolygonSet {
     .filter(([outline]) => outline && Math.abs(signedArea(outline)) > SMALLEST_M2);
 }
 
-const thin = (ring: Polyline) => simplifyRing(openRing(ring), BANK_TOLERANCE_M);
+const thin = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
 
 /** The dry ground inside a rectangle. */
 export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {

@@ -1,8 +1,8 @@
 import Flatbush from 'flatbush';
 import {
-  between,
   distance,
   distancesAlong,
+  lerpPlanPoint,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
@@ -98,7 +98,7 @@ function climb(road: RoadSegment, places: readonly RampPlace[]): RoadSegment {
     const steps = levelOn(behind) + levelOn(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
-      points.push(step === steps ? to : roundPoint(between(from, to, share)));
+      points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
       elevations.push(round2(Math.max(levelOn(behind, length * share), levelOn(ahead, length * (1 - share)))));
     }
   }

@@ -1,4 +1,10 @@
-import { between, distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+} from '../../app/src/core/plan';
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 
@@ -80,7 +86,7 @@ const LAST_EXIT_M = 32;
 function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
   const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
-  return between(from, to, along / length);
+  return lerpPlanPoint(from, to, along / length);
 }
 
 function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {

@@ -1,10 +1,10 @@
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import {
+  centroid,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
   pointInPolygonSet,
-  ringCentre,
   signedArea,
 } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
@@ -107,7 +107,7 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   const builtOver = findBuiltOver(largestFirst, streets, surfaceTracks());
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
-    const center = ringCentre(points);
+    const center = centroid(points);
     if (!id || elsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
     if (builtOver.has(building) && !towers.has(id)) return [];
     const size = Math.abs(signedArea(points));
@@ -147,7 +147,7 @@ function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => stri
 }
 
 function record(id: string | number, points: Polyline, height: number, type: string): ContextBuilding {
-  const [x, z] = ringCentre(points);
+  const [x, z] = centroid(points);
   return {
     id,
     points: points.map(coarse),

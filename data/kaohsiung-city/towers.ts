@@ -1,5 +1,5 @@
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
-import { type Polyline, pointInPolygon, ringCentre } from '../../app/src/core/plan';
+import { centroid, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { MODEL_WINDOW } from '../airports/kaohsiung/extent';
 import { readKaohsiungTowers, type Tower } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
@@ -41,7 +41,7 @@ export const planTowers = once((): SkylineTower[] => {
   const isOther = ({ points }: Tower) =>
     isInCity(points) &&
     !points.some((point) => isWithin(point, MODEL_WINDOW)) && // those stand among the airport's surroundings
-    !taken.some((outline) => pointInPolygon(outline.points, ...ringCentre(points)));
+    !taken.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
     .filter((tower) => heightOf(tower) >= LOWEST_M && isOther(tower))

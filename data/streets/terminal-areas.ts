@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { ringCentre } from '../../app/src/core/plan';
+import { centroid } from '../../app/src/core/plan';
 import type { AirportAreas } from '../../app/src/journeys/transit/answers';
 import { unprojectorOf } from '../frames';
 import { cityRecord, readCityBuildings } from '../lib/city-map';
@@ -28,7 +28,7 @@ export function terminalAreas(): AirportAreas {
       airport,
       terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(latitudeFirst) })),
       reference_points: outlines
-        .map(({ ring }) => latitudeFirst(ringCentre(ring)))
+        .map(({ ring }) => latitudeFirst(centroid(ring)))
         .map(([latitude, longitude]) => ({ latitude, longitude })),
     };
   });

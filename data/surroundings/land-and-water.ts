@@ -2,11 +2,11 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import {
   boundsOf,
   boundsRing,
-  openRing,
   type PlanBounds,
   type PolygonSet,
   type Polyline,
   signedArea,
+  withoutClosingPoint,
 } from '../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import { readCoastOutlines } from '../lib/island-map';
@@ -76,5 +76,5 @@ export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; p
 }
 
 function thin(ring: Polyline, toleranceM: number): Polyline | null {
-  return simplifyRing(openRing(ring), toleranceM)?.map(roundPoint) ?? null;
+  return simplifyRing(withoutClosingPoint(ring), toleranceM)?.map(roundPoint) ?? null;
 }

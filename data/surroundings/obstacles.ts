@@ -1,5 +1,5 @@
 import type Flatbush from 'flatbush';
-import { type PlanPoint, type Polyline, placeFrom, pointInPolygon } from '../../app/src/core/plan';
+import { offsetPoint, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 
 /** A rectangle in the plan: `along` is the unit direction of its width. */
@@ -8,10 +8,10 @@ export type Lot = { center: PlanPoint; along: PlanPoint; width: number; depth: n
 export function lotCorners({ center, along, width, depth }: Lot): Polyline {
   const [aside, back] = [width / 2, depth / 2];
   return [
-    placeFrom(center, along, -aside, -back),
-    placeFrom(center, along, aside, -back),
-    placeFrom(center, along, aside, back),
-    placeFrom(center, along, -aside, back),
+    offsetPoint(center, along, -aside, -back),
+    offsetPoint(center, along, aside, -back),
+    offsetPoint(center, along, aside, back),
+    offsetPoint(center, along, -aside, back),
   ];
 }
 

@@ -4,14 +4,14 @@ import {
   boundsRing,
   distance,
   edgesOf,
+  offsetPoint,
   type PlanLine,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   planLine,
   resample,
 } from '../../app/src/core/plan';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
 import { indexRings } from './land-use';
 import { createJunctionTest, thinBetween } from './roads';
@@ -64,7 +64,7 @@ export function bendStreets(
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
     if (street.bridge || street.tunnel) continue;
-    const half = leastHalfWidth(street.width ?? USUAL_ROAD_WIDTH_M) + SPARE_M;
+    const half = leastHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
     const samples = samplesOf(street.points);
     for (const sample of samples) {
       const [beside, stairs] = street.oneway ? [needOf(sample), stairsNeedOf(sample)] : [0, 0];
@@ -87,7 +87,7 @@ export function bendStreets(
       // Of streets that meet the one counts that moves farthest: those across it hardly do.
       const known = distance(point, moved.get(String(point)) ?? point);
       if (Math.abs(aside) >= Math.max(LEAST_M, known + 0.01))
-        moved.set(String(point), roundPoint(placeFrom(point, direction, 0, aside)));
+        moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, aside)));
     }
   }
   const isMet = createJunctionTest(streets);
@@ -177,7 +177,7 @@ function handOn(streets: readonly Sample[][]): void {
     for (const { point, direction, aside } of [samples[0], samples.at(-1)!]) {
       const known = ends.get(String(point));
       if (!known || Math.hypot(...known) < Math.abs(aside))
-        ends.set(String(point), placeFrom([0, 0], direction, 0, aside));
+        ends.set(String(point), offsetPoint([0, 0], direction, 0, aside));
     }
   }
   for (const samples of streets) {

@@ -1,7 +1,7 @@
 import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
 import {
-  between,
   distance,
+  lerpPlanPoint,
   midpoint,
   nearestPointOnPolyline,
   offsetPolyline,
@@ -105,5 +105,5 @@ function fitEnd(line: Polyline, banks: Polyline, leastM: number, mostM: number):
   const missing = bank + leastM - polylineLength(line);
   if (missing < 1) return cutLine(line, bank + mostM)[0];
   const [before, last] = line.slice(-2);
-  return [...line, roundPoint(between(before, last, 1 + missing / distance(before, last)))];
+  return [...line, roundPoint(lerpPlanPoint(before, last, 1 + missing / distance(before, last)))];
 }

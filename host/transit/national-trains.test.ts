@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { look } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/sight.fixture';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
 import { nearestTrackPoint, type TrackPath } from '../../app/src/transit/kit/track-path';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
@@ -129,9 +129,9 @@ test('boards that come one by one leave no train where the first of them had it'
       const drawn = new Vector3(...(lastRoute?.path.sample(lastCenter) ?? []));
       apart.push(drawn.distanceTo(new Vector3(...route.path.sample(center))));
     }
-    look(false);
+    setPageVisible(false);
     vi.setSystemTime(Date.now() + 300_000);
-    look(true);
+    setPageVisible(true);
   }
   expect(apart.length).toBeGreaterThan(50);
   expect(Math.max(...apart)).toBeLessThan(1);

@@ -9,7 +9,7 @@ import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-plac
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
-import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createOccupancyFor } from '../../app/src/traffic/fleet/ground-traffic';
 import { createBoardingStands } from '../../app/src/traffic/stands/boarding-stands';
@@ -38,11 +38,11 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
       return new Group() as AircraftModel;
     },
     clock: () => 0,
-    choose() {},
+    selectEntity() {},
     onGate() {},
   });
   const sync = (schedule: SchedulePayload | undefined, at: number) =>
-    finishSteps(stands.syncSteps(schedule, [], () => at));
+    finishNow(stands.syncInSlices(schedule, [], () => at));
   return { ...stands, sync };
 }
 

@@ -7,7 +7,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { addAircraft } from '../../app/src/scene/composition/aircraft-layers';
 import { addTaichungActivity } from '../../app/src/scene/composition/taichung-activity';
 import { addCoaches, addMetro } from '../../app/src/scene/composition/transit-layers';
-import type { ThingKind } from '../../app/src/scene/contracts/thing';
+import type { EntityKind } from '../../app/src/scene/contracts/thing';
 import { renderAirportPage } from '../../app/src/scene/page/airport-page';
 import type { SceneContext } from '../../app/src/scene/start/scene-context';
 import { openTestScene } from '../../app/src/scene/start/scene-context.fixture';
@@ -16,7 +16,7 @@ import { readBusNetwork } from '../../app/src/transit/buses/network';
 import { addRoad } from '../../app/src/transit/buses/roads/roads.fixture';
 import { expandKaohsiungMetroData } from '../../app/src/transit/kaohsiung-metro/rail-data';
 import type { MetroNetworkData } from '../../app/src/transit/kit/network-data';
-import { createNationalTrainThings } from '../../app/src/transit/national-rail/things';
+import { createNationalTrainEntities } from '../../app/src/transit/national-rail/things';
 import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../data/rail/scene/kaohsiung';
 import { kaohsiungTimetable } from '../../data/rail/scene/kaohsiung-timetable';
 import { songshanMetroNetwork } from '../../data/rail/scene/songshan';
@@ -35,7 +35,7 @@ const isoNow = () => new Date().toISOString();
 
 type World = {
   airport: AirportCode;
-  kind: ThingKind;
+  kind: EntityKind;
   /** What the server tells while the thing is there, and when it is gone. Without an answer it fails. */
   answer?(url: string): unknown;
   answerAfter?: unknown;
@@ -120,7 +120,7 @@ const WORLDS: Record<string, World> = {
   'a train of the railways': {
     airport: 'RCTP',
     kind: 'nationalTrain',
-    add({ things, layers }) {
+    add({ entitySources, layers }) {
       const train = {
         serviceKey: 'THSR/1',
         serviceRow: { train: '117', destination: '左營' },
@@ -128,7 +128,7 @@ const WORLDS: Record<string, World> = {
       };
       const activeTrains = new Map([['THSR/1', train]]);
       layers.nationalRail = { activeTrains } as never;
-      things.unshift(...createNationalTrainThings(new Group(), activeTrains as never).things);
+      entitySources.unshift(...createNationalTrainEntities(new Group(), activeTrains as never).entitySources);
     },
     id: () => 'THSR/1',
     end: ({ layers }) => layers.nationalRail!.activeTrains.clear(),
@@ -220,7 +220,7 @@ test.each(Object.keys(WORLDS))(
     for (; !isAdded; await nextTurn()) await vi.advanceTimersByTimeAsync(1); // long builds pause
     await added;
 
-    const { layers, chosen, follow, motion } = context;
+    const { layers, entitySelection, follow, motion } = context;
     const view = { labelsVisible: true, night: false, lightingEnabled: true };
     async function play(duration: number): Promise<void> {
       for (let second = 0; second < duration; second++) {
@@ -231,7 +231,7 @@ test.each(Object.keys(WORLDS))(
         layers.metro?.update(0.25);
         layers.observations?.updateLabels(true);
         layers.observations?.update();
-        chosen.update(Date.now());
+        entitySelection.update(Date.now());
         follow.update();
         motion.updateFollowStatus();
       }
@@ -240,7 +240,7 @@ test.each(Object.keys(WORLDS))(
     const id = world.id(context);
     const text = (selector: string) => document.querySelector(selector)!.textContent;
     const bar = document.getElementById('follow-status')!;
-    chosen.choose(kind, id);
+    entitySelection.selectEntity(kind, id);
     await play(1);
     expect([bar.hidden, follow.isFollowing(kind, id)]).toEqual([false, true]);
     expect(text('#follow-target')).toMatch(/^跟隨中 · [^·]/);

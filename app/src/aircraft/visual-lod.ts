@@ -13,11 +13,11 @@ import {
   Vector3,
 } from 'three';
 import type { RenderProfile } from '../scene/contracts/render-profile';
-import { restWhileHidden } from '../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
-import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
-import { holdStill } from './animation-rigs';
+import { drawCount, type MergeOptions, mergeMeshesInSlices, meshesOf, triangleCount } from './airframe/merged-meshes';
+import { disableMatrixUpdates } from './animation-rigs';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
 
@@ -380,7 +380,7 @@ const surfaceOf = (object: Object3D, role: MaterialRole) =>
 function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry | undefined): Simplified {
   const detail = new Group();
   detail.name = 'Full detail';
-  restWhileHidden(detail);
+  skipMatricesWhileHidden(detail);
   const proxy = new Group();
   proxy.name = 'Distance simplified model';
   proxy.userData['visualLODProxy'] = true;
@@ -425,8 +425,8 @@ function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, mat
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
-  holdStill(mesh);
-  holdStill(proxy.add(mesh)); // the next picture puts both in place
+  disableMatrixUpdates(mesh);
+  disableMatrixUpdates(proxy.add(mesh)); // the next picture puts both in place
   return mesh;
 }
 
@@ -444,7 +444,7 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
 function createShapes(clock: () => number) {
   /** That of a few pixels by the body that it stands for. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
-  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeInSteps> } | null = null;
+  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
   /** Of the frame's slice, however many shapes are begun in it. */
   let sliceEnd = 0;
 
@@ -472,7 +472,7 @@ function createShapes(clock: () => number) {
     root: Object3D,
     options: MergeOptions,
   ): BufferGeometry | null | undefined {
-    job = { key, steps: mergeInSteps(root, options) };
+    job = { key, steps: mergeMeshesInSlices(root, options) };
     goOn(); // what is visible now is merged
     return shapes.get(key);
   }

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../runtime/page/sight';
 import { readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';
@@ -77,7 +77,7 @@ export function playLoadingSound({
   chime.loop = false;
 
   async function play(): Promise<void> {
-    if (stopped || started || !enabled || !isSeen(page)) return;
+    if (stopped || started || !enabled || !isPageVisible(page)) return;
     try {
       await chime!.play();
       started = true;
@@ -94,7 +94,7 @@ export function playLoadingSound({
   for (const type of ['pointerdown', 'pointerup', 'keydown']) {
     page.addEventListener(type, onGesture, { signal: gestures.signal, passive: true });
   }
-  onSight((seen) => void (seen && isLoading() && play()), listeners.signal, page);
+  onVisibilityChange((seen) => void (seen && isLoading() && play()), listeners.signal, page);
 
   function stop(): void {
     if (stopped) return;

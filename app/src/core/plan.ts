@@ -15,15 +15,15 @@ export const isPlanPoint = (value: unknown): value is PlanPoint =>
 export const distance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** The place at a share of the way from a to b. */
-export const between = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint => [
+export const lerpPlanPoint = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
 ];
 
-export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => between(a, b, 0.5);
+export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => lerpPlanPoint(a, b, 0.5);
 
 /** Of the points, not of the area between them. */
-export const mean = (points: Polyline): PlanPoint => [
+export const meanPoint = (points: Polyline): PlanPoint => [
   points.reduce((sum, [x]) => sum + x, 0) / points.length,
   points.reduce((sum, [, z]) => sum + z, 0) / points.length,
 ];
@@ -33,11 +33,11 @@ export const edgesOf = <Corner>(ring: readonly Corner[]): (readonly [from: Corne
   ring.map((corner, i) => [corner, ring[(i + 1) % ring.length]]);
 
 /** Along an open line, each place with the next. */
-export const stepsOf = <Place>(line: readonly Place[]): (readonly [from: Place, to: Place])[] =>
+export const segmentsOf = <Place>(line: readonly Place[]): (readonly [from: Place, to: Place])[] =>
   edgesOf(line).slice(0, -1);
 
 /** The place so far ahead and to the right of a point, for one who looks along the unit direction [dx, dz]. */
-export const placeFrom = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number, right = 0): PlanPoint => [
+export const offsetPoint = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number, right = 0): PlanPoint => [
   x + dx * ahead - dz * right,
   z + dz * ahead + dx * right,
 ];
@@ -64,12 +64,12 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
     length,
     yaw: Math.atan2(-uz, ux),
     toLocal: ([x, z]) => [(x - from[0]) * ux + (z - from[1]) * uz, (z - from[1]) * ux - (x - from[0]) * uz],
-    toWorld: (along, across) => placeFrom(from, direction, along, across),
+    toWorld: (along, across) => offsetPoint(from, direction, along, across),
   };
 }
 
 /** The pieces of an open line, from each point to the next. */
-export const segmentsOf = (line: Polyline): PlanLine[] => stepsOf(line).map(([from, to]) => planLine(from, to));
+export const planLinesOf = (line: Polyline): PlanLine[] => segmentsOf(line).map(([from, to]) => planLine(from, to));
 
 export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
   points.map((point) => [x + (point[0] - x) * factor, z + (point[1] - z) * factor]);
@@ -103,21 +103,21 @@ export function pointAlongPolyline(
     else high = middle;
   }
   const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
-  return { point: between(line[low], line[high], share), segment: low };
+  return { point: lerpPlanPoint(line[low], line[high], share), segment: low };
 }
 
 /** A place on a line, with the unit direction and the ends of the segment on which it lies. */
-export type LineStation = { point: PlanPoint; direction: PlanPoint; from: PlanPoint; to: PlanPoint };
+export type PointOnLine = { point: PlanPoint; direction: PlanPoint; from: PlanPoint; to: PlanPoint };
 
 /** Places in equal steps along a line, however it bends. */
-export function* stationsAlong(line: Polyline, firstM: number, everyM: number): Generator<LineStation> {
+export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: number): Generator<PointOnLine> {
   let ahead = firstM; // from the start of the segment
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
     if (length === 0) continue;
     const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    for (; ahead <= length; ahead += everyM) yield { point: placeFrom(from, direction, ahead), direction, from, to };
+    for (; ahead <= length; ahead += everyM) yield { point: offsetPoint(from, direction, ahead), direction, from, to };
     ahead -= length;
   }
 }
@@ -129,8 +129,8 @@ export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
-    const share = nearestOnSegment(from, to, point[0], point[1]);
-    const place = between(from, to, share);
+    const share = projectOntoSegment(from, to, point[0], point[1]);
+    const place = lerpPlanPoint(from, to, share);
     const away = distance(point, place);
     if (away < best.distance) best = { point: place, distance: away, along: start + length * share, segment: i - 1 };
     start += length;
@@ -143,7 +143,7 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   const samples: PlanPoint[] = line.slice(0, 1);
   for (let i = 1; i < line.length; i++) {
     const pieces = Math.max(1, Math.ceil(distance(line[i - 1], line[i]) / stepM));
-    for (let piece = 1; piece <= pieces; piece++) samples.push(between(line[i - 1], line[i], piece / pieces));
+    for (let piece = 1; piece <= pieces; piece++) samples.push(lerpPlanPoint(line[i - 1], line[i], piece / pieces));
   }
   return samples;
 }
@@ -238,11 +238,11 @@ export function boundsOf(points: Polyline, margin = 0): PlanBounds {
   return [minX - margin, maxX + margin, minZ - margin, maxZ + margin];
 }
 
-export const doBoundsMeet = (a: PlanBounds, b: PlanBounds): boolean =>
+export const boundsOverlap = (a: PlanBounds, b: PlanBounds): boolean =>
   a[0] <= b[1] && b[0] <= a[1] && a[2] <= b[3] && b[2] <= a[3];
 
 /** The middle of the box around points. */
-export function boxCentre(points: Polyline): PlanPoint {
+export function boundsCentre(points: Polyline): PlanPoint {
   const [minX, maxX, minZ, maxZ] = boundsOf(points);
   return [(minX + maxX) / 2, (minZ + maxZ) / 2];
 }
@@ -271,7 +271,7 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
 export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
     const [here, there] = [depth(from), depth(to)];
-    const crossing = here * there < 0 ? [between(from, to, here / (here - there))] : [];
+    const crossing = here * there < 0 ? [lerpPlanPoint(from, to, here / (here - there))] : [];
     return here >= 0 ? [from, ...crossing] : crossing;
   });
 
@@ -283,7 +283,7 @@ export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[]
   );
 
 /** The centre of a ring's surface; the mean of its corners when it has none. */
-export function ringCentre(ring: Polyline): PlanPoint {
+export function centroid(ring: Polyline): PlanPoint {
   let doubleArea = 0;
   let x = 0;
   let z = 0;
@@ -295,11 +295,11 @@ export function ringCentre(ring: Polyline): PlanPoint {
     x += (ax + bx) * cross;
     z += (az + bz) * cross;
   }
-  return Math.abs(doubleArea) < 2e-6 ? mean(ring) : [x / (3 * doubleArea), z / (3 * doubleArea)];
+  return Math.abs(doubleArea) < 2e-6 ? meanPoint(ring) : [x / (3 * doubleArea), z / (3 * doubleArea)];
 }
 
 /** Without the closing repeat of the first point that map files carry. */
-export function openRing(ring: Polyline): Polyline {
+export function withoutClosingPoint(ring: Polyline): Polyline {
   const last = ring[ring.length - 1];
   return ring.length > 1 && ring[0][0] === last[0] && ring[0][1] === last[1] ? ring.slice(0, -1) : ring;
 }
@@ -332,7 +332,7 @@ export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): b
 }
 
 /** Where on the line from a to b the place nearest to (x, z) lies: 0 at a, 1 at b. Allocates nothing. */
-export function nearestOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+export function projectOntoSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];
   const squared = dx * dx + dz * dz;
@@ -341,7 +341,7 @@ export function nearestOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: numbe
 }
 
 export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
-  const t = nearestOnSegment(a, b, x, z);
+  const t = projectOntoSegment(a, b, x, z);
   return Math.sqrt((a[0] + (b[0] - a[0]) * t - x) ** 2 + (a[1] + (b[1] - a[1]) * t - z) ** 2);
 }
 
@@ -352,13 +352,13 @@ export function smoothstep(from: number, to: number, value: number): number {
 }
 
 /** From `first` in equal steps, as far as `last` and including it. */
-export const series = (first: number, last: number, step = 1): number[] =>
+export const rangeInclusive = (first: number, last: number, step = 1): number[] =>
   Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);
 
 /** The same, but short of `limit`. */
-export const seriesBelow = (first: number, limit: number, step: number): number[] =>
+export const range = (first: number, limit: number, step: number): number[] =>
   Array.from({ length: Math.max(0, Math.ceil((limit - first) / step - 1e-9)) }, (_, i) => first + i * step);
 
 /** From one value to the other in so many equal steps, with both ends. */
-export const evenSteps = (from: number, to: number, pieces: number): number[] =>
+export const evenlySpaced = (from: number, to: number, pieces: number): number[] =>
   Array.from({ length: pieces + 1 }, (_, i) => from + ((to - from) * i) / pieces);

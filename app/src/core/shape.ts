@@ -57,10 +57,10 @@ export function recordOf<Fields extends object>(readers: FieldReaders<Fields>): 
 export type Fields = Readonly<Record<string, unknown>>;
 
 /** The value's fields; what is no record has none. */
-export const fields = (value: unknown): Fields => (isRecord(value) ? value : {});
+export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 export const isFiniteNumber = (value: unknown): value is number => number(value) !== undefined;
 
 /** Whether the value is a list of `least` to `most` entries. */
-export const isListOf = (value: unknown, least: number, most: number): value is unknown[] =>
+export const isArrayWithLength = (value: unknown, least: number, most: number): value is unknown[] =>
   Array.isArray(value) && value.length >= least && value.length <= most;

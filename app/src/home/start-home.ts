@@ -49,7 +49,7 @@ export async function startHome(): Promise<void> {
   const atPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
 
   // Until a server answers, the page goes by what the last one said.
-  if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
+  if (globalThis.airportHomeEnvironment) pageClock.syncTo(globalThis.airportHomeEnvironment.now() / 1000);
   syncSystemBars();
   replaceMissingPictures();
   const config = await loadAppConfig();

@@ -11,7 +11,7 @@ import {
   TOWING,
 } from '../../../app/src/ground/kaohsiung/cycle/cycle-file';
 import { isServicePoseClear, type KaohsiungServiceKind } from '../../../app/src/ground/services/service-clearance';
-import { copyPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
+import { copyGroundPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
 import type { KaohsiungApron } from './apron';
 
 const MODEL = 'A320';
@@ -41,7 +41,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   if (!arrival || !departure) throw new Error(`An ${MODEL} has no way to and from stand ${STAND}`);
   const profile = aircraftProfileFor(MODEL);
   const { center, yaw } = arrival.layout;
-  const parked = copyPose({ point: center, yaw });
+  const parked = copyGroundPose({ point: center, yaw });
   const paving = { clear: layout.clear, servicePaved: approaches.paved };
 
   function isClear(kind: KaohsiungServiceKind, poses: readonly GroundPose[], aircraft = parked): boolean {
@@ -92,7 +92,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   const pushed = departure.segments[0].stations.at(-1)!;
   const release = planGroundDispatch(pushed, profile, TOWING);
   const tugRelease = between(release.detach + release.actors.tug!.duration, release.detach, PROVED_EVERY.s).map(
-    (time) => copyPose(sampleGroundDispatch(release, time).actors.tug!),
+    (time) => copyGroundPose(sampleGroundDispatch(release, time).actors.tug!),
   );
   if (!isClear('tug', tugRelease, pushed)) throw new Error(`The tug cannot leave after the push from stand ${STAND}`);
 

@@ -4,15 +4,15 @@ import type {
   SurroundingBuilding,
 } from '../../../app/src/airports/kaohsiung/surroundings/record';
 import {
+  centroid,
   distance,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   pointInPolygon,
+  pointsAlongPolyline,
   resample,
-  ringCentre,
   signedArea,
-  stationsAlong,
 } from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
@@ -105,7 +105,7 @@ function createBuildingTest(airport: Airport): (building: CityBuilding) => strin
   const bands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
   const own = createObstacles([airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(area));
   return ({ id, points, minHeight }) => {
-    const center = ringCentre(points);
+    const center = centroid(points);
     const size = Math.abs(signedArea(points));
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
     if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
@@ -128,7 +128,7 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
     id: `OSM-WAY-${way}`,
     source_way: way,
     points,
-    center: roundPoint(ringCentre(points)),
+    center: roundPoint(centroid(points)),
     height: round2(known),
     height_status: status,
     source_height: height ?? null,
@@ -169,12 +169,12 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
   const lamps: MappedLampRecord[] = [];
   for (const road of lit.sort((a, b) => b.width - a.width || a.way - b.way)) {
-    for (const { point: center, direction } of stationsAlong(road.points, LAMP.everyM / 4, LAMP.everyM)) {
+    for (const { point: center, direction } of pointsAlongPolyline(road.points, LAMP.everyM / 4, LAMP.everyM)) {
       if (!isLandside(road) && pointInPolygon(airport.meta.airport_boundary.points, ...center)) continue;
       if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
       const away = road.width / 2 + LAMP.fromKerbM;
       const foot = [away, -away]
-        .map((offset) => roundPoint(placeFrom(center, direction, 0, offset)))
+        .map((offset) => roundPoint(offsetPoint(center, direction, 0, offset)))
         .find((place) => blocked.isFree(spot(place)));
       if (!foot) continue;
       lamps.push({

@@ -1,6 +1,12 @@
 import { CIVIC_SQUARE_PARK_ID, civicSquares } from '../../../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../../../app/src/airports/songshan/scene-data';
-import { openRing, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../../app/src/core/plan';
+import {
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  signedArea,
+  withoutClosingPoint,
+} from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { cityRecord } from '../../lib/city-map';
@@ -86,7 +92,7 @@ function taipeiParks(): { id: string; points: Polyline }[] {
   const parks = readLand('RCSS')
     .filter(({ detail, area }) => detail === 'park' && area > SMALLEST_PARK_M2)
     .flatMap(({ rings: [outline] }) => {
-      const points = simplifyRing(openRing(outline), PARK_TOLERANCE_M)?.map(roundPoint);
+      const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
       const isTaken = common([[points]], taken).length > 0;

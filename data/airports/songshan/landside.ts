@@ -1,14 +1,14 @@
 import type { PlanBox as Box, Forecourt, HalfEllipse } from '../../../app/src/airports/songshan/scene-data';
 import {
+  centroid,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
   pointInPolygonSet,
   resample,
-  ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { common, merge, ribbons, without } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
@@ -120,7 +120,7 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
       resample(points, PASSAGE.stepM).some((point) => pointInPolygonSet(outlines, ...point)),
   );
   const corridor = ribbons(
-    crossing.map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
+    crossing.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
   );
   function openPart(part: Part): Part[] {
     const { base_height: foot = 0, height = 0, points } = part;
@@ -151,7 +151,7 @@ export function detailSongshanBuilding(feature: SceneFeature): SceneFeature {
   if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
   const [rest] = without([[points]], [[cornersOf([-400, 600, -100, 701])]]);
-  return { ...feature, points: rest[0], center: roundPoint(ringCentre(rest[0])) };
+  return { ...feature, points: rest[0], center: roundPoint(centroid(rest[0])) };
 }
 const DRIVE_OFFICES = ['民用航空局第二辦公室'];
 

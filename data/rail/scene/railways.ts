@@ -1,5 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
+  centroid,
   distance,
   edgesOf,
   nearestPointOnPolyline,
@@ -7,7 +8,6 @@ import {
   type PlanPoint,
   type Polyline,
   polylineLength,
-  ringCentre,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { isWithin, splitLine } from '../../lib/core-bounds';
@@ -210,7 +210,7 @@ function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system:
 
 /** The map does not say whose a platform is: it belongs to the nearest track. */
 function systemBeside(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
-  const centre = ringCentre(ring);
+  const centre = centroid(ring);
   const metros = mapped.filter(({ line }) => line.includes(':'));
   const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
   // Its middle and both ends of its longest side, so that a line which only crosses below it does not count.

@@ -1,13 +1,13 @@
 import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
   boundsOf,
+  centroid,
   distance,
   edgesOf,
   midpoint,
   nearestPointOnPolyline,
   type Polyline,
   pointInPolygon,
-  ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
@@ -29,7 +29,7 @@ export function findHangars(
   land: readonly LandPatch[],
   { meta, taxiways, aprons }: AirportSceneData,
 ): FacilityRecord[] {
-  const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => ringCentre(rings[0]));
+  const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => centroid(rings[0]));
   const inside = buildings.filter(({ center }) => pointInPolygon(meta.airport_boundary.points, ...center));
   const isKnown = ({ name, points }: MappedBuilding) =>
     name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));

@@ -4,12 +4,12 @@ import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecou
 import { layParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
 import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
 import { alongStreet, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
-import { inPlan } from '../../../app/src/airports/taichung/sheets';
+import { toPlanPoint } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
   boundsOf,
-  evenSteps,
-  mean,
+  evenlySpaced,
+  meanPoint,
   nearestPointOnPolyline,
   type PlanBounds,
   type PolygonSet,
@@ -124,14 +124,14 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
-    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(inPlan(point))),
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(toPlanPoint(point))),
     width: p.forecourt_lane_width_m,
   }));
-  const ends = [inPlan(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
+  const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
     lanes: merge(placed([[forecourt.outer, ...forecourt.holes]]), ribbons(low)),
     contacts: ribbons(ends.map((end) => toStreet(end, CONTACT.width))),
-    toParking: toStreet(inPlan(parking[0].point), p.forecourt_lane_width_m),
+    toParking: toStreet(toPlanPoint(parking[0].point), p.forecourt_lane_width_m),
     paved: merge(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
     planted: placed(forecourt.planted.map((outline) => [outline])),
   };
@@ -140,13 +140,13 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 /** Rounds the bends, and draws a carriageway away from its opposite. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
   const { length, at } = alongStreet(points);
-  return evenSteps(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
+  return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
       const place = along + step * reach;
       return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
     });
-    const smoothed = roundPoint(mean(around));
+    const smoothed = roundPoint(meanPoint(around));
     return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.mostM ? smoothed : roundPoint(around[2]);
   });
 }

@@ -1,8 +1,8 @@
 import { STREET_NAME } from '../../../app/src/airports/taichung/frontage/street';
 import {
-  between,
   distance,
   edgesOf,
+  lerpPlanPoint,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
@@ -74,7 +74,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     if (!met || width > SIDE_ROAD_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
     const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
-    const end = roundPoint(between(from, to, share));
+    const end = roundPoint(lerpPlanPoint(from, to, share));
     mouths.push({ points: [...points.slice(0, beyond), end], width });
     return [end, ...points.slice(beyond)];
   }

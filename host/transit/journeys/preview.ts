@@ -1,4 +1,4 @@
-import { fields } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/shape';
 import {
   type JourneyAlternative,
   type JourneyCapabilities,
@@ -43,7 +43,7 @@ export const journeyCapabilities = (): JourneyCapabilities & { source: string } 
 });
 
 function preferencesOf(request: JourneyRequest) {
-  const asked = fields(request.preferences);
+  const asked = asRecord(request.preferences);
   const limit = (key: keyof typeof LIMITS) => {
     const value = asked[key];
     return typeof value === 'number' && value >= 0 ? Math.min(value, LIMITS[key]) : LIMITS[key];

@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { polylineLength } from '../../../app/src/core/plan';
-import { fields } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/shape';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
 import { cityRecord } from '../../../data/lib/city-map';
@@ -30,7 +30,7 @@ export const roadCapabilities = () => ({
 });
 
 function askedPoint(value: unknown): GeoPoint {
-  const { latitude, longitude } = fields(value);
+  const { latitude, longitude } = asRecord(value);
   if (
     typeof latitude !== 'number' ||
     typeof longitude !== 'number' ||
@@ -44,7 +44,7 @@ function askedPoint(value: unknown): GeoPoint {
 
 /** A walk or a taxi ride over the mapped streets round an airport. */
 export function roadRouteAnswer(body: unknown) {
-  const request = fields(body);
+  const request = asRecord(body);
   const { mode } = request;
   if (mode !== 'walking' && mode !== 'taxi') throw new Refusal('unknown mode');
   const [origin, destination] = [askedPoint(request.origin), askedPoint(request.destination)];

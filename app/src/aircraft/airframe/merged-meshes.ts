@@ -38,7 +38,7 @@ const COLOUR_STEPS = 24;
 
 /** All that is drawn of an object as one coarse mesh with the colours in its corners, in the object's own frame. */
 export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
-  const steps = mergeInSteps(root, options);
+  const steps = mergeMeshesInSlices(root, options);
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;
@@ -49,7 +49,7 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
  * The same in steps of well under a millisecond, between which the object may move or go. The first one notes what is
  * visible.
  */
-export function* mergeInSteps(
+export function* mergeMeshesInSlices(
   root: Object3D,
   { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {

@@ -1,6 +1,6 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 import { createCanvas, loadImage } from '../../flights/artwork-canvas';
-import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 
 type Box = { x: number; y: number; width: number; height: number };
 
@@ -107,7 +107,7 @@ type Filled = { artwork: CanvasImageSource; visible: Box | null };
 const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
 
 /** The image with a colour in place of its transparent ground and of a band along its edge. */
-function* fillTailBackground(image: HTMLImageElement, ground: string): BuildSteps<Filled> {
+function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBuild<Filled> {
   let grounds = filled.get(image);
   if (!grounds) filled.set(image, (grounds = new Map()));
   let result = grounds.get(ground);
@@ -136,7 +136,7 @@ const FAR = 65500;
 const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
 
 /** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
-export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): BuildSteps<boolean> {
+export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): SlicedBuild<boolean> {
   const count = pixels.length / 4;
   const distances = new Uint16Array(count); // to the nearest transparent pixel
   let clear = 0;

@@ -1,8 +1,8 @@
 import { BoxGeometry, type BufferGeometry, Group, type Material, Matrix4, Mesh, type Object3D } from 'three';
 import type { Polyline } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import { spreadMesh } from '../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
@@ -80,9 +80,9 @@ export function createSurfaceBatches() {
     if (points.length > 1) add(parent, material, buildRibbonGeometry(points, width, y));
   }
 
-  function* finish(): BuildSteps<void> {
+  function* finish(): SlicedBuild<void> {
     for (const { parent, material, parts } of batches.values()) {
-      spreadMesh(addSurface(parent, mergeAndRelease(parts), material, material.name));
+      spreadMesh(addSurface(parent, mergeAndDispose(parts), material, material.name));
       yield;
     }
     batches.clear();

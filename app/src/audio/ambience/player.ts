@@ -1,6 +1,6 @@
 import { MathUtils, type Vector3Like } from 'three';
 import { AIRPORT_FACTS } from '../../airports/facts';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings, type SoundState } from '../../runtime/settings/sound-settings-store';
@@ -85,7 +85,7 @@ export function createTerminalAmbience({
   let pending: Promise<void> | undefined;
 
   const isAudible = () => level > AUDIBLE_ABOVE;
-  const isShutOut = () => !isSeen(page) && !keptBehind;
+  const isShutOut = () => !isPageVisible(page) && !keptBehind;
   const suitsControls = () => mayGoOnBehind && isOn && unlocked && isAudible();
 
   const media = createMediaSessionClient({
@@ -96,7 +96,7 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      keptBehind = !isSeen(page) && suitsControls();
+      keptBehind = !isPageVisible(page) && suitsControls();
       start(true);
     },
     onPause: pause,
@@ -173,14 +173,14 @@ export function createTerminalAmbience({
 
   function onRefused(cause: unknown): void {
     if (signal.aborted) return;
-    const isOwnDoing = isAbortError(cause) && (!isOn || !isAudible() || !isSeen(page));
+    const isOwnDoing = isAbortError(cause) && (!isOn || !isAudible() || !isPageVisible(page));
     state = isOwnDoing ? 'ready' : 'blocked';
     if (!isOwnDoing) settings.reportAmbienceBlocked(true);
     media.release();
   }
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
-    if (!isSeen(page)) {
+    if (!isPageVisible(page)) {
       if (!keptBehind && !listenerPaused) stop();
       return;
     }
@@ -213,7 +213,7 @@ export function createTerminalAmbience({
   }
 
   function followSight(): void {
-    const isHidden = !isSeen(page);
+    const isHidden = !isPageVisible(page);
     keptBehind = isHidden && suitsControls() && !listenerPaused && !audio.paused && state === 'playing';
     if (isHidden && !keptBehind) {
       stop(listenerPaused);
@@ -230,7 +230,7 @@ export function createTerminalAmbience({
     isOn = ambience;
     mayGoOnBehind = background;
     applyGain();
-    if (!isOn || (!background && !isSeen(page))) stop();
+    if (!isOn || (!background && !isPageVisible(page))) stop();
     else if (isSwitched) {
       setPaused(false);
       void preload.start();
@@ -272,7 +272,7 @@ export function createTerminalAmbience({
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSight(followSight, signal, page);
+  onVisibilityChange(followSight, signal, page);
   audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });

@@ -1,7 +1,7 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { icon } from '../../runtime/page/markup';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../../runtime/runtime-object';
 import { parseAirportMusicCatalog } from './catalog';
 import { createAirportMusicController } from './controller';
@@ -39,7 +39,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   const controller = createAirportMusicController({
     airport,
     plugin,
-    canStart: isSeen,
+    canStart: isPageVisible,
     onState: render,
     async fetchCatalog(code, { signal }) {
       const path = `/api/airport-music?airport=${encodeURIComponent(code)}`;
@@ -66,7 +66,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   tools.addEventListener('click', onToolClick, { capture: true, signal });
 
   const whileInUse = (act: () => unknown) => () => {
-    if (isSeen()) act();
+    if (isPageVisible()) act();
   };
   controls.play.onclick = whileInUse(controller.toggle);
   controls.mute.onclick = whileInUse(() => controller.setMuted(!controller.state().muted));
@@ -74,7 +74,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   controls.next.onclick = whileInUse(controller.next);
   controls.volume.oninput = whileInUse(() => controller.setVolume(Number(controls.volume.value) / 100));
 
-  onSight((seen) => (seen ? void controller.resume() : controller.suspend()), signal);
+  onVisibilityChange((seen) => (seen ? void controller.resume() : controller.suspend()), signal);
   const duckUnderCalls = whileInUse(() => controller.tick(CALL_SOUND_IDS.some(isSounding)));
   const poll = setInterval(duckUnderCalls, DUCKING_POLL_MS);
 

@@ -1,6 +1,6 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { askForOffer } from './offer';
@@ -99,7 +99,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   }
 
   function start(): void {
-    if (signal.aborted || !isOffered() || !isSeen(page) || !isOnline()) return;
+    if (signal.aborted || !isOffered() || !isPageVisible(page) || !isOnline()) return;
     const own = ++attempt;
     clearTimeout(changeTimer);
     currentUrl = streamUrl();
@@ -133,7 +133,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const isOutdated = () => active && !paused && settings.state.background && streamUrl() !== currentUrl;
 
   function changed(): void {
-    if (signal.aborted || !isSeen(page) || !isOutdated()) return;
+    if (signal.aborted || !isPageVisible(page) || !isOutdated()) return;
     clearTimeout(changeTimer);
     changeTimer = setTimeout(() => isOutdated() && start(), CHANGE_DELAY_MS); // a pause meanwhile holds
   }
@@ -216,7 +216,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const unsubscribe = settings.subscribe(onSettings);
   retryButton(page)?.addEventListener('click', retry, { signal });
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
-  onSight(onConnectivity, signal, page);
+  onVisibilityChange(onConnectivity, signal, page);
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });

@@ -1,4 +1,4 @@
-import { fields, isFiniteNumber } from '../../core/shape';
+import { asRecord, isFiniteNumber } from '../../core/shape';
 
 const POLL_MS = 5000;
 const READ_MS = 8000;
@@ -28,7 +28,7 @@ async function readFeed(url: string, signal: AbortSignal): Promise<PovCaptionFee
 }
 
 function isCaption(entry: unknown): entry is PovCaption {
-  const { id, start, end, spec } = fields(entry);
+  const { id, start, end, spec } = asRecord(entry);
   if (typeof id !== 'string' || id.length > LONGEST.id || typeof spec !== 'object' || spec === null) return false;
   return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= LONGEST.seconds;
 }

@@ -1,5 +1,5 @@
-import { fields } from '../../core/shape';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { asRecord } from '../../core/shape';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
 type OfferOptions = {
@@ -24,7 +24,7 @@ export function askForOffer({ read, page, events, signal, onAnswer }: OfferOptio
   async function ask(): Promise<void> {
     let enabled: boolean | undefined;
     try {
-      enabled = fields(await read())['enabled'] === true;
+      enabled = asRecord(await read())['enabled'] === true;
     } catch (cause) {
       console.warn('No live sound', cause);
     }
@@ -34,10 +34,10 @@ export function askForOffer({ read, page, events, signal, onAnswer }: OfferOptio
     onAnswer(enabled);
   }
   const askAgain = () => {
-    if (!asking && isSeen(page) && isOnline()) asking = ask();
+    if (!asking && isPageVisible(page) && isOnline()) asking = ask();
   };
 
-  onSight(askAgain, settled.signal, page);
+  onVisibilityChange(askAgain, settled.signal, page);
   events.addEventListener('online', askAgain, { signal: settled.signal });
   asking = ask();
   return asking;

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
@@ -117,7 +117,7 @@ export function createPageStream({
     const sounds = confirmed && isPovLivePlaying() && !audio.paused && !audio.seeking;
     const isFed = !(audio.readyState < HAVE_FUTURE_DATA);
     captions.setActive(
-      sounds && isFed && !signal.aborted && !listenerPaused && isSeen(page) && settings.state.boarding,
+      sounds && isFed && !signal.aborted && !listenerPaused && isPageVisible(page) && settings.state.boarding,
     );
     captions.update();
   }
@@ -183,7 +183,7 @@ export function createPageStream({
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || isSeen(page)) && !UNDER_WAY.includes(state)) start(true, true);
+    if (autoStart && (byGesture || isPageVisible(page)) && !UNDER_WAY.includes(state)) start(true, true);
   }
 
   function resumeFromControl(): boolean {
@@ -210,7 +210,7 @@ export function createPageStream({
   function stopWith(next: State): void {
     if (signal.aborted || listenerPaused) return;
     unload();
-    if (!isSeen(page))
+    if (!isPageVisible(page))
       media.update(false); // the locked screen keeps its play button
     else media.release();
     setPovLivePlaying(false);
@@ -310,7 +310,7 @@ export function createPageStream({
     pause() {
       // The event of our own pause comes after the stop that caused it, and must not turn "blocked" into "error".
       if (inTransition || !wanted || audio.ended || !isListening() || !stream.url) return;
-      if (!isSeen(page)) resumeFromControl();
+      if (!isPageVisible(page)) resumeFromControl();
       else stopWith('error');
     },
     error: onError,
@@ -335,7 +335,7 @@ export function createPageStream({
   function followSight(): void {
     syncCaptions();
     if (confirmed && !listenerPaused && !audio.paused && !audio.ended) media.resync();
-    if (!isSeen(page)) return;
+    if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();
   }
@@ -368,7 +368,7 @@ export function createPageStream({
   ];
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSight(followSight, signal, page);
+  onVisibilityChange(followSight, signal, page);
   retryButton(page)?.addEventListener('click', resumeFromControl, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
   show(state);

@@ -1,4 +1,4 @@
-import { fields, isListOf } from '../../core/shape';
+import { asRecord, isArrayWithLength } from '../../core/shape';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, speechWavHeader } from './wav';
 
@@ -48,17 +48,17 @@ export async function assembleAnnouncementWav(
 }
 
 function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): unknown[] {
-  const plan = fields(answer);
+  const plan = asRecord(answer);
   const expected = { contract: PLAN_CONTRACT, airport, version, ...SPEECH_FORMAT };
   const fits = Object.entries(expected).every(([name, value]) => plan[name] === value);
-  if (!fits || !isListOf(plan['parts'], 1, MOST_PARTS)) throw new Error('Incompatible speech plan');
+  if (!fits || !isArrayWithLength(plan['parts'], 1, MOST_PARTS)) throw new Error('Incompatible speech plan');
   return plan['parts'];
 }
 
 const isFrameCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
 function readPart(part: unknown, { files }: PackageAudioCatalog) {
-  const { id, sha256, trimStartFrames: trim = 0, silenceAfterFrames: silence = 0 } = fields(part);
+  const { id, sha256, trimStartFrames: trim = 0, silenceAfterFrames: silence = 0 } = asRecord(part);
   const file = files.find((one) => one.id === id);
   const isClip = file && file.sha256 === sha256 && WAV_TYPES.includes(file.mime);
   if (!isClip || !isFrameCount(trim) || !isFrameCount(silence) || silence > LONGEST_SILENCE_FRAMES)

@@ -1,4 +1,4 @@
-import { fields, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/shape';
 import type { AppConfig } from '../../runtime/app-config';
 import { convertFileSrc, type NativeHttp, nativeHttp } from '../../runtime/native/native-bridge';
 import type { MapPackagesPlugin } from '../../runtime/packages/map-packages';
@@ -47,7 +47,7 @@ export async function createPackageAudio({
   });
 
   const join = async (body: string, stopIfAborted: () => void): Promise<Response | null> => {
-    const spec = fields(JSON.parse(body));
+    const spec = asRecord(JSON.parse(body));
     if (spec['airport'] && spec['airport'] !== airport) return null;
     const plan = await http.post({
       ...BRIDGE_DEFAULTS,

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { SECTION_ID, showTowerStatus, type TowerStatus } from './markup';
 import type { PreparedATCPlayer } from './prepared-player';
 import {
@@ -106,7 +106,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
 
   function maySound(): boolean {
     const isThere = zeroed ? state === 'playing' : visible && Boolean(dockBody || !section.closest('[hidden]'));
-    return isThere && (isFollowing?.() ?? true) && isSeen(page) && !page.querySelector('dialog[open]');
+    return isThere && (isFollowing?.() ?? true) && isPageVisible(page) && !page.querySelector('dialog[open]');
   }
 
   function layOut(): void {
@@ -310,7 +310,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
   section.querySelector('[data-atc-source]')?.setAttribute('href', watchUrl(stream));
   if (audioOnly) for (const element of [section, surface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
   section.hidden = false;
-  onSight(reevaluate, signal, page);
+  onVisibilityChange(reevaluate, signal, page);
   for (const type of ['pointerup', 'touchend', 'keydown'])
     page.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   page.addEventListener('scroll', refresh, { capture: true, passive: true, signal });

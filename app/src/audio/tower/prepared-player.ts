@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import {
   createPlayerFrame,
   type EmbeddedPlayer,
@@ -100,7 +100,7 @@ export function prepareATCEntry({
     onStateChange(event) {
       root.dataset['youtubeState'] = String(event.data);
       noteMuted();
-      if (event.data === REPORT.playing && (root.hidden || !isSeen(page) || !handlers))
+      if (event.data === REPORT.playing && (root.hidden || !isPageVisible(page) || !handlers))
         tellPlayer(player, 'pauseVideo');
       else handlers?.onStateChange(event);
     },
@@ -113,7 +113,7 @@ export function prepareATCEntry({
     if (!signal.aborted) player = new Player(frame, { events: playerEvents });
   }
 
-  onSight((seen) => seen || rest(), signal, page);
+  onVisibilityChange((seen) => seen || rest(), signal, page);
   events.addEventListener('pagehide', ({ persisted }) => (persisted ? rest() : dispose()), { signal });
   load().catch(fail);
 

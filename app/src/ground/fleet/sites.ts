@@ -4,11 +4,17 @@ import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans
 import { boundsOf, distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from '../routing/boxes';
+import {
+  createOrientedBox,
+  type OrientedBox,
+  orientedBoxesOverlap,
+  serviceFootprint,
+  setOrientedBox,
+} from '../routing/boxes';
 import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
-import { boundsMeet } from '../routing/plan-cells';
+import { boundsOverlapBox } from '../routing/plan-cells';
 import { SERVICE_KINDS } from '../vehicles/kinds';
-import { headingTo, offsetPose } from '../vehicles/motion';
+import { offsetPose, yawTowards } from '../vehicles/motion';
 
 export type WorkingKind = 'fuel' | 'baggage' | 'tug';
 export type FleetKind = WorkingKind | 'patrol';
@@ -128,7 +134,7 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
   const supports: OrientedBox[] = [];
   for (const point of bridges.flatMap(({ points }) => points)) {
     if (supports.some(({ center }) => distance(center, point) < SUPPORT.sameM)) continue;
-    supports.push(writeBox(newBox(), point, 0, SUPPORT.halfM, SUPPORT.halfM));
+    supports.push(setOrientedBox(createOrientedBox(), point, 0, SUPPORT.halfM, SUPPORT.halfM));
   }
   return supports;
 }
@@ -153,7 +159,7 @@ const remoteStandsOf = ({ features }: AirportSceneData): Gate[] =>
 
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
-  yaw: headingTo(a, b),
+  yaw: yawTowards(a, b),
 });
 
 const byDistance = (a: RoadSpot, b: RoadSpot) =>
@@ -185,7 +191,7 @@ function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usu
   return ([x, z]: PlanPoint): boolean =>
     lines.every(
       ({ points, roomM, bounds }) =>
-        !boundsMeet(bounds, x, z) ||
+        !boundsOverlapBox(bounds, x, z) ||
         points.every((b, index) => index === 0 || distanceToSegment(points[index - 1], b, x, z) >= roomM),
     );
 }

@@ -21,7 +21,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { buildEstimateAircraft, removeEstimate, standAircraft } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
 import { createDockingMotion, runInPoints } from './layout/docking-motion';
-import { type KaohsiungStandLayout, NOBODY } from './layout/stand-layout';
+import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
 import { bindParkingPanel, type ParkingAction, type ParkingPlay, type StandOffer } from './parking-panel';
 import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from './routes/departure-routes';
@@ -73,7 +73,14 @@ export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOp
 }
 
 function bindParkingPreview(
-  { approaches, departures, group, camera, moveCamera, getOccupied = () => NOBODY }: KaohsiungParkingPreviewOptions,
+  {
+    approaches,
+    departures,
+    group,
+    camera,
+    moveCamera,
+    getOccupied = () => NO_FOOTPRINTS,
+  }: KaohsiungParkingPreviewOptions,
   layout: KaohsiungStandLayout,
   container: HTMLElement,
 ): KaohsiungParkingPreview {

@@ -11,7 +11,7 @@ export type OrientedBox = { center: Pair; axes: [Pair, Pair]; half: Pair };
 export const USUAL_MARGIN_M = 0.4;
 const OBSTACLE_FOOT_M = 0.2;
 
-export const newBox = (): OrientedBox => ({
+export const createOrientedBox = (): OrientedBox => ({
   center: [0, 0],
   axes: [
     [1, 0],
@@ -21,7 +21,7 @@ export const newBox = (): OrientedBox => ({
 });
 
 /** A box whose middle lies `ahead` metres before a point and `right` metres beside it. */
-export function writeBox(
+export function setOrientedBox(
   into: OrientedBox,
   point: PlanPoint,
   yaw: number,
@@ -66,10 +66,17 @@ export function serviceFootprint(
   yaw: number,
   kind: ServiceVehicleKind,
   margin = USUAL_MARGIN_M,
-  into = newBox(),
+  into = createOrientedBox(),
 ): OrientedBox {
   const { rear, front, half } = serviceSizeOf(kind);
-  return writeBox(into, point, isCrew(kind) ? 0 : yaw, (front - rear) / 2 + margin, half + margin, (rear + front) / 2);
+  return setOrientedBox(
+    into,
+    point,
+    isCrew(kind) ? 0 : yaw,
+    (front - rear) / 2 + margin,
+    half + margin,
+    (rear + front) / 2,
+  );
 }
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);

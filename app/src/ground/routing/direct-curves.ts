@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
-import { copyPose, headingTo, newPose, offsetPose } from '../vehicles/motion';
+import { copyGroundPose, createGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import type { MoveTest } from './search';
 import { steerArc } from './steering-search';
 
@@ -13,7 +13,7 @@ const POSE_STEP_M = 0.5;
 const FIRST_LOOK_M = 5;
 const SIDES = [1, -1];
 
-const probe = newPose();
+const probe = createGroundPose();
 
 /**
  * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
@@ -34,9 +34,14 @@ export function driveDirectly(
       if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
       if (
-        everyPose(from, legs, POSE_STEP_M, (pose) => poses.push(copyPose(pose)) > 0 && canMove(pose.point, pose.yaw))
+        everyPose(
+          from,
+          legs,
+          POSE_STEP_M,
+          (pose) => poses.push(copyGroundPose(pose)) > 0 && canMove(pose.point, pose.yaw),
+        )
       ) {
-        return [...poses.slice(0, -1), copyPose(to)];
+        return [...poses.slice(0, -1), copyGroundPose(to)];
       }
     }
   }
@@ -49,7 +54,7 @@ function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: numb
   const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
   const across = (first - last) * RADIUS_M;
   const straight = Math.sqrt(distance(a, b) ** 2 - across ** 2);
-  const yaw = headingTo(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
+  const yaw = yawTowards(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
   const into = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
   const outOf = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);
   if (!(into <= WIDEST_TURN_RAD && outOf <= WIDEST_TURN_RAD)) return null;

@@ -1,6 +1,6 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import type { PlanPoint } from '../../core/plan';
-import { copyPose } from '../vehicles/motion';
+import { copyGroundPose } from '../vehicles/motion';
 import {
   type Clock,
   chainTo,
@@ -80,7 +80,7 @@ export function createEscapeSearch({
       if (!expand(node, STRIDES_M[stride]) && stride + 1 < STRIDES_M.length) queue({ ...node, stride: stride + 1 });
       return;
     }
-    const path = chainTo(node).map((passed) => copyPose({ point: passed.point, yaw: 0 }));
+    const path = chainTo(node).map((passed) => copyGroundPose({ point: passed.point, yaw: 0 }));
     finishSearch(search, path);
   }
 

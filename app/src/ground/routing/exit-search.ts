@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../core/plan';
-import { copyPose } from '../vehicles/motion';
+import { copyGroundPose } from '../vehicles/motion';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   createPathSearch,
@@ -32,7 +32,7 @@ const MOST_EXPANSIONS = 4000;
  */
 export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
-  const start = copyPose(options);
+  const start = copyGroundPose(options);
   const { point } = start;
   /** Through a gap for people a vehicle would be led into a dead end. */
   const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));

@@ -4,7 +4,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { copyPose, headingTo, offsetPose, poseBetween } from '../vehicles/motion';
+import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import { driveDirectly } from './direct-curves';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
@@ -78,8 +78,8 @@ export function createFleetRouteSearch({
   kind = 'tug',
   clock = searchClock,
 }: FleetRouteSearchOptions): FleetRouteSearch {
-  const start = copyPose({ point, yaw });
-  const target = copyPose(wanted);
+  const start = copyGroundPose({ point, yaw });
+  const target = copyGroundPose(wanted);
   const { cell, lead, corner, avoid } = HANDLING[kind] ?? USUAL_HANDLING;
   const leadOut = offsetPose(start, lead).point;
   const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
@@ -202,7 +202,7 @@ export function createFleetRouteSearch({
     if (!line || line.length < 2 || distance(line[0], start.point) > 0.01) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
-      return index === line.length - 1 ? end : { point: place, yaw: headingTo(line[index - 1], line[index + 1]) };
+      return index === line.length - 1 ? end : { point: place, yaw: yawTowards(line[index - 1], line[index + 1]) };
     });
     if (backsIn) poses.push(...straightRun(end, target));
     const isDrivable = poses.slice(1).every((pose, index) => {
@@ -277,7 +277,7 @@ export function createFleetRouteSearch({
 }
 
 function liesInLine(start: GroundPose, target: GroundPose): boolean {
-  const bearing = Math.abs(wrapAngle(headingTo(start.point, target.point) - start.yaw));
+  const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
   const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
 }
@@ -285,5 +285,8 @@ function liesInLine(start: GroundPose, target: GroundPose): boolean {
 /** Without its first pose. */
 function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
-  return Array.from({ length: steps }, (_, step) => ({ ...poseBetween(from, to, (step + 1) / steps), yaw: from.yaw }));
+  return Array.from({ length: steps }, (_, step) => ({
+    ...lerpGroundPose(from, to, (step + 1) / steps),
+    yaw: from.yaw,
+  }));
 }

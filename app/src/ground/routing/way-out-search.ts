@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { poseOf } from '../vehicles/motion';
+import { groundPoseOf } from '../vehicles/motion';
 import type { AircraftReference } from './aircraft-clearance';
 import type { KnownWays } from './known-ways';
 import type { Clock, MoveTest, PathSearch } from './search';
@@ -44,7 +44,7 @@ export function createWayOutSearch({
   mayBeLate = false,
   clock,
 }: WayOutSearchOptions): PathSearch {
-  const start = poseOf(object);
+  const start = groundPoseOf(object);
   const searchWay = (inTime: boolean) =>
     createSteeringSearch({
       ...start,

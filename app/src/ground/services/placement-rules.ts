@@ -6,18 +6,18 @@ import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import {
-  newBox,
+  createOrientedBox,
   type OrientedBox,
   orientedBoxesOverlap,
   serviceFootprint,
   serviceObstacleFootprint,
+  setOrientedBox,
   USUAL_MARGIN_M,
-  writeBox,
 } from '../routing/boxes';
 import type { PavementMap } from '../routing/pavement-map';
 import { baggageTrainOf, previewBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
-import { newPose, poseOf } from '../vehicles/motion';
+import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
 import { type Actor, boxesOf } from './actors';
 import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
@@ -94,14 +94,14 @@ export function createPlacementTest({
 }: PlacementTestOptions): PlacementTest {
   const apron = { aircraft: everyone, actors: allActors };
   let asked: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
-  const outline = newBox();
+  const outline = createOrientedBox();
   const units = newTrainBoxes();
-  const here = newPose();
-  const stance = newBox();
+  const here = createGroundPose();
+  const stance = createOrientedBox();
   const standing = newTrainBoxes();
-  const alone = [newBox()];
-  const bare = newBox();
-  const bareOther = newBox();
+  const alone = [createOrientedBox()];
+  const bare = createOrientedBox();
+  const bareOther = createOrientedBox();
   const clearance = { own: false, moving: false };
 
   /** `margin` is how much wider the box is than the actor. */
@@ -148,7 +148,7 @@ export function createPlacementTest({
     if (!standsIn(actor, kind, aircraft, strictMarginOf(kind))) return false;
     const hasRoom = !standsIn(actor, kind, aircraft, USUAL_MARGIN_M); // and keeps it
     if (hasRoom) return serviceClearOfAircraft(narrowed(box, margin - USUAL_MARGIN_M, bare), kind, aircraft, clearance);
-    serviceFootprint(poseOf(actor, here).point, here.yaw, kind, 0, stance);
+    serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, stance);
     if (isUnderBody(narrowed(box, margin, bare), aircraft) && !isUnderBody(stance, aircraft)) return false;
     for (const depth of DEPTHS_M) {
       if (!touches(narrowed(box, margin + depth, bare), kind, aircraft)) break;
@@ -160,7 +160,7 @@ export function createPlacementTest({
 
   /** As wide as a search would take him, so that no search ends where it begins; or with no margin, whether he touches. */
   function standsIn(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D, margin: number): boolean {
-    const { point, yaw } = poseOf(actor, here);
+    const { point, yaw } = groundPoseOf(actor, here);
     serviceFootprint(point, yaw, kind, margin, stance);
     if (!baggageTrainOf(actor)) return !serviceClearOfAircraft(stance, kind, aircraft, clearance);
     if (clearance.moving && !serviceClearOfAircraft(stance, kind, aircraft, clearance)) return true;
@@ -200,7 +200,7 @@ export function createPlacementTest({
   /** Where an actor stands, or a unit of a train that is not taken as straight. */
   function boxOf(self: Object3D, kind: ServiceVehicleKind, margin: number, unit: number): OrientedBox {
     if (unit >= 0) return serviceBoxesOf(self, kind, margin, standing)[unit];
-    const { point, yaw } = poseOf(self, here);
+    const { point, yaw } = groundPoseOf(self, here);
     return serviceFootprint(point, yaw, kind, margin, stance);
   }
 
@@ -294,13 +294,13 @@ const apart = (one: OrientedBox, other: OrientedBox): number => distance(one.cen
 const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;
 
-const body = newBox();
-const bodyPose = newPose();
+const body = createOrientedBox();
+const bodyPose = createGroundPose();
 
 function isUnderBody(box: OrientedBox, aircraft: Object3D): boolean {
   const { length, width }: AircraftProfile = aircraft.userData.profile;
-  const { point, yaw } = poseOf(aircraft, bodyPose);
-  return orientedBoxesOverlap(box, writeBox(body, point, yaw, length / 2, width / 2));
+  const { point, yaw } = groundPoseOf(aircraft, bodyPose);
+  return orientedBoxesOverlap(box, setOrientedBox(body, point, yaw, length / 2, width / 2));
 }
 
 /**

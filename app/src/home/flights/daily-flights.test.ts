@@ -105,9 +105,9 @@ test('on a device whose clock is two minutes slow the flights of the day are the
   const { show } = await open((icao) =>
     board(icao, [flight('CI1', '06:00')], { fetched_at: new Date(serverNow()).toISOString() }),
   );
-  pageClock.follow(serverNow() / 1000);
+  pageClock.syncTo(serverNow() / 1000);
   show();
   await pass(1);
   expect([codes(), state()]).toEqual([['CI1'], '官方班表']);
-  pageClock.follow(Date.now() / 1000);
+  pageClock.syncTo(Date.now() / 1000);
 });

@@ -1,4 +1,4 @@
-import { OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
 import { createBoards } from '../../flights/boards';
@@ -13,7 +13,7 @@ import {
 import { deviceClock } from '../../runtime/page/device-clock';
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { HomeNavigation } from '../shell/navigation';
@@ -61,7 +61,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   let lastLoad = 0;
   let disposed = false;
 
-  const isInView = () => !disposed && isSeen() && navigation.isContextPage(NAME);
+  const isInView = () => !disposed && isPageVisible() && navigation.isContextPage(NAME);
 
   function syncAirports(): void {
     select.replaceChildren(...[...boardSelect.children].map((child) => child.cloneNode(true)));
@@ -89,7 +89,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     const board = readBoard(state, {
       now,
       timeBasis: select.selectedOptions[0]?.dataset['timeBasis'],
-      source: { label: '機場官方班表', url: OUTSIDE_PAGES.transportExchange },
+      source: { label: '機場官方班表', url: EXTERNAL_PAGES.transportExchange },
     });
     const { payload, usable, freshness, totals, feedText, source } = board;
 
@@ -165,7 +165,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     button.addEventListener('click', choose, { signal });
   }
   refreshButton.addEventListener('click', () => void load(), { signal });
-  onSight(() => isInView() && renderAndLoad(), signal);
+  onVisibilityChange(() => isInView() && renderAndLoad(), signal);
   document.addEventListener(
     'airport-flight-directory-change',
     () => {

@@ -1,9 +1,9 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/shape';
 import type { AirportInfo } from '../../runtime/app-config';
 import { startFeed } from '../../runtime/requests/feed';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
-const POLL = { everyMs: 120_000, limitMs: 12_000 };
+const POLL = { intervalMs: 120_000, timeoutMs: 12_000 };
 const LONGEST_NAME = 30;
 const FIRST_CHOICE = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
@@ -46,7 +46,7 @@ function groupOf(select: HTMLSelectElement, label: string): HTMLOptGroupElement 
 }
 
 function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | undefined {
-  const { icao, iata, short_name, available } = fields(entry);
+  const { icao, iata, short_name, available } = asRecord(entry);
   const valid =
     available === true &&
     typeof icao === 'string' &&
@@ -76,12 +76,12 @@ export function bindFlightAirportDirectory({
     url: '/api/flight-airports',
     fetcher,
     read(answer) {
-      const entries: unknown = (fields(answer) as Partial<FlightAirportDirectory>).airports;
+      const entries: unknown = (asRecord(answer) as Partial<FlightAirportDirectory>).airports;
       if (!Array.isArray(entries)) throw new Error('no airports in the answer');
       return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
     },
-    onChange({ answer }) {
-      if (answer?.length) open(answer);
+    onChange({ response }) {
+      if (response?.length) open(response);
     },
   });
   window.addEventListener('pagehide', feed.dispose, { once: true });

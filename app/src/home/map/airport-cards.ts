@@ -1,5 +1,5 @@
 import { loadInTurn } from '../../runtime/page/picture-turn';
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/sight';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
@@ -205,7 +205,7 @@ export function bindAirportCards({
   strip.addEventListener('focusin', onFocus, { signal });
   strip.addEventListener('scroll', schedule, { signal, passive: true });
   strip.addEventListener('scrollend', onScrollEnd, { signal });
-  onSight(followSight, signal, document);
+  onVisibilityChange(followSight, signal, document);
 
   const sizes = new ResizeObserver(schedule);
   for (const element of [strip, document.getElementById('island-map'), document.getElementById('map-hud')])

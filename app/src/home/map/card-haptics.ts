@@ -1,5 +1,5 @@
 import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 
 const WINDOW_MS = 2000;
 const LEAST_PAUSE_MS = 70;
@@ -27,7 +27,9 @@ export function bindCardHaptics({
   let lastTick = Number.NEGATIVE_INFINITY;
 
   const isEligible = () =>
-    isSeen() && document.documentElement.dataset['homePage'] === 'map' && !document.querySelector('dialog[open]');
+    isPageVisible() &&
+    document.documentElement.dataset['homePage'] === 'map' &&
+    !document.querySelector('dialog[open]');
   const renew = () => {
     deadline = now() + WINDOW_MS;
   };
@@ -74,7 +76,7 @@ export function bindCardHaptics({
   for (const type of ['pointermove', 'pointerup', 'pointercancel']) document.addEventListener(type, onPointer, options);
   strip.addEventListener('scroll', onScroll, options);
   document.addEventListener('airport-home-page-change', forget, options);
-  onSight(forget, leaving.signal);
+  onVisibilityChange(forget, leaving.signal);
   const observer = new MutationObserver(onCurrentChange);
   observer.observe(strip, { subtree: true, attributes: true, attributeFilter: ['aria-current'] });
   window.addEventListener(

@@ -1,4 +1,4 @@
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/sight';
 import { overlaps, type Rect } from './label-room';
 
 const EDGE_PX = 12;
@@ -104,7 +104,7 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
   }
 
   function swap(card: HTMLElement): void {
-    if (shown && marker && !isCalm() && isSeen(document) && typeof marker.animate === 'function') {
+    if (shown && marker && !isCalm() && isPageVisible(document) && typeof marker.animate === 'function') {
       fadeTo(card).catch(() => undefined); // a newer card has cancelled it
       return;
     }

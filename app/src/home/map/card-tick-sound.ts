@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
@@ -98,7 +98,7 @@ export function createCardTickSound({
     if (!Number.isInteger(index) || index < 0 || index > LAST_INDEX || index === lastIndex) return;
     const steps = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
-    if (!on || !isSeen(document) || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
+    if (!on || !isPageVisible(document) || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
     try {
       for (let step = 0; step < steps && voices.size < MOST_VOICES; step += 1) {
         const start = Math.max(context.currentTime, nextStart);
@@ -126,7 +126,7 @@ export function createCardTickSound({
     },
     { signal },
   );
-  onSight((seen) => seen || silence(), signal, document);
+  onVisibilityChange((seen) => seen || silence(), signal, document);
   setOn(on);
 
   function dispose(): void {

@@ -1,5 +1,5 @@
 import { ctaIcon } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
@@ -8,7 +8,7 @@ import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePo
 
 const SETTING = 'airport-home-aircraft';
 const DELAY_S = 20; // reports arrive late and unevenly: the map shows a moment that is already known
-const POLL = { everyMs: 15_000, limitMs: 18_000 };
+const POLL = { intervalMs: 15_000, timeoutMs: 18_000 };
 const DRAW_S = 0.1;
 // Map units, far less than a pixel of the screen, and than what the plane hides of its trail.
 const PLANE_STEP = 0.1;
@@ -55,13 +55,13 @@ export function bindIslandAircraft({
   let frame = 0;
   let drawnAt = 0;
 
-  const isActive = () => on && isSeen(document) && (root.dataset['homePage'] ?? 'map') === 'map';
+  const isActive = () => on && isPageVisible(document) && (root.dataset['homePage'] ?? 'map') === 'map';
 
   function stateText(): string {
     if (!on) return '航機顯示已關閉';
     if (drawn.size) return `${drawn.size} 架接收中${delayed ? ' · 更新延遲' : ''}`;
     if (delayed) return '航機位置暫時無法取得';
-    return feed.answer ? '目前無可用航機位置' : '正在讀取航機位置…';
+    return feed.response ? '目前無可用航機位置' : '正在讀取航機位置…';
   }
   function tellState(): void {
     const text = stateText();
@@ -69,7 +69,7 @@ export function bindIslandAircraft({
   }
 
   function draw(): void {
-    const now = clock.now();
+    const now = clock.nowS();
     drawnAt = now;
     if (on) {
       const at = now - (reducedMotion() ? 0 : DELAY_S);
@@ -130,14 +130,14 @@ export function bindIslandAircraft({
     serverTime: ({ serverTime }) => serverTime,
     clock,
     fetcher,
-    isWanted: isActive,
-    onChange({ answer, failed }) {
-      delayed = failed || !answer?.live; // the last aircraft stay until they are too old
-      if (answer && !failed) {
-        const still = new Set(answer.aircraft.map(({ id }) => id));
+    isNeeded: isActive,
+    onChange({ response, hasFailed }) {
+      delayed = hasFailed || !response?.live; // the last aircraft stay until they are too old
+      if (response && !hasFailed) {
+        const still = new Set(response.aircraft.map(({ id }) => id));
         for (const id of drawn.keys()) if (!still.has(id)) remove(id);
-        aircraft = answer.aircraft;
-        if (note) note.textContent = answer.note;
+        aircraft = response.aircraft;
+        if (note) note.textContent = response.note;
       }
       if (isActive()) draw();
       else tellState();
@@ -146,7 +146,7 @@ export function bindIslandAircraft({
 
   function step(): void {
     if (!isActive()) return;
-    if (Math.abs(clock.now() - drawnAt) >= DRAW_S) draw();
+    if (Math.abs(clock.nowS() - drawnAt) >= DRAW_S) draw();
     frame = requestAnimationFrame(step);
   }
 
@@ -166,7 +166,7 @@ export function bindIslandAircraft({
   const leaving = new AbortController();
   const { signal } = leaving;
   for (const name of EVENTS) document.addEventListener(name, activate, { signal });
-  onSight(activate, signal, document);
+  onVisibilityChange(activate, signal, document);
   const leave = () => {
     leaving.abort();
     feed.dispose();

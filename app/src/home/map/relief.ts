@@ -1,6 +1,6 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type MapStage } from './painter';
@@ -98,7 +98,7 @@ export function bindHomeRelief(): void {
   const redraw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
-    if (disposed || !pictures || !isSeen() || root.dataset['homePage'] !== 'map') return;
+    if (disposed || !pictures || !isPageVisible() || root.dataset['homePage'] !== 'map') return;
     const { left, top, width, height } = island.getBoundingClientRect();
     const matrix = map.getScreenCTM();
     if (!(width > 0 && height > 0) || !matrix) return;
@@ -147,7 +147,7 @@ export function bindHomeRelief(): void {
   themed.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
   const leaving = new AbortController();
   const { signal } = leaving;
-  onSight(request, signal);
+  onVisibilityChange(request, signal);
   document.addEventListener('airport-home-page-change', request, { signal });
   window.addEventListener('resize', request, { signal });
   document.fonts?.ready.then(request);

@@ -41,7 +41,7 @@ export function resolveRunwayAircraftModel(
   aircraft: Record<string, unknown>,
   icao: string,
   kind?: string,
-  now = pageClock.now(),
+  now = pageClock.nowS(),
 ): RunwayAircraftModel {
   const { model_source: source, schedule_candidates: candidates } = aircraft;
   const reported = normalizeModelDesignator(aircraft['model']) || normalizeModelDesignator(aircraft['source_model']);

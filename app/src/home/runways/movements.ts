@@ -291,7 +291,11 @@ function describe(report: Report, { runway, cross: _, ...found }: Candidate, ica
 }
 
 /** What moves on each runway of an airport, judged by one answer of the position feed. `now` in Unix seconds. */
-export function classifyRunwayMovements(icao: string, snapshot: unknown, now = pageClock.now()): RunwayMovementState[] {
+export function classifyRunwayMovements(
+  icao: string,
+  snapshot: unknown,
+  now = pageClock.nowS(),
+): RunwayMovementState[] {
   if (!Object.hasOwn(runwayGeometry, icao)) return [];
   const { bearing, runways } = runwayGeometry[icao as keyof typeof runwayGeometry];
   const reports = readSnapshot(snapshot, icao, now);

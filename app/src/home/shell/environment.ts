@@ -1,7 +1,7 @@
 import { isRecord, text } from '../../core/shape';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { createForegroundInterval, onSight } from '../../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { RememberedEnvironment } from '../../scene/environment/scene-theme';
@@ -18,7 +18,7 @@ type WeatherPlace = { lat: number; lon: number; name: string };
 const MINUTE_MS = 60_000;
 const STALE_MIN = 90;
 const GONE_MIN = 360;
-const FETCH = { everyMs: 300_000, limitMs: 15_000 };
+const FETCH = { intervalMs: 300_000, timeoutMs: 15_000 };
 const TICK_MS = 15_000;
 const UNAVAILABLE: HomeWeather = { status: 'unavailable' };
 
@@ -55,7 +55,7 @@ export function bindHomeEnvironment({
   }
 
   function tickEnvironment(): void {
-    state.offset = Math.round(clock.now() * 1000) - Date.now();
+    state.offset = Math.round(clock.nowS() * 1000) - Date.now();
     ageWeather();
     environment!.update();
     if (!time) return;
@@ -91,8 +91,8 @@ export function bindHomeEnvironment({
     clock,
     fetcher,
     /** A failure is not told: the last report keeps ageing, and the map's light shows what is known. */
-    onChange({ answer, failed }) {
-      if (answer && !failed) accept(answer);
+    onChange({ response, hasFailed }) {
+      if (response && !hasFailed) accept(response);
       else if (!state.weather.observed_at) state.weather = UNAVAILABLE;
       tickEnvironment();
     },
@@ -103,7 +103,7 @@ export function bindHomeEnvironment({
     leaps = deviceClock.leaps;
     void feed.refresh(); // the clock was set, or the device slept: the server knows which
   }, TICK_MS);
-  onSight((seen) => seen && tickEnvironment(), signal);
+  onVisibilityChange((seen) => seen && tickEnvironment(), signal);
   const changeAirport = () => {
     const next = select.value;
     if (!places[next] || next === airport) return;

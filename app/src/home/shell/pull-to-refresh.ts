@@ -1,5 +1,5 @@
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import type { RefreshOutcome } from '../flights/board';
 
 const READY_PX = 64;
@@ -60,7 +60,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     dataset['homePage'] === 'flights' &&
     dataset['flightDetail'] !== 'true' &&
     !dataset['contextPage'] &&
-    isSeen() &&
+    isPageVisible() &&
     !document.querySelector('dialog[open]');
 
   function show(icon: string, words: string): void {
@@ -170,7 +170,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   page.addEventListener('touchcancel', () => updating || reset(), { signal });
   button.addEventListener('click', () => void refresh(), { signal });
   document.addEventListener('airport-home-page-change', resetWhenGone, { signal });
-  onSight(resetWhenGone, signal);
+  onVisibilityChange(resetWhenGone, signal);
   window.addEventListener(
     'pagehide',
     () => {

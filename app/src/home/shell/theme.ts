@@ -1,4 +1,4 @@
-import { createForegroundInterval, onSight } from '../../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../../runtime/page/sight';
 import type { LightWeather, SceneTheme } from '../../scene/environment/scene-theme';
 import { type MapAppearance, type MapPhase, mapAppearance } from '../map/appearance';
 
@@ -108,7 +108,7 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
 
   createForegroundInterval(environment.update, REFRESH_MS, { document, events });
   const leaving = new AbortController();
-  onSight((seen) => seen && environment.update(), leaving.signal, document);
+  onVisibilityChange((seen) => seen && environment.update(), leaving.signal, document);
   events.addEventListener('pagehide', () => leaving.abort(), { once: true });
   return environment;
 }

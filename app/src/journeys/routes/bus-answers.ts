@@ -1,4 +1,4 @@
-import { type Fields, fields, isFiniteNumber, isListOf, text } from '../../core/shape';
+import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '../../core/shape';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { type RouteSection, type RouteStop, routeGeometrySections } from './sections';
 
@@ -14,11 +14,11 @@ export type BusRoute = Fields & { sections: RouteSection[]; stops: RouteStop[] }
 
 /** Of two entries with one key the later one stands in the place of the earlier. */
 export function readBusRouteList(body: unknown, airport: string): BusRouteList {
-  const answer = fields(body);
+  const answer = asRecord(body);
   if (answer.airport !== airport) throw new Error('機場資料不符。');
   const byKey = new Map<string, BusRouteList[number]>();
   for (const entry of Array.isArray(answer.routes) ? answer.routes : []) {
-    const { route_uid, subroute_uid, direction, route, origin, destination } = fields(entry);
+    const { route_uid, subroute_uid, direction, route, origin, destination } = asRecord(entry);
     if (typeof route_uid !== 'string' || typeof subroute_uid !== 'string') continue;
     if (direction !== 0 && direction !== 1) continue;
     const label = `${text(route) || route_uid} · ${text(origin) || '起站'} → ${text(destination) || '終站'}`;
@@ -29,7 +29,7 @@ export function readBusRouteList(body: unknown, airport: string): BusRouteList {
 
 /** Throws the sentence of the first rule that the answer breaks. */
 export function validateBusRoute(body: unknown, request: BusRouteKey & { airport: string }): BusRoute {
-  const answer = fields(body);
+  const answer = asRecord(body);
   const isAsked =
     answer.schema_version === 1 &&
     (['airport', 'route_uid', 'subroute_uid', 'direction'] as const).every((key) => answer[key] === request[key]) &&
@@ -37,15 +37,15 @@ export function validateBusRoute(body: unknown, request: BusRouteKey & { airport
     answer.source.startsWith('TDX ') &&
     answer.navigation === false;
   if (!isAsked) throw new Error('公車路線與所選方向不符。');
-  if (!isListOf(answer.stops, 0, MOST_STOPS)) throw new Error('公車站序格式不符。');
+  if (!isArrayWithLength(answer.stops, 0, MOST_STOPS)) throw new Error('公車站序格式不符。');
 
   let previous = -Infinity;
   const stops = answer.stops.map((stop) => {
-    const { stop_uid: id, name, sequence } = fields(stop);
+    const { stop_uid: id, name, sequence } = asRecord(stop);
     if (typeof id !== 'string' || text(name) === undefined || !isFiniteNumber(sequence) || sequence <= previous)
       throw new Error('公車站序不完整。');
     previous = sequence;
-    return { ...fields(stop), id, name } as RouteStop;
+    return { ...asRecord(stop), id, name } as RouteStop;
   });
   const hasLine =
     answer.can_draw_full_route === true &&

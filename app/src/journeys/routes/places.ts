@@ -1,5 +1,5 @@
 import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/shape';
 import { byDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
@@ -38,10 +38,10 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
 
 /** The usable places of a search's answer. */
 export function sanitizePlaces(answer: unknown): PlaceResult[] {
-  const { places } = fields(answer);
+  const { places } = asRecord(answer);
   const kept = new Map<string, PlaceResult>();
   for (const place of Array.isArray(places) ? places : []) {
-    const { id, name, address } = fields(place);
+    const { id, name, address } = asRecord(place);
     if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || kept.has(id)) continue;
     if (typeof name !== 'string' || !name.trim()) continue;
     const { latitude, longitude } = place;

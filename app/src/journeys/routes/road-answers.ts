@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields, isFiniteNumber, isListOf, text } from '../../core/shape';
+import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/shape';
 import { type RouteSection, routeGeometrySections } from './sections';
 
 /** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */
@@ -70,7 +70,7 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
 
 /** The answer with its drawable sections. Throws the sentence of the first rule that it breaks. */
 export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
-  const answer = fields(body);
+  const answer = asRecord(body);
   const { source, distance_m: distance, duration_seconds: duration } = answer;
   const hasManeuvers =
     request.include_maneuvers === true && answer.navigation === true && answer.maneuver_schema === MANEUVER_SCHEMA;
@@ -89,7 +89,7 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
   if (answer.mode && answer.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
   for (const end of ['origin', 'destination'] as const) {
     const agrees = (axis: keyof GeoPoint) =>
-      Math.abs(Number(fields(answer[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
+      Math.abs(Number(asRecord(answer[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
     if (answer[end] && !(agrees('latitude') && agrees('longitude'))) throw new Error('路線與所選起訖點不符。');
   }
   return { ...(body as RoutePreviewAnswer), sections: routeGeometrySections(answer.geometry) };
@@ -102,13 +102,13 @@ export function validateWalkingManeuvers(body: unknown, request: RoutePreviewReq
   const route = validateRoutePreview(body, { ...request, include_maneuvers: true });
   const { maneuvers, geometry } = route;
   const isWalk = route.mode === 'walking' && route.navigation && geometry.type === 'LineString';
-  if (!isWalk || !isId(route.route_revision) || !isListOf(maneuvers, 0, MOST_MANEUVERS))
+  if (!isWalk || !isId(route.route_revision) || !isArrayWithLength(maneuvers, 0, MOST_MANEUVERS))
     throw new Error('沒有可驗證的路口步驟。');
 
   const seen = new Set<string>();
   let previous = 0;
   for (const maneuver of maneuvers) {
-    const { id, kind, geometry_index: index } = fields(maneuver) as WalkingManeuver;
+    const { id, kind, geometry_index: index } = asRecord(maneuver) as WalkingManeuver;
     const key = typeof id === 'number' ? String(id) : id;
     const isOnRoute = Number.isInteger(index) && index >= previous && index < geometry.coordinates.length;
     if (!walkingManeuverKinds.includes(kind) || !isOnRoute || !isId(key)) throw new Error('路口步驟與路線不符。');

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields, isFiniteNumber, isListOf } from '../../core/shape';
+import { asRecord, isArrayWithLength, isFiniteNumber } from '../../core/shape';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TransitItinerary } from '../transit/answers';
@@ -19,20 +19,20 @@ export type RouteSection = {
 
 /** The lines of a GeoJSON geometry, whose positions have the longitude first. Throws the sentence to show. */
 export function routeGeometrySections(geometry: unknown): RouteSection[] {
-  const { type, coordinates } = fields(geometry);
+  const { type, coordinates } = asRecord(geometry);
   if (type !== 'LineString' && type !== 'MultiLineString') throw new Error('此路線尚未提供可用的道路形狀。');
   const parts = type === 'LineString' ? [coordinates] : coordinates;
-  if (!isListOf(parts, 1, MOST.parts)) throw new Error('路線形狀不完整。');
+  if (!isArrayWithLength(parts, 1, MOST.parts)) throw new Error('路線形狀不完整。');
   let room = MOST.positions;
   return parts.map((part, index) => {
-    if (!isListOf(part, 2, room)) throw new Error('路線形狀不完整。');
+    if (!isArrayWithLength(part, 2, room)) throw new Error('路線形狀不完整。');
     room -= part.length;
     return { id: `preview-${index}`, points: part.map(readPosition), stops: [] };
   });
 }
 
 function readPosition(position: unknown): GeoPoint {
-  if (!isListOf(position, 2, Infinity)) throw new Error('路線座標不完整。');
+  if (!isArrayWithLength(position, 2, Infinity)) throw new Error('路線座標不完整。');
   const point = { latitude: position[1], longitude: position[0] } as Partial<GeoPoint>;
   if (!isValidCoordinate(point)) throw new Error('路線座標格式不符。');
   return point;
@@ -52,7 +52,7 @@ export function verifiedRailSections(
       geometry.verified === true &&
       isFiniteNumber(geometry.valid_until) &&
       geometry.valid_until > now &&
-      isListOf(geometry.coordinates, 2, Infinity) &&
+      isArrayWithLength(geometry.coordinates, 2, Infinity) &&
       geometry.coordinates.every(isValidCoordinate);
     if (!isDrawable) return [];
     const placed = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];

@@ -9,7 +9,7 @@ export const HOSTILE = '<img src=x onerror="alert(1)">站\'&';
 const CENTRE = { latitude: 25, longitude: 121.5 };
 
 /** A place so many metres east and north of another. */
-export const shifted = (east: number, north: number, from: GeoPoint = CENTRE): GeoPoint => ({
+export const offsetGeoPoint = (east: number, north: number, from: GeoPoint = CENTRE): GeoPoint => ({
   latitude: from.latitude + north / METRES_PER_DEGREE,
   longitude: from.longitude + east / (METRES_PER_DEGREE * Math.cos((from.latitude * Math.PI) / 180)),
 });

@@ -1,6 +1,6 @@
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 import { MapPackages, type MapPackagesPlugin } from '../packages/map-packages';
-import { isAppForeground, onSight } from '../page/sight';
+import { isAppForeground, onVisibilityChange } from '../page/sight';
 import { readStored, writeStored } from '../settings/storage';
 
 export type PositionFix = {
@@ -219,7 +219,7 @@ export function createLocationSettings({
   }
 
   const leaving = new AbortController();
-  onSight((seen) => seen && state.enabled && void readSession(false), leaving.signal);
+  onVisibilityChange((seen) => seen && state.enabled && void readSession(false), leaving.signal);
   const listening = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });

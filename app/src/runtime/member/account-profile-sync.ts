@@ -1,5 +1,5 @@
 import { isRecord } from '../../core/shape';
-import { onSight } from '../page/sight';
+import { onVisibilityChange } from '../page/sight';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
 import { type MemberSettings, readSettings } from './settings';
@@ -109,7 +109,7 @@ export function startAccountProfileSync({
     },
     { signal },
   );
-  onSight((seen) => seen && dirty && schedule(QUIET_MS), signal, document);
+  onVisibilityChange((seen) => seen && dirty && schedule(QUIET_MS), signal, document);
   const unsubscribe = client.subscribe(follow);
   return {
     flush,

@@ -1,5 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { fields, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/shape';
 import {
   type CameraPreset,
   isValidCameraPreset,
@@ -43,7 +43,7 @@ const isText = (value: unknown, longest: number): boolean =>
 /** In one form, whoever wrote them. */
 export function choicesOf({ views, mode, sounds }: MemberSettings): Choices {
   const known = sanitizeCameraViews(views);
-  const switches = fields(sounds);
+  const switches = asRecord(sounds);
   return {
     views: Object.fromEntries(AIRPORT_CODES.map((airport) => [airport, known[airport] ?? []])),
     ...(typeof mode === 'string' && { mode }),

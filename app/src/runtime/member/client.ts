@@ -1,6 +1,6 @@
 import { isRecord, text } from '../../core/shape';
 import { nativeApp, registerPlugin } from '../native/native-bridge';
-import { createForegroundInterval, isSeen, onSight } from '../page/sight';
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../page/sight';
 import { jsonResponse, requestPath, withNativeTimeout } from '../requests/app-fetch';
 import { writeStored } from '../settings/storage';
 import { type MemberSettings, readSettings } from './settings';
@@ -122,12 +122,12 @@ export function createMemberClient({
   };
   const checks = createForegroundInterval(
     () => {
-      if (isSeen(document) && state.member) void refresh();
+      if (isPageVisible(document) && state.member) void refresh();
     },
     REFRESH_MS,
     { document, events },
   );
-  onSight((seen) => seen && void refresh(), listening.signal, document);
+  onVisibilityChange((seen) => seen && void refresh(), listening.signal, document);
   events.addEventListener('storage', onStorage);
   const firstAnswer = refresh();
 

@@ -1,5 +1,5 @@
-import { fields, isRecord } from '../../core/shape';
-import { isSeen, onSight } from '../page/sight';
+import { asRecord, isRecord } from '../../core/shape';
+import { isPageVisible, onVisibilityChange } from '../page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
@@ -138,7 +138,7 @@ export function startMemberPreferenceSync({
   }
 
   async function upload(): Promise<void> {
-    if (uploading || !hasNews() || !client.state.available || !isSeen()) return;
+    if (uploading || !hasNews() || !client.state.available || !isPageVisible()) return;
     uploading = true;
     const owner = account!;
     report('正在同步會員視角、畫面與音效設定…');
@@ -167,9 +167,9 @@ export function startMemberPreferenceSync({
     const { views, mode = own.mode, sounds } = cache.entryOf(account)!;
     return {
       ...settings,
-      views: { ...fields(settings['views']), ...views }, // a newer app may know more airports
+      views: { ...asRecord(settings['views']), ...views }, // a newer app may know more airports
       mode,
-      sounds: { ...fields(settings['sounds']), ...own.sounds, ...sounds },
+      sounds: { ...asRecord(settings['sounds']), ...own.sounds, ...sounds },
     };
   }
 
@@ -201,7 +201,7 @@ export function startMemberPreferenceSync({
   }
 
   function showProfile({ profile }: MemberSettings): void {
-    const { name, avatar } = fields(profile);
+    const { name, avatar } = asRecord(profile);
     writeMemberProfile({ name, avatar: typeof avatar === 'string' ? avatar : null }, storage, events);
   }
 
@@ -277,7 +277,7 @@ export function startMemberPreferenceSync({
   const unsubscribes = [display.subscribe(watchChoices), sound.subscribe(watchChoices), client.subscribe(follow)];
   events.addEventListener('airport-camera-presets-changed', watchViews, { signal });
   events.addEventListener('storage', (event) => watchOtherWindows(event as StorageEvent), { signal });
-  onSight((seen) => seen && hasNews() && scheduleUpload(QUIET_MS), signal);
+  onVisibilityChange((seen) => seen && hasNews() && scheduleUpload(QUIET_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../page/sight';
+import { isPageVisible, onVisibilityChange } from '../page/sight';
 import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
 
 /** What the page says about itself on its root element and that decides about the bars. */
@@ -66,7 +66,7 @@ export function followPageWithSystemBars({
   }
   // The native side may have reset the bars while the app was away.
   const sendAgain = () => {
-    if (isSeen(page)) evaluate({ forced: true });
+    if (isPageVisible(page)) evaluate({ forced: true });
   };
 
   const observers = [new MutationObserver(() => evaluate())];
@@ -87,7 +87,7 @@ export function followPageWithSystemBars({
   const { signal } = listeners;
   events.addEventListener('airport-scene-ready', () => evaluate(), { signal });
   events.addEventListener('airport-app-launch-finished', sendAgain, { signal });
-  onSight(sendAgain, signal, page);
+  onVisibilityChange(sendAgain, signal, page);
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) evaluate({ forced: true });
   });

@@ -1,13 +1,13 @@
 import { vi } from 'vitest';
-import { playInSteps } from './played-time';
+import { advanceInSteps } from './played-time';
 
 /**
  * Plays so many seconds of a page that draws a picture every `frameS`. A test with fake timers has them moved along:
  * `vi.useFakeTimers({ toFake: ['Date', 'performance'], now })` leaves requests real.
  */
-export function playPictures(seconds: number, frameS: number, move: (dt: number) => void): void {
+export function advanceFrames(seconds: number, frameS: number, move: (dt: number) => void): void {
   for (let left = Math.round(seconds / frameS); left > 0; left--) {
     if (vi.isFakeTimers()) vi.advanceTimersByTime(frameS * 1000);
-    playInSteps(frameS, move);
+    advanceInSteps(frameS, move);
   }
 }

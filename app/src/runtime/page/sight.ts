@@ -2,12 +2,13 @@ import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { deviceClock } from './device-clock';
 
 /** What the browser and the app say when somebody looks away or back. Each may come alone, first, or twice. */
-const CHANGES = ['visibilitychange', 'airport-app-visibility'] as const;
+const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as const;
 
-type SightRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
+type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
 
 /** Somebody looks: the page is shown, and the app is in front. */
-export const isSeen = (page: Document = document): boolean => !page.hidden && currentRuntime()?.foreground !== false;
+export const isPageVisible = (page: Document = document): boolean =>
+  !page.hidden && currentRuntime()?.foreground !== false;
 
 /** Whether the page may work on: a hidden browser tab does, the hidden app rests. */
 export function isAppForeground({
@@ -15,7 +16,7 @@ export function isAppForeground({
   runtime = currentRuntime(),
 }: {
   document?: Document;
-  runtime?: SightRuntime;
+  runtime?: VisibilityRuntime;
 } = {}): boolean {
   if (runtime?.native !== true) return true;
   return !document.hidden && runtime.foreground !== false;
@@ -25,27 +26,27 @@ export function isAppForeground({
  * Calls back once for each look away and each look back, however many events tell of it. `awayS` is how long nobody
  * looked: by the calendar, as steady clocks stand still while a phone sleeps.
  */
-export function onSight(
+export function onVisibilityChange(
   listener: (seen: boolean, awayS: number) => void,
   signal?: AbortSignal,
   page: Document = document,
 ): void {
-  let seen = isSeen(page);
-  let leftAt = deviceClock.now();
+  let isVisible = isPageVisible(page);
+  let hiddenAt = deviceClock.now();
   function check(): void {
-    if (isSeen(page) === seen) return;
-    seen = !seen;
-    if (!seen) leftAt = deviceClock.now();
-    listener(seen, seen ? Math.max(0, deviceClock.now() - leftAt) / 1000 : 0);
+    if (isPageVisible(page) === isVisible) return;
+    isVisible = !isVisible;
+    if (!isVisible) hiddenAt = deviceClock.now();
+    listener(isVisible, isVisible ? Math.max(0, deviceClock.now() - hiddenAt) / 1000 : 0);
   }
-  for (const type of CHANGES) page.addEventListener(type, check, signal && { signal });
+  for (const type of VISIBILITY_EVENTS) page.addEventListener(type, check, signal && { signal });
 }
 
 export type ForegroundInterval = { dispose(): void; readonly active: boolean };
 
 export type ForegroundIntervalOptions = {
   document?: Document;
-  runtime?: () => SightRuntime | undefined;
+  runtime?: () => VisibilityRuntime | undefined;
   events?: EventTarget;
   schedule?: (callback: () => void, periodMs: number) => unknown;
   cancel?: (timer: never) => void;
@@ -91,11 +92,11 @@ export function createForegroundInterval(
     if (disposed) return;
     disposed = true;
     stop();
-    for (const type of CHANGES) document.removeEventListener(type, sync);
+    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, sync);
     events.removeEventListener('pagehide', dispose);
   }
 
-  for (const type of CHANGES) document.addEventListener(type, sync);
+  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, sync);
   events.addEventListener('pagehide', dispose);
   sync();
 

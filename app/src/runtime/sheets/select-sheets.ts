@@ -1,5 +1,5 @@
 import { type ListenerHandle, nativeApp } from '../native/native-bridge';
-import { onSight } from '../page/sight';
+import { onVisibilityChange } from '../page/sight';
 import { watchAssignments } from '../page/watch-assignments';
 import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
 import { createListKeys, focusedIndex, focusFirstRow, focusOption } from './select-focus';
@@ -364,7 +364,7 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeAtOnce, { signal });
-  onSight((seen) => seen || closeAtOnce(), signal, page);
+  onVisibilityChange((seen) => seen || closeAtOnce(), signal, page);
   window.addEventListener('resize', refit, { signal });
   window.visualViewport?.addEventListener('resize', refit, { signal });
   window.visualViewport?.addEventListener('scroll', refit, { signal });

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../page/sight';
+import { isPageVisible, onVisibilityChange } from '../page/sight';
 import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './viewport';
 
 const MOTION = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
@@ -71,7 +71,7 @@ export function createSheetDialog(
   function close(returnValue?: string): void {
     if (!dialog.open || closing) return;
     answer = returnValue;
-    if (!isSeen(page) || disposed) {
+    if (!isPageVisible(page) || disposed) {
       finish();
       return;
     }
@@ -106,7 +106,7 @@ export function createSheetDialog(
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
   // The browser may close a dialog without asking, after a back gesture that was refused before.
   dialog.addEventListener('close', () => !dialog.open && finish(), { signal });
-  onSight((seen) => !seen && dialog.open && finish(), signal, page);
+  onVisibilityChange((seen) => !seen && dialog.open && finish(), signal, page);
   window.addEventListener('resize', refit, { signal });
   window.visualViewport?.addEventListener('resize', refit, { signal });
   window.visualViewport?.addEventListener('scroll', refit, { signal });

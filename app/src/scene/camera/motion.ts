@@ -1,7 +1,7 @@
 import { Spherical, Vector3 } from 'three';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
-import { findThing, type SceneThing, type ThingKind } from '../contracts/thing';
-import type { Chosen } from '../selection/chosen';
+import { type EntityKind, findEntity, type SceneEntity } from '../contracts/thing';
+import type { EntitySelection } from '../selection/chosen';
 import type { SelectionOperations } from '../selection/selection';
 import type { FollowedScene, SceneSession } from '../start/scene-context';
 import { createFollowStatus } from './follow-status';
@@ -32,9 +32,9 @@ export type CameraMotion = {
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
-  readonly followed: SceneThing | null;
+  readonly followed: SceneEntity | null;
   /** Without a thing it only ends the current follow and its movements. */
-  beginFollow(thing?: SceneThing): void;
+  beginFollow(thing?: SceneEntity): void;
   stopFollow(): void;
   restoreFollowView(): void;
   /** After an aircraft that flew away with the camera. */
@@ -64,11 +64,11 @@ export function setTopView(session: SceneSession, on: boolean): void {
 }
 
 /** What the camera does also changes what is chosen. It is created later, and looked up when it is needed. */
-type Choosing = { selection: SelectionOperations; chosen: Chosen };
+type Choosing = { selection: SelectionOperations; entitySelection: EntitySelection };
 
 export function createCameraMotion(context: FollowedScene, choosing: () => Choosing): CameraMotion {
   const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
-  const { follow, things } = context;
+  const { follow, entitySources } = context;
   const closeDetail = () => choosing().selection.closeDetail();
   const updateFollowStatus = createFollowStatus(context);
 
@@ -103,7 +103,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     camera.updateProjectionMatrix();
   }
 
-  function beginFollow(thing?: SceneThing): void {
+  function beginFollow(thing?: SceneEntity): void {
     takeCamera();
     follow.stop();
     session.cameraTween = null;
@@ -259,17 +259,17 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function selectFollowCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
-      choosing().chosen.clearSelection();
+      choosing().entitySelection.clearSelection();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
       return true;
     }
-    const thing = findThing(things, { kind: kind as ThingKind, id });
+    const thing = findEntity(entitySources, { kind: kind as EntityKind, id });
     const place = thing?.position()?.toArray();
     if (!place) return false;
     const position = camera.position.clone();
     const target = controls.target.clone();
     beginFollow(thing);
-    choosing().chosen.clearSelection();
+    choosing().entitySelection.clearSelection();
     closeDetail();
     camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
     controls.target.copy(target);

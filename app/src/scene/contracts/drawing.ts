@@ -17,7 +17,7 @@ export type DistanceFlags = {
 };
 
 /** The same mesh, which is drawn only while the camera is no farther away (`seenWithin`). */
-export function drawWithin<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
+export function hideBeyond<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
   (mesh.userData as DistanceFlags).seenWithin = metres;
   return mesh;
 }

@@ -1,13 +1,13 @@
 import { Group, Object3D, Vector3 } from 'three';
 import { expect, it, vi } from 'vitest';
-import { followMoves, holdStill, restWhileHidden } from '../contracts/resting-matrices';
+import { followMoves, freezeMatrices, skipMatricesWhileHidden } from '../contracts/resting-matrices';
 
 it('keeps what stands still where it stood, and places what is added later', () => {
   const building = new Group();
   const wall = new Object3D();
   wall.position.x = 5;
   building.add(wall);
-  holdStill(building);
+  freezeMatrices(building);
   const shell = new Object3D();
   wall.add(shell);
   shell.position.x = 2;
@@ -19,7 +19,7 @@ it('keeps what stands still where it stood, and places what is added later', () 
 it('follows whatever holds it, but only where that has moved', () => {
   const [site, building, wall] = [new Group(), new Group(), new Object3D()];
   site.add(building.add(wall));
-  holdStill(building);
+  freezeMatrices(building);
   site.updateMatrixWorld();
   const place = vi.spyOn(wall, 'updateMatrixWorld');
   site.updateMatrixWorld(true);
@@ -54,7 +54,7 @@ it('places the parts of a hidden object when it shows again', () => {
   const wheel = new Object3D();
   detail.add(wheel);
   aircraft.add(detail);
-  restWhileHidden(detail);
+  skipMatricesWhileHidden(detail);
   detail.visible = false;
   aircraft.position.x = 30;
   aircraft.updateMatrixWorld();

@@ -19,7 +19,7 @@ export const isMover = (object: Object3D): boolean => movers.has(object);
  * Works out the places of everything under `root` for the last time: what never moves costs nothing in a frame. What is
  * added later is placed in the frame after, and then rests as well.
  */
-export function holdStill(root: Object3D): void {
+export function freezeMatrices(root: Object3D): void {
   let isComplete = false;
   const count = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
   const notice = () => {
@@ -87,7 +87,7 @@ function watchPlace(object: Object3D): () => boolean {
 }
 
 /** Spares the parts of a hidden object their matrices, and catches up when it shows again. */
-export function restWhileHidden(object: Object3D): void {
+export function skipMatricesWhileHidden(object: Object3D): void {
   let behind = false;
   object.updateMatrixWorld = (force) => {
     if (object.visible) Object3D.prototype.updateMatrixWorld.call(object, force || behind);

@@ -1,6 +1,6 @@
 import type { Intersection, Object3D, Vector3 } from 'three';
 
-export type ThingKind =
+export type EntityKind =
   | 'flight' // an aircraft, its row in the schedule, or the bus that takes its passengers to it
   | 'parked'
   | 'scheduled-apron'
@@ -17,11 +17,11 @@ export type ThingKind =
   | 'metro'
   | 'nationalTrain';
 
-export type FollowTarget = { readonly kind: ThingKind; readonly id: string };
+export type FollowTarget = { readonly kind: EntityKind; readonly id: string };
 /** Opens a thing's card, and takes the camera there. */
-export type Choose = (kind: ThingKind, id: string) => void;
+export type SelectEntity = (kind: EntityKind, id: string) => void;
 
-export type ThingCard = {
+export type EntityCard = {
   /** All but the close button. Whoever shows the card serves its `followButton` and its `locateButton`. */
   markup: string;
   /** What its other buttons do, by their ids. */
@@ -32,7 +32,7 @@ export type ThingCard = {
 };
 
 /** What can be chosen and followed. It may be gone one day; then it still answers. */
-export type SceneThing = FollowTarget & {
+export type SceneEntity = FollowTarget & {
   /** In the bar that says what the camera follows. */
   followName(): string;
   /** In the page's top bar, if it is called otherwise there. */
@@ -44,46 +44,46 @@ export type SceneThing = FollowTarget & {
   /** For good. The camera lets go of it, and its card says so or closes. */
   isGone(): boolean;
   /** Null if there is nothing to tell, or nothing any more. */
-  card(): ThingCard | null;
+  card(): EntityCard | null;
   /** Metres between it and the camera: when it is chosen or followed, and for its card's `locateButton`. */
-  readonly viewM: number;
-  readonly locateM?: number;
+  readonly viewDistanceM: number;
+  readonly locateDistanceM?: number;
   /** From it towards the camera, which else keeps its bearing. */
-  readonly seenFrom?: readonly [number, number, number] | undefined;
+  readonly viewDirection?: readonly [number, number, number] | undefined;
   /** Its model, if it is an aircraft: that is seen as large as it fits. */
   aircraft?(): Object3D | null;
   /** Told when it is chosen and when it no longer is; for its label, its sound, its line on the road. */
-  onChosen?(isChosen: boolean): void;
+  onSelectionChange?(isSelected: boolean): void;
   /** Every second while it is chosen. */
   refresh?(): void;
   /** Chosen again while its card is still there: true if that goes on as it is. */
-  goesOn?(): boolean;
+  keepsCard?(): boolean;
   /** What its card tells of when it is gone. */
   readonly successor?: FollowTarget;
 };
 
 /** A layer's things of one kind. */
-export type ThingSource = {
-  readonly kind: ThingKind;
+export type EntitySource = {
+  readonly kind: EntityKind;
   /** May answer with another thing that stands for it. */
-  find(id: string): SceneThing | undefined;
+  find(id: string): SceneEntity | undefined;
   /** The id of the thing that an object draws, asked for what a tap has hit and for all that hold it. */
   idOf?(object: Object3D, hit: Intersection): string | undefined;
 };
 
-export function findThing(sources: readonly ThingSource[], { kind, id }: FollowTarget): SceneThing | undefined {
+export function findEntity(sources: readonly EntitySource[], { kind, id }: FollowTarget): SceneEntity | undefined {
   for (const source of sources) {
-    const thing = source.kind === kind ? source.find(id) : undefined;
-    if (thing) return thing;
+    const entity = source.kind === kind ? source.find(id) : undefined;
+    if (entity) return entity;
   }
   return undefined;
 }
 
-export const isSameThing = (one: FollowTarget | null, other: FollowTarget | null): boolean =>
+export const isSameEntity = (one: FollowTarget | null, other: FollowTarget | null): boolean =>
   one !== null && one.kind === other?.kind && one.id === other.id;
 
 /** For things whose meshes carry their id in the user data, under this name. */
-export const markedAs =
+export const readUserData =
   (mark: string) =>
   ({ userData }: Object3D): string | undefined =>
     userData[mark] ?? undefined;

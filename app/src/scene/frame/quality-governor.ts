@@ -1,5 +1,5 @@
 import type { Object3D, WebGLRenderer } from 'three';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { DisplayMode, DisplaySettings } from '../../runtime/settings/display-settings';
 import { type DeviceHardware, deviceLevelOf, type RenderProfile, renderProfileFor } from '../contracts/render-profile';
@@ -171,7 +171,7 @@ export function createQualityGovernor({
 
   /** One frame's script time and timestamp, both ms. */
   function observe(cpuMs: number, now: number): void {
-    if (mode !== 'auto' || !isSeen(document)) {
+    if (mode !== 'auto' || !isPageVisible(document)) {
       reset();
       return;
     }
@@ -293,7 +293,7 @@ export function createQualityGovernor({
   }
 
   const life = new AbortController();
-  onSight(reset, life.signal, document);
+  onVisibilityChange(reset, life.signal, document);
   const unsubscribe = settings.subscribe((state) => followMode(state.mode)); // answers at once: the first profile
 
   return {

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import type { BesideCanvas } from '../render/beside-canvas';
 
 const LEAST_FPS = 15;
@@ -43,7 +43,7 @@ export function createFrameScheduler({
   let dueMs: number | undefined;
   let reported = false;
 
-  const hidden = () => !isSeen(document);
+  const hidden = () => !isPageVisible(document);
 
   function ask(): void {
     if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
@@ -105,7 +105,7 @@ export function createFrameScheduler({
   }
 
   const life = new AbortController();
-  onSight(onVisibility, life.signal, document);
+  onVisibilityChange(onVisibility, life.signal, document);
   events.addEventListener('pagehide', onLeave);
   events.addEventListener('pageshow', onReturn);
 

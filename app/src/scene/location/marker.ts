@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
-import { playedMs } from '../../runtime/page/played-time';
+import { frameSteadyMs } from '../../runtime/page/played-time';
 import { USELESS_FROM_M } from './panel';
 
 const MARKUP =
@@ -39,7 +39,7 @@ export function createLocationMarker({
   camera,
   viewport,
   frameBearingDeg,
-  clock = playedMs,
+  clock = frameSteadyMs,
 }: LocationMarkerOptions) {
   const element = createMark(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;

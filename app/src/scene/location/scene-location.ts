@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import './marker.css';
 import type { Group, PerspectiveCamera, Scene, Vector3 } from 'three';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
@@ -152,7 +152,7 @@ export function createDeviceLocationLayer({
       }
       if (tracker.state.active) return;
     }
-    wantsTracking = !isSeen();
+    wantsTracking = !isPageVisible();
     if (wantsTracking) return;
     rememberTracking(true);
     hasShownFix = false;
@@ -220,8 +220,8 @@ export function createDeviceLocationLayer({
 
   function onService({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
     if (enabled) {
-      if (!isSeen()) wantsTracking = true;
-      if (isSeen() && !tracker.state.active) void startTracking();
+      if (!isPageVisible()) wantsTracking = true;
+      if (isPageVisible() && !tracker.state.active) void startTracking();
       else render();
       return;
     }
@@ -232,7 +232,7 @@ export function createDeviceLocationLayer({
   }
 
   function onVisibility(): void {
-    if (!isSeen()) tracker.pause();
+    if (!isPageVisible()) tracker.pause();
     else if (wantsTracking) void startTracking();
     else tracker.resume();
   }
@@ -252,16 +252,16 @@ export function createDeviceLocationLayer({
   on(follow, 'change', () => {
     if (follow.checked) focus();
   });
-  onSight(onVisibility, listening.signal);
+  onVisibilityChange(onVisibility, listening.signal);
   on(events, 'pagehide', tracker.pause);
   on(events, 'pageshow', () => {
-    if (isSeen()) onVisibility();
+    if (isPageVisible()) onVisibility();
   });
 
   if (service) follow.checked = false;
   render();
   const unsubscribe = service?.subscribe(onService);
-  if (wantsTracking && isSeen() && !tracker.state.active) void startTracking();
+  if (wantsTracking && isPageVisible() && !tracker.state.active) void startTracking();
 
   return {
     controller: tracker,

@@ -1,6 +1,6 @@
 import { createLayoutReader } from '../../runtime/page/after-layout';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/sight';
 
 /** Parts of the page that leave more or less room when they grow, shrink or disappear. */
 const toolPanelObstacles = [
@@ -131,7 +131,7 @@ export function layoutToolPanels(): void {
   window.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('scroll', schedule, { signal });
-  onSight(schedule, signal);
+  onVisibilityChange(schedule, signal);
   document.fonts?.ready.then(() => !signal.aborted && schedule());
   schedule();
 

@@ -1,11 +1,11 @@
-import type { FollowTarget, SceneThing, ThingSource } from '../contracts/thing';
-import { type ChosenMotion, createChosen } from './chosen';
+import type { EntitySource, FollowTarget, SceneEntity } from '../contracts/thing';
+import { createEntitySelection, type SelectionMotion } from './chosen';
 import { createDetailCard } from './detail-card';
 
 /** What chooses the things of a layer in its test, with a camera that only remembers. */
-export function openTestChoice(sources: readonly ThingSource[]) {
-  let followed: SceneThing | null = null;
-  const motion: ChosenMotion = {
+export function openTestSelection(sources: readonly EntitySource[]) {
+  let followed: SceneEntity | null = null;
+  const motion: SelectionMotion = {
     get followed() {
       return followed;
     },
@@ -22,7 +22,7 @@ export function openTestChoice(sources: readonly ThingSource[]) {
   };
   const session: { selection: FollowTarget | null } = { selection: null };
   const onClose = () => document.getElementById('detail')?.toggleAttribute('hidden', true);
-  return Object.assign(createChosen({ sources, motion, card: createDetailCard(), session, onClose }), {
+  return Object.assign(createEntitySelection({ sources, motion, card: createDetailCard(), session, onClose }), {
     session,
     /** What the bar names. */
     followedName: () => followed?.followName(),

@@ -1,10 +1,10 @@
 import {
+  type EntityCard,
+  type EntitySource,
   type FollowTarget,
-  findThing,
-  isSameThing,
-  type SceneThing,
-  type ThingCard,
-  type ThingSource,
+  findEntity,
+  isSameEntity,
+  type SceneEntity,
 } from '../contracts/thing';
 import { showToast } from '../panels/toast';
 import type { DetailCard } from './detail-card';
@@ -12,10 +12,10 @@ import type { DetailCard } from './detail-card';
 type Point = readonly [number, number, number];
 
 /** What the camera does for whatever is chosen. */
-export type ChosenMotion = {
-  readonly followed: SceneThing | null;
+export type SelectionMotion = {
+  readonly followed: SceneEntity | null;
   /** Without a thing, it only ends what it did by itself. */
-  beginFollow(thing?: SceneThing): void;
+  beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
   /** In the page's top bar; without a name, the airport's. */
@@ -25,18 +25,18 @@ export type ChosenMotion = {
   asRuntimeChange(action: () => void): void;
 };
 
-export type Chosen = {
-  choose(kind: FollowTarget['kind'], id: string): void;
+export type EntitySelection = {
+  selectEntity(kind: FollowTarget['kind'], id: string): void;
   /** Nothing is chosen any more. Card and camera stay as they are. */
   clearSelection(): void;
   /** Every frame; milliseconds. */
   update(now: number): void;
 };
 
-type ChosenOptions = {
+type EntitySelectionOptions = {
   /** Grows while layers are created. */
-  sources: readonly ThingSource[];
-  motion: ChosenMotion;
+  sources: readonly EntitySource[];
+  motion: SelectionMotion;
   card: DetailCard;
   session: { selection: FollowTarget | null };
   onClose(): void;
@@ -45,68 +45,74 @@ type ChosenOptions = {
 const REFRESH_MS = 1000;
 
 /** The one thing that the user has chosen: its card, and the camera that goes there and stays with it until it is gone. */
-export function createChosen({ sources, motion, card, session, onClose }: ChosenOptions): Chosen {
-  let chosen: SceneThing | null = null;
+export function createEntitySelection({
+  sources,
+  motion,
+  card,
+  session,
+  onClose,
+}: EntitySelectionOptions): EntitySelection {
+  let selected: SceneEntity | null = null;
   let actions: Readonly<Record<string, () => void>> = {};
   let refreshedAt = -Infinity;
 
-  const isFollowed = () => isSameThing(motion.followed, chosen);
+  const isFollowed = () => isSameEntity(motion.followed, selected);
 
-  function goTo(thing: SceneThing, distance = thing.viewM): void {
-    const place = thing.position();
-    if (place) motion.moveCamera(place.toArray(), distance, false, false, thing.seenFrom);
+  function goTo(entity: SceneEntity, distance = entity.viewDistanceM): void {
+    const place = entity.position();
+    if (place) motion.moveCamera(place.toArray(), distance, false, false, entity.viewDirection);
   }
 
   function clearSelection(): void {
-    const left = chosen;
-    chosen = null;
+    const left = selected;
+    selected = null;
     session.selection = null;
-    left?.onChosen?.(false);
+    left?.onSelectionChange?.(false);
   }
 
-  function take(thing: SceneThing): void {
+  function take(entity: SceneEntity): void {
     clearSelection();
-    chosen = thing;
-    session.selection = { kind: thing.kind, id: thing.id };
-    thing.onChosen?.(true);
-    const content = thing.card();
+    selected = entity;
+    session.selection = { kind: entity.kind, id: entity.id };
+    entity.onSelectionChange?.(true);
+    const content = entity.card();
     if (!content) return;
-    card.open(`${thing.kind}:${thing.id}`, press);
+    card.open(`${entity.kind}:${entity.id}`, press);
     write(content);
   }
 
-  function write(content: ThingCard): void {
+  function write(content: EntityCard): void {
     actions = content.actions ?? {};
     card.write(content);
     syncFollow();
   }
 
   function syncFollow(): void {
-    if (chosen) card.syncFollow(isFollowed(), chosen.position() !== null);
+    if (selected) card.syncFollow(isFollowed(), selected.position() !== null);
   }
 
   function press({ id, dataset }: HTMLElement): void {
     if (id === 'close-detail') onClose();
-    else if (!chosen) return;
-    else if (dataset['locate'] !== undefined) goTo(chosen, chosen.locateM);
+    else if (!selected) return;
+    else if (dataset['locate'] !== undefined) goTo(selected, selected.locateDistanceM);
     else if (dataset['follow'] === undefined) actions[id]?.();
     else if (isFollowed()) motion.stopFollow();
     else {
-      motion.beginFollow(chosen);
-      goTo(chosen);
+      motion.beginFollow(selected);
+      goTo(selected);
     }
     syncFollow();
   }
 
-  function choose(kind: FollowTarget['kind'], id: string): void {
-    const thing = findThing(sources, { kind, id });
-    if (!thing) return;
-    motion.beginFollow(thing.isFollowed !== false && thing.position() ? thing : undefined);
-    const isAgain = isSameThing(chosen, thing) && card.isKept;
+  function selectEntity(kind: FollowTarget['kind'], id: string): void {
+    const entity = findEntity(sources, { kind, id });
+    if (!entity) return;
+    motion.beginFollow(entity.isFollowed !== false && entity.position() ? entity : undefined);
+    const isAgain = isSameEntity(selected, entity) && card.isKept;
     if (isAgain) card.show();
-    if (!isAgain || !chosen?.goesOn?.()) take(thing);
-    if (thing.position()) motion.nameView(thing.title?.() ?? thing.followName()); // or the camera stays with what it shows
-    goTo(thing);
+    if (!isAgain || !selected?.keepsCard?.()) take(entity);
+    if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName()); // or the camera stays with what it shows
+    goTo(entity);
     syncFollow();
   }
 
@@ -114,17 +120,17 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
    * Who stands for a thing that is gone: the reported aircraft for the one that the schedule had put at its gate. Taichung's
    * next simulated flight only bears the same id.
    */
-  function heirOf(gone: SceneThing): SceneThing | undefined {
-    const heir = findThing(sources, gone);
-    return heir && !isSameThing(heir, gone) ? heir : undefined;
+  function heirOf(gone: SceneEntity): SceneEntity | undefined {
+    const heir = findEntity(sources, gone);
+    return heir && !isSameEntity(heir, gone) ? heir : undefined;
   }
 
-  function sayGone(gone: SceneThing): void {
+  function sayGone(gone: SceneEntity): void {
     motion.nameView();
     showToast(`${gone.followName()} 已無畫面位置`);
   }
 
-  function followHeir(gone: SceneThing): void {
+  function followHeir(gone: SceneEntity): void {
     const heir = heirOf(gone);
     if (heir?.position()) return void motion.beginFollow(heir);
     motion.stopFollow();
@@ -133,38 +139,38 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
   }
 
   /** What it showed is gone, and has no more to tell. */
-  function onUnavailable(gone: SceneThing): void {
-    const next = gone.successor ? findThing(sources, gone.successor) : heirOf(gone);
+  function onUnavailable(gone: SceneEntity): void {
+    const next = gone.successor ? findEntity(sources, gone.successor) : heirOf(gone);
     if (next) return void take(next);
     clearSelection();
     onClose();
     sayGone(gone);
   }
 
-  function refresh(thing: SceneThing): void {
+  function refresh(entity: SceneEntity): void {
     if (!card.isOpen) {
-      if (thing.isGone()) clearSelection();
+      if (entity.isGone()) clearSelection();
       return;
     }
-    const content = thing.card();
+    const content = entity.card();
     if (content) write(content);
-    else onUnavailable(thing);
+    else onUnavailable(entity);
   }
 
   return {
-    choose,
+    selectEntity,
     clearSelection,
     update(now) {
       const { followed } = motion;
       if (followed?.isGone()) motion.asRuntimeChange(() => followHeir(followed));
-      if (!chosen) return;
+      if (!selected) return;
       if (Math.abs(now - refreshedAt) < REFRESH_MS) {
         if (card.isOpen) syncFollow();
         return;
       }
       refreshedAt = now;
-      chosen.refresh?.();
-      refresh(chosen);
+      selected.refresh?.();
+      refresh(selected);
     },
   };
 }

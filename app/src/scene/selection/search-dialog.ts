@@ -1,11 +1,11 @@
 import { escapeHtml, searchForm } from '../../core/text';
-import type { ThingKind } from '../contracts/thing';
+import type { EntityKind } from '../contracts/thing';
 
 export type SearchItem = {
   id: string;
   title: string;
   code: string;
-  type: ThingKind;
+  type: EntityKind;
   /** Other words by which it is found. */
   keywords?: string;
 };

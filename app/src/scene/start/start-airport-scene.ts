@@ -1,7 +1,7 @@
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';
@@ -86,7 +86,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     controls.enabled = true;
     status.ready();
     updateGestureHint();
-    if (!applyStartView(composed.context) && isSeen()) intro.start(performance.now());
+    if (!applyStartView(composed.context) && isPageVisible()) intro.start(performance.now());
     controls.update();
     renderScene();
     scheduler.start();
@@ -117,7 +117,7 @@ async function loadInterfaceFont(): Promise<void> {
 
 /** What nobody waits for at the start, and no frame has the time for. */
 async function buildLater({ layers }: SceneContext): Promise<void> {
-  const steps = layers.traffic?.services?.prepareSteps();
+  const steps = layers.traffic?.services?.prepareInSlices();
   if (steps) await finishInSlices(steps);
 }
 

@@ -3,7 +3,7 @@ import { updateAircraftLights } from '../../aircraft/aircraft-lights';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
-import { clampStep, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { clampTimeStep, yawOfHeading } from '../../aircraft/motion/motion-units';
 import { observedPitch } from '../../aircraft/motion/track/attitude';
 import { attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
 import { setLastPositionGhost } from '../../aircraft/motion/track/last-position-ghost';
@@ -191,14 +191,14 @@ export function createObservedAirframes(
     if (!position) return;
     model.position.copy(position);
     model.userData['shownTime'] = motion?.time; // each has a clock of its own; for whoever watches from outside
-    const yaw = motion?.yaw ?? yawOfCourse(row.heading ?? row.track ?? 0, bearing);
+    const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
     if (motion?.ground) settleAircraftOnGround(model, PAVING_M + position.y);
     else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVING_M);
   }
 
   function update(now: number): void {
-    const dt = clampStep(now - (updatedAt ?? now));
+    const dt = clampTimeStep(now - (updatedAt ?? now));
     updatedAt = now;
     if (disposed || !group.visible) return;
     for (const model of models.values()) {

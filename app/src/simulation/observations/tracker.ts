@@ -1,12 +1,12 @@
 import { MathUtils, Vector3 } from 'three';
 import {
   type AircraftPose,
-  copyPose,
-  createPose,
+  copyAircraftPose,
+  createAircraftPose,
   POSE_GROUND_Y,
   planDistance,
 } from '../../aircraft/motion/aircraft-pose';
-import { clampStep, KMH_PER_MPS, MPS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { clampTimeStep, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
@@ -89,7 +89,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   function placed(fix: ObservationSample, usualYaw: number): ObservationSample | null {
     const course = fix.heading ?? fix.track;
-    const yaw = typeof course === 'number' ? yawOfCourse(course, bearing) : usualYaw;
+    const yaw = typeof course === 'number' ? yawOfHeading(course, bearing) : usualYaw;
     const place = placement.placeFix(fix.position, yaw, fix.on_ground === true);
     return (
       place && { ...fix, track: fix.track ?? fix.heading, position: [place[0], place[1] + POSE_GROUND_Y, place[2]] }
@@ -120,7 +120,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       ...trendOf(row, undefined),
       row,
       trajectory: { id: row.id, observed_at: row.observed_at, position: [0, 0, 0], history },
-      state: Object.assign(createPose(), {
+      state: Object.assign(createAircraftPose(), {
         yaw,
         height: 0,
         mode: 'ground' as const,
@@ -175,9 +175,9 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   // ── Frames: these records are filled anew for each aircraft ──
 
   const drawn = { position: new Vector3(), rotation: { y: 0 } };
-  const tracked = createPose();
-  const later = createPose();
-  const posed = createPose();
+  const tracked = createAircraftPose();
+  const later = createAircraftPose();
+  const posed = createAircraftPose();
   let current: TrackedAircraft;
   const step = { time: 0, dt: 0, occupied: occupiedGround };
   const attitude = { model: '' as string | undefined, time: 0, dt: 0, lost: false, into: posed };
@@ -282,7 +282,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       entry.heldSince = undefined;
       return null;
     }
-    copyPose(state, pose).position[1] += POSE_GROUND_Y;
+    copyAircraftPose(state, pose).position[1] += POSE_GROUND_Y;
     pose.time = entry.clock;
     pose.speed = 0;
     pose.waiting = pose.predicted = pose.observedGroundHold = true;
@@ -293,7 +293,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function show(entry: TrackedAircraft, pose: AircraftPose): void {
     const { state, trajectory, clock, shownAt } = entry;
     const { yaw, position } = state;
-    trajectory.renderState = copyPose(pose, trajectory.renderState);
+    trajectory.renderState = copyAircraftPose(pose, trajectory.renderState);
     entry.shownAt = clock;
     drawn.position.fromArray(position);
     drawn.rotation.y = yaw;
@@ -301,7 +301,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       drawn.position.toArray(position);
       state.time = clock;
     } else {
-      copyPose(pose, state);
+      copyAircraftPose(pose, state);
       position[1] -= POSE_GROUND_Y;
       state.yaw = pose.yaw ?? yaw;
       state.height = Math.max(0, position[1] - terrainHeight(position[0], position[2]));
@@ -380,7 +380,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const passedS = now - (updatedAt ?? now);
     if (passedS < 0 && passedS >= -BACKWARDS_S) return; // an answer after a look away has put everybody where he is
     if (Math.abs(passedS) > LONGEST_FRAME_S) resume(now);
-    step.dt = clampStep(now - (updatedAt ?? now));
+    step.dt = clampTimeStep(now - (updatedAt ?? now));
     updatedAt = now;
     for (const entry of entries.values()) advance(entry, now);
   }

@@ -1,11 +1,11 @@
 import { taichungChartTaxiways } from '../../airports/taichung/airfield/chart-taxiways';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import { distance, type PlanPoint, type Polyline } from '../../core/plan';
-import { boxCorners, newBox, serviceFootprint, writeBox } from '../../ground/routing/boxes';
-import { createPavementMapSteps } from '../../ground/routing/pavement-map';
+import { boxCorners, createOrientedBox, serviceFootprint, setOrientedBox } from '../../ground/routing/boxes';
+import { createPavementMapInSlices } from '../../ground/routing/pavement-map';
 import { serviceStructuresFor } from '../../ground/routing/static-collision';
-import { headingTo } from '../../ground/vehicles/motion';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { yawTowards } from '../../ground/vehicles/motion';
+import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { apronJoinPolygons } from './apron-join';
 
@@ -29,12 +29,14 @@ const stripsOf = ({ points, width = USUAL_TAXIWAY_M }: { points: Polyline; width
   points.slice(1).map((to, index) => {
     const from = points[index];
     const half = distance(from, to) / 2;
-    return { points: boxCorners(writeBox(newBox(), from, headingTo(from, to), half, width / 2, half)) };
+    return {
+      points: boxCorners(setOrientedBox(createOrientedBox(), from, yawTowards(from, to), half, width / 2, half)),
+    };
   });
 
 /** Where the simulated crew may be: on any paving, and clear of what is built. */
-export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOptions): BuildSteps<StandTest> {
-  const pavement = yield* createPavementMapSteps({
+export function* createCrewGroundInSlices({ aprons, data, context }: CrewGroundOptions): SlicedBuild<StandTest> {
+  const pavement = yield* createPavementMapInSlices({
     ...data,
     features: serviceStructuresFor(data) ? [] : data.features,
     aprons: [
@@ -44,7 +46,7 @@ export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOpti
       ...[...data.taxiways, ...context.taxiways, ...taichungChartTaxiways.paths].flatMap(stripsOf),
     ],
   });
-  const box = newBox();
+  const box = createOrientedBox();
 
   // Neither test allocates, and both are quicker than making a key for a cache would be.
   return function crewCanStand(point, yaw, kind, margin = 0, strict = false) {

@@ -3,7 +3,7 @@ import type { DispatchActorKey, DispatchActorState, GroundPose } from '../../air
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
 import { serviceSpotsOf } from '../../ground/services/service-spots';
-import { copyPose, headingTo, newPose, offsetPose, writePose } from '../../ground/vehicles/motion';
+import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../../ground/vehicles/motion';
 import type { RunwayPath } from './runway-paths';
 import { PHASE, type SimulationState } from './simulation-state';
 import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
@@ -51,12 +51,12 @@ export const ENTRANCES = {
 const COMING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const GOING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
 
-const newTarget = (): CrewTarget => ({ ...newPose(), wanted: false, actor: undefined });
+const newTarget = (): CrewTarget => ({ ...createGroundPose(), wanted: false, actor: undefined });
 
 export const createCrewTargets = (): CrewTargets => ({
   ...(Object.fromEntries(CREW_KEYS.map((key) => [key, newTarget()])) as Record<CrewKey, CrewTarget>),
-  aircraft: newPose(),
-  nose: newPose(),
+  aircraft: createGroundPose(),
+  nose: createGroundPose(),
   coupled: false,
 });
 
@@ -91,8 +91,8 @@ function putVehicles(
   put(fuel, stand, SIDE.fuelAt * length - along * SIDE.laneM, -aside);
 }
 
-const stand = newPose();
-const release = newPose();
+const stand = createGroundPose();
+const release = createGroundPose();
 
 /** Where a flight needs each member of its crew now. */
 export function crewTargets(
@@ -101,7 +101,7 @@ export function crewTargets(
   { parking, parkingYaw, departure }: RunwayPath,
   into = createCrewTargets(),
 ): CrewTargets {
-  const aircraft = writePose(into.aircraft, position[0], position[2], yaw);
+  const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
   offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
@@ -109,11 +109,11 @@ export function crewTargets(
     const actor = part && groundDispatch?.actors[part];
     into[key].actor = actor;
     into[key].wanted = actor !== undefined && actor.opacity === 1 && !actor.retiring;
-    if (actor) copyPose(actor, into[key]);
+    if (actor) copyGroundPose(actor, into[key]);
   }
   if (groundDispatch) return into;
 
-  writePose(stand, parking[0], parking[1], parkingYaw);
+  setGroundPose(stand, parking[0], parking[1], parkingYaw);
   if (service === 'turnaround') {
     putPeople(into, aircraft, profile);
     if (t <= LEAVE_S.turnaround) {
@@ -131,10 +131,10 @@ export function crewTargets(
   } else if (COMING.has(phase)) {
     putVehicles(into, stand, profile, -1);
     if (service === 'marshal') putMarshal(into, stand, profile);
-    copyPose(stand, aircraft); // they wait for it there
+    copyGroundPose(stand, aircraft); // they wait for it there
   } else if (GOING.has(phase)) {
     const { a, b } = departure.segments[0];
-    putPeople(into, writePose(release, a[0], a[1], headingTo(a, b)), profile, RELEASED_M);
+    putPeople(into, setGroundPose(release, a[0], a[1], yawTowards(a, b)), profile, RELEASED_M);
   }
   return into;
 }

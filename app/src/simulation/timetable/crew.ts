@@ -6,12 +6,18 @@ import { createWithdrawalManager } from '../../ground/fleet/withdrawal';
 import { type Clock, FRAME_ITERATIONS, framesIn } from '../../ground/routing/search';
 import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
 import { flashServiceBeacons } from '../../ground/vehicles/beacons';
-import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
+import {
+  createGroundPose,
+  followTowPose,
+  groundPoseOf,
+  setGroundPose,
+  type TowPose,
+} from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
-import type { Built } from '../../scene/blocks/geometry/build-steps';
+import type { BuildResult } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { ObservationPosition } from '../observations/layer';
-import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
+import { type CrewGroundOptions, type CrewKind, createCrewGroundInSlices, MARGIN_M } from './crew-ground';
 import {
   buildCrewProps,
   type CrewMember,
@@ -34,7 +40,7 @@ type SimulationCrewOptions = CrewGroundOptions & {
   groundLook?: GroundLook | undefined;
 };
 
-export type SimulationCrew = Built<typeof createSimulationCrewSteps>;
+export type SimulationCrew = BuildResult<typeof createSimulationCrewInSlices>;
 
 /** Those who leave keep this far from a real aircraft that is no higher. */
 const REAL_AIRCRAFT = { apartM: 45, heightM: 100 };
@@ -58,7 +64,7 @@ export function isObservedNear(
 }
 
 /** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
-export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
+export function* createSimulationCrewInSlices(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
   Object.assign(root.userData, ESTIMATED);
@@ -67,7 +73,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const props = buildCrewProps(root, group, groundLook);
-  const canStand = yield* createCrewGroundSteps(options);
+  const canStand = yield* createCrewGroundInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** As of this frame: a search asks thousands of times. */
   let observed: readonly ObservationPosition[] = [];
@@ -94,8 +100,8 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const targets = createCrewTargets();
   const later = createSimulationState();
   const laterTargets = createCrewTargets();
-  const towed: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
-  const towedNext: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
+  const towed: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
+  const towedNext: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
   /** A new record for each flight: those who are still leaving keep the last pose of their own aircraft. */
   let served: { pose: GroundPose; profile: AircraftProfile } | null = null;
@@ -109,7 +115,9 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     const { actor } = targets[key];
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const path = exit?.search.path;
-    return path ? [poseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)] : null;
+    return path
+      ? [groundPoseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)]
+      : null;
   }
 
   function withdraw(member: CrewMember): void {
@@ -183,9 +191,9 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     frame.enabled = lit;
     flashServiceBeacons(root, time, frame);
     if (disposed) return;
-    served ??= { pose: newPose(), profile };
+    served ??= { pose: createGroundPose(), profile };
     served.profile = profile;
-    writePose(served.pose, state.position[0], state.position[2], state.yaw);
+    setGroundPose(served.pose, state.position[0], state.position[2], state.yaw);
     crewTargets(state, profile, path, targets);
     root.visible = true;
     for (const member of members) {

@@ -2,7 +2,7 @@ import { isRecord } from '../../core/shape';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
-import { eventMs, isOfToday, scheduledMs } from '../../flights/flight-day';
+import { expectedTimeMs, isOfToday, scheduledTimeMs } from '../../flights/flight-day';
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import { remarkSays, remarkSaysDone } from '../../flights/remarks';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
@@ -78,7 +78,7 @@ function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { sche
 const dayOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
 
 function isComing(flight: TimetableFlight, now: number): boolean {
-  const left = scheduledMs(flight, flight.service_date) / 1000 - now;
+  const left = scheduledTimeMs(flight, flight.service_date) / 1000 - now;
   const isSoon = left > -SOON_S.past - 60 && left <= SOON_S.ahead;
   return isSoon && flight.source_status !== 'stale' && !isOver(flight);
 }
@@ -149,7 +149,7 @@ function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
     ...flight,
     scene_clock: clock,
     scene_time_basis: completed ? 'reported' : newTime ? 'estimated' : 'scheduled',
-    scene_epoch: eventMs({ ...clocks, estimated_clock: clock }) / 1000,
+    scene_epoch: expectedTimeMs({ ...clocks, estimated_clock: clock }) / 1000,
     reported_completed: completed,
   };
 }

@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline, type WritablePoint } from '../../core/plan';
-import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
+import { createGroundPose, setGroundPose, yawTowards } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
   points: Polyline;
@@ -52,17 +52,17 @@ export function pathYaw(path: MeasuredPath, distance: number): number {
   const { length, startYaw, endYaw } = path;
   pointAlongPath(path, Math.max(0, distance - CHORD_M), behind);
   pointAlongPath(path, Math.min(length, distance + CHORD_M), ahead);
-  let yaw = headingTo(behind, ahead);
+  let yaw = yawTowards(behind, ahead);
   const left = length - distance;
   if (startYaw !== undefined && distance < CHORD_M) yaw += wrapAngle(startYaw - yaw) * (1 - distance / CHORD_M);
   if (endYaw !== undefined && left < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - left / CHORD_M);
   return yaw;
 }
 
-export function pathPose(path: MeasuredPath, distance: number, into = newPose()): GroundPose {
+export function pathPose(path: MeasuredPath, distance: number, into = createGroundPose()): GroundPose {
   const yaw = pathYaw(path, distance);
   const [x, z] = pointAlongPath(path, distance, place);
-  return writePose(into, x, z, yaw);
+  return setGroundPose(into, x, z, yaw);
 }
 
 /** The point at `t` of the Bézier curve with these control points. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
-import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/chosen.fixture';
 import { openTaichungPage, part } from '../taichung-page.fixture';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { bindSimulationPanels } from './panels';
@@ -30,27 +30,27 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
     isAwaitingCrew: () => false,
     now: () => 0,
     getBoard: () => null,
-    choose: (kind, id) => chosen.choose(kind, id),
+    selectEntity: (kind, id) => selection.selectEntity(kind, id),
   });
-  const chosen = openTestChoice(members.things);
-  chosen.choose('taichung-simulation', 'K');
-  expect([part('[data-sim-phase]').textContent, part('#sim-follow'), chosen.followedName()]).toEqual([
+  const selection = openTestSelection(members.entitySources);
+  selection.selectEntity('taichung-simulation', 'K');
+  expect([part('[data-sim-phase]').textContent, part('#sim-follow'), selection.followedName()]).toEqual([
     '等待進場',
     null,
     undefined,
   ]);
 
   flight.reported_completed = true; // while another flight is played
-  chosen.update(1000);
+  selection.update(1000);
   expect(part('[data-sim-phase]').textContent).toBe('已抵達');
 
   shown = { plan, model: new Group(), phase: '落地減速' } as unknown as Performance;
-  chosen.update(2000);
+  selection.update(2000);
   expect(part('[data-sim-phase]').textContent).toBe('落地減速');
   part('#sim-follow').click();
-  expect([part('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
+  expect([part('#sim-follow').textContent, selection.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
 
   shown = null; // its plan stays listed for a while
-  chosen.update(3000);
-  expect([part('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
+  selection.update(3000);
+  expect([part('#detail').hidden, selection.followedName()]).toEqual([true, undefined]);
 });

@@ -1,7 +1,7 @@
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageTimers, startTimedRequest, type TimedRequest, type Timers } from '../../runtime/requests/timed-request';
 
@@ -53,7 +53,7 @@ export function createSimulationScheduleContext({
   let dueMs = 0;
   let loadingAnswers = 0;
 
-  const rests = () => signal.aborted || !isSeen(doc);
+  const rests = () => signal.aborted || !isPageVisible(doc);
 
   function keepAsStale(): void {
     board &&= { ...board, status: 'stale' };
@@ -102,7 +102,7 @@ export function createSimulationScheduleContext({
     pause();
   }
 
-  onSight((seen) => (seen ? void poll() : pause()), signal, doc);
+  onVisibilityChange((seen) => (seen ? void poll() : pause()), signal, doc);
   events.addEventListener('pageshow', poll, { signal });
   events.addEventListener('pagehide', (event) => ((event as PageTransitionEvent).persisted ? pause() : dispose()), {
     signal,

@@ -1,17 +1,17 @@
 import { type Camera, Group, type Object3D } from 'three';
-import { aircraftModelSteps } from '../../aircraft/aircraft-model';
-import { clampStep } from '../../aircraft/motion/motion-units';
+import { buildAircraftModelInSlices } from '../../aircraft/aircraft-model';
+import { clampTimeStep } from '../../aircraft/motion/motion-units';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { ObservedCodes } from '../../flights/boards';
 import type { Clock } from '../../ground/routing/search';
-import { playedNow } from '../../runtime/page/played-time';
-import type { BuildSteps, Built } from '../../scene/blocks/geometry/build-steps';
+import { frameNowS } from '../../runtime/page/played-time';
+import type { BuildResult, SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/layer';
-import { createSimulationCrewSteps, isObservedNear } from './crew';
+import { createSimulationCrewInSlices, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
@@ -40,7 +40,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   events?: EventTarget;
 };
 
-export type TaichungSimulation = Built<typeof createTaichungSimulationSteps>;
+export type TaichungSimulation = BuildResult<typeof createTaichungSimulationInSlices>;
 
 const REBUILD_S = 1;
 /** Page or layer were hidden for longer: nobody saw what the flight did meanwhile. */
@@ -61,16 +61,16 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
 const isPlaying = ({ state, inConflict }: Performance): boolean => !inConflict && isBusy(state);
 
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
-export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
+export function* createTaichungSimulationInSlices(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NOBODY, clock, groundLook } = options;
-  const { isNight = () => false, isLightingEnabled = () => true, now = playedNow } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, now = frameNowS } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
   yield;
   const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
   Object.assign(root.userData, ESTIMATED);
   group.add(root);
-  const crew = yield* createSimulationCrewSteps(root, {
+  const crew = yield* createSimulationCrewInSlices(root, {
     aprons: data.aprons,
     data,
     context,
@@ -205,8 +205,8 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
       const busy = isFree && plans.firstBusy(rebuiltAt);
       if (busy) return void startFlight(busy);
     }
-    if (shown) return void perform(shown, clampStep(dt));
-    pauseS -= clampStep(dt);
+    if (shown) return void perform(shown, clampTimeStep(dt));
+    pauseS -= clampTimeStep(dt);
     if (pauseS > 0) return;
     const due = plans.choose(now(), lastDirection);
     if (due) startFlight(due);
@@ -217,12 +217,12 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
    * Work for the time while the page loads, in steps. Without it the first departure would always have to wait for its
    * crew's ways, and so start with their work instead of where the timetable has it.
    */
-  function* prepareSteps(): BuildSteps<void> {
+  function* prepareInSlices(): SlicedBuild<void> {
     yield void taxiSpeedProfile(path.arrival, true);
     yield void taxiSpeedProfile(path.departure);
     for (const type of USUAL_TYPES) {
       crew.departureDispatch(path, aircraftProfileFor(type));
-      disposeAircraftModel(yield* aircraftModelSteps(type)); // its shape stays: the first of each would halt a frame
+      disposeAircraftModel(yield* buildAircraftModelInSlices(type)); // its shape stays: the first of each would halt a frame
     }
     while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
     heldKey = null; // it could not start while the ways were unknown, and has missed nothing
@@ -249,7 +249,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     ...panels.members,
     root,
     update,
-    prepareSteps,
+    prepareInSlices,
     dispose,
     services: crew,
     get model() {

@@ -85,14 +85,14 @@ export function startSceneSchedule({
 
   const feed = startFeed({
     url: `/api/schedule?airport=${encodeURIComponent(icao)}&view=scene`,
-    everyMs: EVERY_MS,
+    intervalMs: EVERY_MS,
     fetcher,
-    isWanted: isWorthAsking,
+    isNeeded: isWorthAsking,
     read,
-    onChange({ answer, failed }) {
-      const isNew = answer !== undefined && !failed;
-      const isBoard = isNew && answer.status !== 'unavailable';
-      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? answer : unavailable(), basis);
+    onChange({ response, hasFailed }) {
+      const isNew = response !== undefined && !hasFailed;
+      const isBoard = isNew && response.status !== 'unavailable';
+      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? response : unavailable(), basis);
       else if (current.message === message) return;
       else current = { ...current, message }; // the last good one stays, but says that it is no longer renewed
       onChange();
@@ -101,7 +101,7 @@ export function startSceneSchedule({
   return {
     refresh: feed.refresh,
     current: () => current,
-    isCatchingUp: () => feed.isCatchingUp,
+    isCatchingUp: () => feed.isResuming,
     dispose: feed.dispose,
   };
 }

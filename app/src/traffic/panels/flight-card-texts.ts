@@ -1,5 +1,5 @@
 import { type AircraftPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
-import { isNumber, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { isNumber, yawOfHeading } from '../../aircraft/motion/motion-units';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
 import { runwayProjection } from '../../aircraft/motion/runway/evidence';
 import { isGoAroundActive } from '../../aircraft/motion/runway/go-around';
@@ -195,7 +195,7 @@ function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data'
   const { track, speed_kmh, altitude_m, position } = aircraft;
   if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.leastKmh)) return NOTHING;
   if (!isNumber(altitude_m) || altitude_m >= STRIP.ceilingM) return NOTHING;
-  const yaw = yawOfCourse(track, data.meta.bearing);
+  const yaw = yawOfHeading(track, data.meta.bearing);
   const used = runwaysOf(data).find((runway) => {
     const place = runwayProjection(runway, position, yaw);
     if (!place || Math.abs(place.cross) >= (runway.width ?? 0) / 2 + STRIP.besideM) return false;

@@ -6,7 +6,7 @@ import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/
 import { deviceClock } from '../../runtime/page/device-clock';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { addStyleSheet } from '../../runtime/page/style-sheet';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -107,7 +107,7 @@ export function bindFlightBoard({
   }
 
   async function load(): Promise<void> {
-    if (request || signal.aborted || !isSeen(page)) return;
+    if (request || signal.aborted || !isPageVisible(page)) return;
     request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, LIMIT_MS);
     abortedByHiding = false;
     askedOn = taipeiDate(pageNow());
@@ -134,7 +134,7 @@ export function bindFlightBoard({
     schedule();
   }
 
-  const isInView = () => active && !panel.hidden && isSeen(page) && !signal.aborted;
+  const isInView = () => active && !panel.hidden && isPageVisible(page) && !signal.aborted;
 
   function schedule(): void {
     clearTimeout(timer);
@@ -178,7 +178,7 @@ export function bindFlightBoard({
   }
 
   function followVisibility(): void {
-    if (!isSeen(page) && request) {
+    if (!isPageVisible(page) && request) {
       abortedByHiding = true;
       request.abort();
     }
@@ -195,7 +195,7 @@ export function bindFlightBoard({
   for (const one of tabs) one.addEventListener('click', () => setActive(one === tab), { signal });
   onRowPressed(content, 'data-board-row', openCard);
   panel.addEventListener('click', takeRefreshClick, { capture: true, signal });
-  onSight(followVisibility, signal, page);
+  onVisibilityChange(followVisibility, signal, page);
   events.addEventListener('airport-brands-updated', () => active && shown && render(shown), { signal });
   events.addEventListener('pageshow', followVisibility, { signal });
   events.addEventListener('pagehide', leave, { signal });

@@ -221,11 +221,12 @@ export function createParkedDepartures({
   /** Works out what leaving asks for, a part in each frame: all of it at once made the frame late. True when it is done. */
   function getReady(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
     let known = readying.get(aircraft);
-    if (known?.plan !== plan) readying.set(aircraft, (known = { plan, steps: readySteps(aircraft, plan) }));
+    if (known?.plan !== plan)
+      readying.set(aircraft, (known = { plan, steps: prepareDepartureInSlices(aircraft, plan) }));
     return known.steps.next().done === true;
   }
 
-  function* readySteps(aircraft: ParkedAircraft, plan: DeparturePlan): Generator<unknown, void> {
+  function* prepareDepartureInSlices(aircraft: ParkedAircraft, plan: DeparturePlan): Generator<unknown, void> {
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
     for (const other of parked.values())

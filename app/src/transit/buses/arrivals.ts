@@ -34,7 +34,7 @@ function statusText(report: BusArrivalReport, calculatedAt: number, now: number)
 export function busArrivalsMarkup(
   { realtime }: Pick<BusNetwork, 'realtime'>,
   stopNames: readonly string[] = [],
-  now = pageClock.now(),
+  now = pageClock.nowS(),
 ): string {
   const { message = '', fetched_at = Number.NaN, calculated_at = Number.NaN, services = [] } = realtime ?? {};
   const reports = services.filter(({ stop_name }) => stopNames.length === 0 || stopNames.includes(stop_name));

@@ -2,10 +2,10 @@ import { MathUtils } from 'three';
 import {
   distance,
   distanceToSegment,
-  nearestOnSegment,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
+  projectOntoSegment,
 } from '../../core/plan';
 import type { BusArrivalReport } from './network';
 import { distancesOf, firstBeyond } from './roads/road-pose';
@@ -86,7 +86,7 @@ export function likeliestPassage(
       i = firstBeyond(distances, distances[i] + distance - ON_ROUTE_M, i + 1) - 1;
       continue;
     }
-    const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
+    const along = MathUtils.lerp(distances[i - 1], distances[i], projectOntoSegment(from, to, x, z));
     const leap = Math.min(...expected.map((place) => Math.abs(along - place)));
     const cost =
       distance +

@@ -1,4 +1,4 @@
-import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES, OFFICIAL_PAGES } from '../../core/sources';
 import { escapeHtml } from '../../core/text';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
@@ -79,5 +79,5 @@ export function guideMarkup(payload: unknown): string {
   ${guide.bays.map((row, bay) => bayMarkup(guide, row, bay)).join('')}
   <details class="transport-connections"><summary>目的地與轉乘路線</summary>${guide.connections.map(connectionMarkup).join('')}</details>
   <p class="metro-footnote">搭乘前請確認車頭方向與現場站牌。地圖以客運站合併標示1–3月台，請依現場指示搭乘。</p>
-  ${link(OFFICIAL_PAGES.RCMQ, '機場官方公車資訊')}${link(OUTSIDE_PAGES.taichungBuses, '查詢官方即時到站')}`;
+  ${link(OFFICIAL_PAGES.RCMQ, '機場官方公車資訊')}${link(EXTERNAL_PAGES.taichungBuses, '查詢官方即時到站')}`;
 }

@@ -9,13 +9,13 @@ import {
   PointsMaterial,
   Vector3,
 } from 'three';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
 import { every } from '../kit/network/station-site';
-import { batchStillMeshSteps, plainColour } from '../kit/network/still-batches';
+import { mergeStaticMeshesInSlices, plainColour } from '../kit/network/still-batches';
 import {
   buildFarLine,
   instancePiers,
@@ -123,7 +123,7 @@ export function* buildKaohsiungRegionalRail(
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
     ghost.add(xray);
-    for (const group of [solid, xray]) yield* batchStillMeshSteps(group);
+    for (const group of [solid, xray]) yield* mergeStaticMeshesInSlices(group);
   }
   network.root.add(root);
   network.overlay.add(ghost);
@@ -200,7 +200,7 @@ function* addTracks(
   line: KaohsiungLine,
   courses: Course[],
   terrainHeight: GroundHeight,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const bed = new MeshStandardMaterial({ color: line === 'C' ? 0x6f8763 : 0x6d7375, roughness: 1, side: DoubleSide });
   const rail = new MeshStandardMaterial({ color: 0xb7c1c5, roughness: 0.45, metalness: 0.5, side: DoubleSide });
   const tunnel = plainColour(seeThrough(0xa5b2b7, 0.18));

@@ -8,7 +8,7 @@ const EVERY_MS = 15_000;
 export function followServerClock(fetcher: typeof fetch, clock: PageClock) {
   return startFeed({
     url: '/api/metro?airport=RCKH',
-    everyMs: EVERY_MS,
+    intervalMs: EVERY_MS,
     fetcher,
     clock,
     read: serverTimeOf,

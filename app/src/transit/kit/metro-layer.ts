@@ -1,6 +1,6 @@
 import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import type { Choose, ThingSource } from '../../scene/contracts/thing';
+import type { EntitySource, SelectEntity } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { MetroNetworkData } from './network-data';
 import type { DisplayedTrain } from './trains/train-display';
@@ -29,7 +29,7 @@ export type MetroLayer = {
   trains: ReadonlyMap<string, MetroTrain>;
   readonly pickables: Object3D[];
   search(): SearchItem[];
-  things: readonly ThingSource[];
+  entitySources: readonly EntitySource[];
   update(dt: number): void;
   /** After a pause: every train is put where it is now. */
   resume?(): void;
@@ -48,7 +48,7 @@ export type MetroLayerOptions = {
   airportFeatures: Map<string, Object3D>;
   roadObjects: Object3D[];
   onClose(): void;
-  choose: Choose;
+  selectEntity: SelectEntity;
 };
 
 /** A provider whose build is long does it in slices, and answers when it is done. */

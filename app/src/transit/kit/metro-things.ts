@@ -1,17 +1,17 @@
 import { Vector3 } from 'three';
-import type { SceneThing } from '../../scene/contracts/thing';
+import type { SceneEntity } from '../../scene/contracts/thing';
 import { stationTitle } from './cards/train-card';
 import type { MetroTrain } from './metro-layer';
 import type { TrackPoint } from './network-data';
 
-type Told = Pick<SceneThing, 'card' | 'viewM'> & Partial<SceneThing>;
+type Told = Pick<SceneEntity, 'card' | 'viewDistanceM'> & Partial<SceneEntity>;
 
 /** A train for as long as the layer has it. `tell` is given its latest record, also when it is gone. */
-export function trainThing<Train extends MetroTrain>(
+export function createTrainEntity<Train extends MetroTrain>(
   trains: ReadonlyMap<string, Train>,
   id: string,
   tell: (latest: () => Train) => Told,
-): SceneThing | undefined {
+): SceneEntity | undefined {
   let train = trains.get(id);
   if (!train) return undefined;
   const latest = () => (train = trains.get(id) ?? train!);
@@ -26,13 +26,16 @@ export function trainThing<Train extends MetroTrain>(
 }
 
 /** A station or an exit. One below ground is looked at from above. */
-export function placeThing(
+export function createPlaceEntity(
   [x, y, z]: TrackPoint,
-  told: Told & Pick<SceneThing, 'kind' | 'id' | 'followName'>,
-): SceneThing {
+  told: Told & Pick<SceneEntity, 'kind' | 'id' | 'followName'>,
+): SceneEntity {
   const place = new Vector3(x, Math.max(0, y), z);
   return { position: () => place, isGone: () => false, ...told };
 }
 
-export const stationThing = ({ id, name }: { id: string; name: string }, point: TrackPoint, told: Told): SceneThing =>
-  placeThing(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...told });
+export const createStationEntity = (
+  { id, name }: { id: string; name: string },
+  point: TrackPoint,
+  told: Told,
+): SceneEntity => createPlaceEntity(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...told });

@@ -1,15 +1,15 @@
 // @vitest-environment happy-dom
 import { Group } from 'three';
 import { expect, test, vi } from 'vitest';
-import { look } from '../../runtime/page/sight.fixture';
-import { createNationalTrainThings } from './things';
+import { setPageVisible } from '../../runtime/page/sight.fixture';
+import { createNationalTrainEntities } from './things';
 import { bindNationalTrainLabels } from './train-labels';
 
 test('after a look away no train is gone before its station has answered', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const root = new Group();
   const running = new Map([['TRA/1', { serviceKey: 'TRA/1', serviceRow: { train: '117', destination: '潮州' } }]]);
-  const rail = createNationalTrainThings(root, running as never);
+  const rail = createNationalTrainEntities(root, running as never);
   const layer = {
     ...rail,
     root,
@@ -27,10 +27,10 @@ test('after a look away no train is gone before its station has answered', async
     () => {},
     { fetcher },
   );
-  const train = rail.things[0]!.find('TRA/1')!;
+  const train = rail.entitySources[0]!.find('TRA/1')!;
 
-  look(false);
-  look(true);
+  setPageVisible(false);
+  setPageVisible(true);
   labels.tick(0);
   expect([train.isGone(), train.position(), train.card()?.markup]).toEqual([
     false,

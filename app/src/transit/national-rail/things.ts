@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { escapeHtml } from '../../core/text';
-import { markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
+import { type EntitySource, readUserData, type SceneEntity } from '../../scene/contracts/thing';
 import { followButton, locateButton } from '../../scene/selection/detail-card';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { NationalTrain } from './trains/train-pool';
@@ -18,11 +18,11 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
   ${locateButton('focus-national-train', '移至列車', { icon: 'plus' })}</div>`;
 
 /** The running trains by their services. With the layer they leave the scene. */
-export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
+export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
   const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
   let isAwaited = false;
 
-  function find(id: string): SceneThing | undefined {
+  function find(id: string): SceneEntity | undefined {
     const train = trainOf(id);
     if (!train) return undefined;
     let name = nationalTrainName(train);
@@ -34,7 +34,7 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
     return {
       kind: 'nationalTrain',
       id,
-      viewM: VIEW_M,
+      viewDistanceM: VIEW_M,
       followName: latestName,
       position: () => trainOf(id)?.labelPosition ?? null,
       isGone: () => !isAwaited && !trainOf(id),
@@ -53,7 +53,7 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
   }
 
   return {
-    things: [{ kind: 'nationalTrain', find, idOf: markedAs('nationalTrainKey') }] satisfies ThingSource[],
+    entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
     /** While the first boards after a look away are under way, no train is gone for good. */
     awaitTrains(awaited: boolean): void {
       isAwaited = awaited;

@@ -29,7 +29,7 @@ const OUT_OF_SIGHT_M = -8; // only the underground view shows what lies deeper
 const NIGHT_GLOW = 0.16;
 
 /** Taipei's other lines and the end of the airport line. Their paths, stations and pickables join the site's. */
-export function* buildRegionalLineSteps(
+export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
   { paths, stationObjects, pickables, materials }: RegionalSite,
 ) {

@@ -1,7 +1,7 @@
-import type { Choose, SceneThing } from '../../scene/contracts/thing';
+import type { SceneEntity, SelectEntity } from '../../scene/contracts/thing';
 import { isCardShown } from '../../scene/selection/detail-card';
 import { onRowPressed } from '../kit/cards/live-card';
-import { placeThing, stationThing, trainThing } from '../kit/metro-things';
+import { createPlaceEntity, createStationEntity, createTrainEntity } from '../kit/metro-things';
 import { buildStationSoundRows } from '../kit/next-trains';
 import type { StationAudio } from '../kit/sound/station-audio';
 import type { A1Feed } from './a1-feed';
@@ -14,8 +14,8 @@ import type { TaipeiTrain } from './train-entries';
 
 export type StationPlayers = { airportLine: StationAudio; taipei: StationAudio };
 
-type TaipeiThingsOptions = {
-  choose: Choose;
+type TaipeiEntitiesOptions = {
+  selectEntity: SelectEntity;
   stations: readonly TaipeiStation[];
   exits: readonly TaipeiEntrance[];
   trains: ReadonlyMap<string, TaipeiTrain>;
@@ -29,47 +29,55 @@ export const EXIT_PREFIX = 'EXIT-';
 const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
 
 /** What can be chosen of the metro, with its cards and its sounds. */
-export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1, players }: TaipeiThingsOptions) {
+export function createTaipeiEntities({
+  selectEntity,
+  stations,
+  exits,
+  trains,
+  feeds,
+  a1,
+  players,
+}: TaipeiEntitiesOptions) {
   let chosen: string | undefined;
   let chosenStation: string | undefined;
   /** Its train is not drawn yet, or no more. */
   let chosenReport: string | undefined;
 
-  const mark = (id: string) => (isChosen: boolean) => {
-    chosen = isChosen ? id : undefined;
+  const mark = (id: string) => (isSelected: boolean) => {
+    chosen = isSelected ? id : undefined;
   };
 
-  function findStation(id: string): SceneThing | undefined {
+  function findStation(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
     if (!station) return findExit(id) ?? findReport(id); // the search lists stations and exits
     const isOfAirportLine = station.line === AIRPORT_LINE;
     const player = isOfAirportLine ? players.airportLine : players.taipei;
-    return stationThing(station, station.position, {
-      viewM: VIEW_M.station,
-      locateM: VIEW_M.stationFocus,
+    return createStationEntity(station, station.position, {
+      viewDistanceM: VIEW_M.station,
+      locateDistanceM: VIEW_M.stationFocus,
       card() {
         const facts = { exits, arrivals: feeds.arrivals, now: feeds.now(), a1, soundMarkup: player.markup() };
         return { markup: stationCard(station, facts) };
       },
-      onChosen(isChosen) {
-        chosen = chosenStation = isChosen ? id : undefined;
-        if (isChosen) player.selectStation(id, isOfAirportLine ? {} : { lines: [station.line ?? WENHU] });
+      onSelectionChange(isSelected) {
+        chosen = chosenStation = isSelected ? id : undefined;
+        if (isSelected) player.selectStation(id, isOfAirportLine ? {} : { lines: [station.line ?? WENHU] });
         else player.cancel();
       },
     });
   }
 
-  function findExit(key: string): SceneThing | undefined {
+  function findExit(key: string): SceneEntity | undefined {
     const exit = exits.find(({ id }) => id === key || EXIT_PREFIX + id === key);
     return (
       exit &&
-      placeThing(exit.position, {
+      createPlaceEntity(exit.position, {
         kind: 'metroEntrance',
         id: exit.id,
         followName: () => exitTitle(exit),
-        viewM: VIEW_M.exit,
+        viewDistanceM: VIEW_M.exit,
         card: () => ({ markup: exitCard(exit) }),
-        onChosen: mark(exit.id),
+        onSelectionChange: mark(exit.id),
       })
     );
   }
@@ -81,38 +89,38 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
   }
 
   const findTrain = (id: string) =>
-    trainThing(trains, id, (latest) => ({
-      viewM: VIEW_M.train,
+    createTrainEntity(trains, id, (latest) => ({
+      viewDistanceM: VIEW_M.train,
       card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
-      onChosen: mark(id),
+      onSelectionChange: mark(id),
       ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
     }));
 
   /** What A1's card lists of a train that is not drawn. The camera looks at the station meanwhile. */
-  function findReport(id: string): SceneThing | undefined {
+  function findReport(id: string): SceneEntity | undefined {
     const reportOf = () => a1.feed?.trains.find((train) => train.id === id);
     const terminus = reportOf() && findStation(TERMINUS);
     return (
       terminus && {
         ...terminus,
-        locateM: VIEW_M.station,
+        locateDistanceM: VIEW_M.station,
         isGone: () => !reportOf(),
         successor: TERMINUS_KEY,
         card() {
           const report = reportOf();
           return report ? { markup: a1ReportCard(report, a1) } : null;
         },
-        onChosen(isChosen) {
-          chosen = chosenReport = isChosen ? id : undefined;
+        onSelectionChange(isSelected) {
+          chosen = chosenReport = isSelected ? id : undefined;
         },
       }
     );
   }
 
-  const openA1Report = (id: string) => choose(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
+  const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
   const detail = document.getElementById('detail');
   onRowPressed(detail, 'data-a1-report', openA1Report);
-  onRowPressed(detail, 'data-wenhu-exit', (id) => choose('metroEntrance', id));
+  onRowPressed(detail, 'data-wenhu-exit', (id) => selectEntity('metroEntrance', id));
 
   return {
     findStation,
@@ -123,7 +131,7 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
     },
     /** Once a second. */
     tick(visible: boolean): void {
-      if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) choose('metro', chosenReport);
+      if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) selectEntity('metro', chosenReport);
       const station = chosenStation;
       const time = feeds.now();
       players.airportLine.update({ station, rows: a1.feed?.arrivals[station ?? ''], time: a1.now(), visible });

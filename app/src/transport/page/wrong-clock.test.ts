@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
-import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
+import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
 import { createRailGuidance } from '../guidance/rail/rail-guidance';
@@ -15,7 +15,7 @@ vi.mock('../../runtime/native/native-bridge', async (original) => {
 });
 
 afterEach(() => {
-  pageClock.follow(Date.now() / 1000);
+  pageClock.syncTo(Date.now() / 1000);
   stopTransportPage();
   sessionStorage.clear();
 });
@@ -28,8 +28,8 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEN_PAST - aheadMs);
   page.server.aheadMs = aheadMs;
-  pageClock.follow(TEN_PAST / 1000); // as the home page's weather tells it
-  const home = { ...shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']!), id: 'home', name: '我家' };
+  pageClock.syncTo(TEN_PAST / 1000); // as the home page's weather tells it
+  const home = { ...offsetGeoPoint(250, -200, offlineMetroNetwork.stations['TRTC:BL18']!), id: 'home', name: '我家' };
   places.search.mockResolvedValue({ places: [home] });
   places.confirmJourneyPlanning.mockResolvedValue({ approved: true });
   await page.openAt('RCTP', 'T2', 'to');

@@ -1,7 +1,7 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
 import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { roundedUpAccuracy } from './markup';
 import type { OriginPicker } from './origin-picker';
@@ -94,10 +94,10 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
 
     const isEnabled = await location.setEnabled(true).catch(() => false);
     if (signal.aborted) return;
-    if (!isEnabled || !isSeen())
+    if (!isEnabled || !isPageVisible())
       return fail(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
     const id = geolocation.watchPosition(
-      (fix) => !signal.aborted && isSeen() && onFix(fix),
+      (fix) => !signal.aborted && isPageVisible() && onFix(fix),
       () => {
         if (signal.aborted) return;
         if (state.busy)

@@ -1,6 +1,6 @@
 import { type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/sight';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
 export const QUERY_LENGTH = { least: 2, most: 160 };
@@ -20,7 +20,7 @@ export const searchTransportPlaces: PlaceSearch = async (text) => {
   if (query.length < QUERY_LENGTH.least || query.length > QUERY_LENGTH.most)
     throw new Error('請輸入至少兩個字的地址、地標或車站。');
   if (!isOnline()) throw new Error('請連線後再搜尋地點，或使用目前位置與離線車站資訊。');
-  if (!isSeen()) throw new Error('請回到 App 再搜尋地點。');
+  if (!isPageVisible()) throw new Error('請回到 App 再搜尋地點。');
   return { places: sanitizePlaces(await places.search({ query })) };
 };
 

@@ -52,7 +52,7 @@ type DepartureSearch = {
 export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) {
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
-  return function* departureSteps(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
+  return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
     const route = yield* shortestWay(search);
     return route || !search.takeOffRunway ? route : yield* shortestWay({ ...search, takeOffRunway: undefined });
   };

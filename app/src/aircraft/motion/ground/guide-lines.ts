@@ -1,11 +1,11 @@
 import {
-  between,
   distance,
   distancesAlong,
   distanceToSegment,
-  nearestOnSegment,
+  lerpPlanPoint,
   type PlanPoint,
   type Polyline,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
@@ -109,8 +109,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     const snaps: Snap[] = [];
     for (const segment of near.at(x, z)) {
       const { a, b, snapRadius } = segment;
-      const t = nearestOnSegment(a, b, x, z);
-      const point = between(a, b, t);
+      const t = projectOntoSegment(a, b, x, z);
+      const point = lerpPlanPoint(a, b, t);
       const distance = Math.hypot(point[0] - x, point[1] - z);
       if (distance <= snapRadius) snaps.push({ segment, point, t, distance });
     }
@@ -218,7 +218,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of near.at(x, z)) {
-      const t = nearestOnSegment(a, b, x, z);
+      const t = projectOntoSegment(a, b, x, z);
       const away = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
       if (away <= width / 2 + BESIDE_PAVING_M) return true;
     }
@@ -237,7 +237,7 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
     const touching = new Set<GuideNode>();
     grid.visitBox(a, b, TOUCHES_M, (node) => {
       const [x, z] = node.point;
-      const t = nearestOnSegment(a, b, x, z);
+      const t = projectOntoSegment(a, b, x, z);
       if (t <= 0 || t >= 1 || touching.has(node) || node === ends[0].node || node === ends[1].node) return;
       if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > TOUCHES_M) return;
       touching.add(node);

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distanceToSegment, type PlanPoint, projectOntoSegment } from '../../../core/plan';
 import type { GuideRoute } from './guide-lines';
 import { stationAfter } from './route-stations';
 
@@ -16,7 +16,7 @@ export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { d
   const best = { distance: 0, away: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
-    const t = nearestOnSegment(from.point, to.point, x, z);
+    const t = projectOntoSegment(from.point, to.point, x, z);
     const away = distanceToSegment(from.point, to.point, x, z);
     if (away >= best.away) continue;
     best.away = away;

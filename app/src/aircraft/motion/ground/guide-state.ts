@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, copyPose } from '../aircraft-pose';
-import { cubicWay, STEEPEST_ENDS } from '../motion-units';
+import { type AircraftPose, copyAircraftPose } from '../aircraft-pose';
+import { cubicDistance, STEEPEST_ENDS } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
@@ -60,7 +60,7 @@ export function drawGuided(
   z: number,
   waiting: boolean,
 ): AircraftPose {
-  copyPose(pose, guided);
+  copyAircraftPose(pose, guided);
   guided.position[0] = x;
   guided.position[2] = z;
   guided.groundGuided = true;
@@ -84,7 +84,7 @@ export function coveredAt(
   const [leaves, comes] = speeds;
   const mean = covered / gap;
   const share = Math.min(1, (STEEPEST_ENDS * mean) / Math.hypot(leaves, comes));
-  return cubicWay(f, gap, share * leaves, mean, share * comes);
+  return cubicDistance(f, gap, share * leaves, mean, share * comes);
 }
 
 /** km/h; a model that follows its reports may itself be slower or faster. */

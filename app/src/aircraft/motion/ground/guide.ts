@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type AircraftPose, createPose } from '../aircraft-pose';
-import { isNumber, KMH_PER_MPS, steer, wrapAngle } from '../motion-units';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
+import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
 import { createRunwayRoll, taxiesTo } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -61,7 +61,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { runwayUnder, roll } = createRunwayRoll(lines);
   const { createState, isAheadOfReports, leavesLines } = createGuideWays(lines, data.meta.bearing);
-  const guided = createPose();
+  const guided = createAircraftPose();
   const between = {} as Between;
   /** The frame that is being drawn, and whether the page stood still before it. */
   let frameTime = Number.NaN;
@@ -168,7 +168,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     } else if (isTurned) {
       takeUp(state);
     } else if (standsAskew(state, pose)) {
-      state.yaw = steer(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
+      state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
       takeUp(state);
     } else {
       follow(state);

@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { distancesAlong, type PlanPoint, type Polyline, type WritablePoint } from '../../../core/plan';
 import { type Footprint, footprintPart } from '../../placement/footprints';
 import type { AircraftProfile } from '../../types/profiles';
-import { clampStep, wrapAngle } from '../motion-units';
+import { clampTimeStep, wrapAngle } from '../motion-units';
 import { filletPolyline } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -347,7 +347,7 @@ export function createGroundDispatch(
   return {
     plan,
     sample(dt, { clear = true, actorClear } = {}) {
-      const step = clampStep(dt);
+      const step = clampTimeStep(dt);
       let free = clear;
       if (free && actorClear && !cleared) {
         sampleGroundDispatch(plan, time + step, ahead);

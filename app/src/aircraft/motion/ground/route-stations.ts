@@ -1,4 +1,4 @@
-import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
 import { wrapAngle } from '../motion-units';
 import type { RouteStation } from './planner';
 
@@ -108,8 +108,8 @@ export function roundCorners(line: Polyline, { keepRepeats = false } = {}): Plan
     const [before, after] = [corners[index - 1], corners[index + 1]];
     const [came, follows] = [distance(before, corner), distance(corner, after)];
     const cut = Math.min(CUT.longestM, CUT.ofLeg * came, CUT.ofLeg * follows);
-    const start = between(corner, before, cut / came);
-    const end = between(corner, after, cut / follows);
+    const start = lerpPlanPoint(corner, before, cut / came);
+    const end = lerpPlanPoint(corner, after, cut / follows);
     moveTo(start);
     const steps = Math.max(3, Math.ceil((2 * cut) / CURVE_STEP_M));
     for (let step = 1; step <= steps; step++) {

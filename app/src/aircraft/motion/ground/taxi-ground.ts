@@ -1,12 +1,12 @@
 import {
-  between,
   boundsOf,
   distance,
   distanceToSegment,
-  nearestOnSegment,
+  lerpPlanPoint,
   type PlanBounds,
   type PlanPoint,
   pointInPolygonSet,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
@@ -106,7 +106,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
       const b = segment.b.point;
       // Most lie far away: their nearest place is not worth working out.
       if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
-      const place = between(a, b, nearestOnSegment(a, b, point[0], point[1]));
+      const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
       const away = distance(place, point);
       if (away < REACH_M) near.push({ segment, point: place, distance: away });
     }

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
-import { clampStep } from '../motion-units';
+import { clampTimeStep } from '../motion-units';
 import type { TaxiRoute } from './planner';
 import type { RouteBlockScanner } from './route-block-scanner';
 
@@ -116,7 +116,7 @@ export function createTaxiMotion(
   return {
     sample(dt, occupants = []) {
       if (parked) return answer(layout.center, layout.yaw, false);
-      const step = clampStep(dt);
+      const step = clampTimeStep(dt);
       const here = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
       const ahead = lookAhead(speed, length - distance);

@@ -5,7 +5,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../placement/stand-placement';
-import { copyPose } from '../aircraft-pose';
+import { copyAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
 import { createGroundOccupancy } from '../ground/occupancy';
 import type { RouteStation } from '../ground/planner';
@@ -74,7 +74,7 @@ function openAirport({ hasWay = true } = {}) {
   function play(aircraft: ObservedAircraft, from: number, to: number, dt = 0.1, look?: (x: number) => void) {
     for (let time = LANDED + from; time <= LANDED + to; time += dt) {
       const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
-      aircraft.renderState = copyPose(planner.sample(aircraft, pose, time, dt, []));
+      aircraft.renderState = copyAircraftPose(planner.sample(aircraft, pose, time, dt, []));
       look?.(aircraft.renderState.position[0]);
     }
     return aircraft.renderState!;

@@ -1,7 +1,7 @@
 import { type BufferAttribute, Group, type Mesh, type Object3D, PerspectiveCamera, Points } from 'three';
 import { expect, test } from 'vitest';
 import type { AircraftModel } from '../../aircraft-model';
-import { type AircraftPose, createPose } from '../aircraft-pose';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { createLandingAirflow } from './landing-airflow';
 
@@ -24,7 +24,7 @@ function landing(id: string, distance: number, pose: Partial<AircraftPose> = {})
   });
   object.position.set(0, 30, distance);
   const approach = { yaw: 0, speed: SPEED_KMH, attitudePhase: 'approach' as const, position: [0, 30, distance] };
-  const renderState = Object.assign(createPose(), approach, pose);
+  const renderState = Object.assign(createAircraftPose(), approach, pose);
   return { id, observed_at: 1000, source: 'a', position: [0, 30, distance], history: [], object, renderState };
 }
 const touchdown: Partial<AircraftPose> = {

@@ -2,7 +2,13 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Footprint } from '../../placement/footprints';
-import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  type MovementKind,
+  POSE_GROUND_Y,
+  type ScenePoint,
+} from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
@@ -153,7 +159,7 @@ export function createRunwayLifecycle({
     const state = aircraft.runwayLifecycle;
     if (!state) return;
     if (remember) {
-      aircraft.renderState = copyPose(state.pose);
+      aircraft.renderState = copyAircraftPose(state.pose);
       rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
     }
     endings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
@@ -162,7 +168,7 @@ export function createRunwayLifecycle({
 
   function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
     endLifecycle(aircraft, time, true);
-    return Object.assign(copyPose(pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       speed: 0,
       waiting: true,
@@ -207,7 +213,7 @@ export function createRunwayLifecycle({
     aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
     if (pose.ground && !state.runwayClear) endings.delete(state.key); // its take-off is still to come
-    return Object.assign(copyPose(pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
       phase: PHASE.joining,
@@ -224,7 +230,7 @@ export function createRunwayLifecycle({
   ) {
     const [x, , z] = state.pose.position;
     const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
-    const pose = Object.assign(copyPose(observed), NOT_MODELLED, {
+    const pose = Object.assign(copyAircraftPose(observed), NOT_MODELLED, {
       time,
       reanchored: apart > BESIDE_M || !observed.ground, // from nearby it taxies over by itself as soon as it moves
       waiting: false,
@@ -326,7 +332,7 @@ export function createRunwayLifecycle({
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
-      const pose = Object.assign(copyPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
+      const pose = Object.assign(copyAircraftPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
       pose.position = [state.x, pose.position[1], state.z];
       state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, surface);
       return state.entry !== null;
@@ -502,11 +508,11 @@ function drawnOrObserved(
   if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
-  if (drawn.groundGuided) return copyPose(drawn);
+  if (drawn.groundGuided) return copyAircraftPose(drawn);
   const [x, , z] = observed.position;
   const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
   if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MPS)) return observed;
-  return Object.assign(copyPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+  return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
 function isAstray({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {

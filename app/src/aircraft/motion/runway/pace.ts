@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { createPose } from '../aircraft-pose';
-import { steer, wrapAngle } from '../motion-units';
+import { createAircraftPose } from '../aircraft-pose';
+import { turnTowards, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -55,7 +55,7 @@ const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMps: 30 };
 const STOPPED_MPS = 0.05;
 
 export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
-  const [here, earlier] = [createPose(), createPose()];
+  const [here, earlier] = [createAircraftPose(), createAircraftPose()];
   const motion = {} as ReportedMotion;
   const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
@@ -141,7 +141,7 @@ function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotio
 
   const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
   const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
-  state.yaw = steer(state.yaw, course, turns * dt);
+  state.yaw = turnTowards(state.yaw, course, turns * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { Footprint } from '../../placement/footprints';
-import { type AircraftPose, clearPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, POSE_GROUND_Y, resetAircraftPose } from '../aircraft-pose';
 import { KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
 import { followEntry } from './entry';
@@ -78,7 +78,7 @@ export function createRunwayPhaseModel({
       const y = height + Math.max(0, state.height);
       const climbed = step > 0 ? (y - pose.position[1]) / step : 0;
       const parked = phase === 'wait' && route?.destinationKind === 'stand';
-      clearPose(pose);
+      resetAircraftPose(pose);
       pose.position[0] = state.x;
       pose.position[1] = y;
       pose.position[2] = state.z;

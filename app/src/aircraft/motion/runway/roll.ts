@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { between, distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import { type AircraftPose, createPose } from '../aircraft-pose';
+import { distanceToSegment, lerpPlanPoint, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
   ASIDE_M,
@@ -11,7 +11,7 @@ import {
   OFF_ROUTE_M,
   wasDriven,
 } from '../ground/guide-state';
-import { isNumber, KMH_PER_MPS, steer, wrapAngle } from '../motion-units';
+import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
 import { driftOf, offsetLeft, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
@@ -54,7 +54,7 @@ type RollStep = { time: number; dt: number; since: number; stamp: number; isAfte
 /** Holds aircraft that are reported on a runway to its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
-  const guided = createPose();
+  const guided = createAircraftPose();
   const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
   function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose, between: Between): GuideSegment | undefined {
@@ -135,8 +135,8 @@ export function createRunwayRoll(lines: GuideLines) {
   function roll(aircraft: ObservedAircraft, pose: AircraftPose, runway: GuideSegment, step: RollStep): AircraftPose {
     const { time, dt } = step;
     const { a, b, direction } = runway;
-    const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
-    const onLine = between(a, b, t);
+    const t = projectOntoSegment(a, b, pose.position[0], pose.position[2]);
+    const onLine = lerpPlanPoint(a, b, t);
     const join = joinRunway(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;
@@ -168,14 +168,14 @@ export function createRunwayRoll(lines: GuideLines) {
       // On the centre line its nose points along it, also when the next report is from the way off the runway.
       const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
       if (renderState && wasDriven(renderState))
-        guided.yaw = steer(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
+        guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
     if (off >= ROLL.nose) return guided;
     const drawn = renderState?.ground ? renderState.yaw : null;
     const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
     const most = ROLL.turnPerS * MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
-    guided.yaw = steer(before, along, most);
+    guided.yaw = turnTowards(before, along, most);
     return guided;
   }
 

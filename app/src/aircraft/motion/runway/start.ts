@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, type MovementKind } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import { movementKey } from '../track/observation-deduper';
@@ -149,7 +149,7 @@ export function startLifecycle(
     finalYaw: 0,
     finalSpeed: 0,
     entry: null,
-    pose: copyPose(pose),
+    pose: copyAircraftPose(pose),
   };
   const begins = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
   return begins ? state : null;

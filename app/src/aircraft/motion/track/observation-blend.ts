@@ -1,5 +1,11 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  createAircraftPose,
+  POSE_GROUND_Y,
+  type ScenePoint,
+} from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
 import { observedMotionPose, smoothedPose } from './observed-track';
@@ -41,7 +47,7 @@ export function blendGroundObservation(
   bearing: number,
   dt: number,
   now: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { history, on_ground, speed_kmh } = aircraft;
   const last = history[history.length - 1]?.observed_at ?? -Infinity;
@@ -119,7 +125,7 @@ function remember(aircraft: ObservedAircraft, pose: AircraftPose, time: number, 
       aircraft.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
     }
   }
-  aircraft.motionOutput = copyPose(pose, previous);
+  aircraft.motionOutput = copyAircraftPose(pose, previous);
   aircraft.motionTime = time;
   aircraft.motionStamp = stamp;
 }

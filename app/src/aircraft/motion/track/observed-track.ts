@@ -1,6 +1,13 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
-import { cubicWay, isNumber, KMH_PER_MPS, STEEPEST_ENDS, wrapAngle, yawOfCourse } from '../motion-units';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  createAircraftPose,
+  POSE_GROUND_Y,
+  resetAircraftPose,
+  type ScenePoint,
+} from '../aircraft-pose';
+import { cubicDistance, isNumber, KMH_PER_MPS, STEEPEST_ENDS, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
@@ -36,7 +43,7 @@ const JOIN = {
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
-const later = createPose();
+const later = createAircraftPose();
 
 // ── History ──
 
@@ -59,7 +66,7 @@ export function appendObservation(
     newest !== undefined &&
     (newest.source !== source || report.observed_at - newest.observed_at >= MAX_GAP_S);
   if (restart) {
-    if (track.renderState) track.motionOutput = copyPose(track.renderState);
+    if (track.renderState) track.motionOutput = copyAircraftPose(track.renderState);
     track.motionJoin = undefined;
     track.motionVelocity = undefined;
   }
@@ -123,7 +130,7 @@ function displayYaw({ heading, track, on_ground, speed_kmh }: ObservationSample,
         speed >= FAST_KMH &&
         Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB);
   const course = isNumber(heading) && !wrong ? heading : track;
-  return isNumber(course) ? yawOfCourse(course, bearing) : null;
+  return isNumber(course) ? yawOfHeading(course, bearing) : null;
 }
 
 function firstAtOrAfter(samples: readonly ObservationSample[], time: number): number {
@@ -140,7 +147,7 @@ export function interpolatedPose(
   track: Pick<ObservationTrack, 'history'>,
   time: number,
   bearing: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { history } = track;
   if (history.length === 0) return null;
@@ -168,7 +175,7 @@ export function interpolatedPose(
 }
 
 function reportedPose(sample: ObservationSample, bearing: number, into: AircraftPose): AircraftPose {
-  const pose = clearPose(into);
+  const pose = resetAircraftPose(into);
   for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = sample.position[axis];
   pose.yaw = displayYaw(sample, bearing);
   pose.roll = MathUtils.degToRad(sample.roll ?? 0);
@@ -188,13 +195,13 @@ export function smoothedPose(
   track: Pick<ObservationTrack, 'history' | 'model' | 'untoldS'>,
   time: number,
   bearing: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { accepted, entries } = filteredTrack(track, bearing);
   if (accepted.length === 0) return null;
   let index = 0;
   while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
-  const pose = clearPose(into);
+  const pose = resetAircraftPose(into);
   pose.predicted = false;
   pose.waiting = false;
 
@@ -340,7 +347,7 @@ function writeBetween(
     const slope = slopes[axis];
     const m0 = share * (leaves[axis] - back0 * slope);
     const m1 = share * (comes[axis] - back1 * slope);
-    position[axis] += cubicWay(f, gap, m0, slope, m1);
+    position[axis] += cubicDistance(f, gap, m0, slope, m1);
     slopes[axis] = g * (1 - 3 * f) * m0 + 6 * f * g * slope + f * (3 * f - 2) * m1;
   }
 }
@@ -355,7 +362,7 @@ export function observedMotionPose(
   track: ObservationTrack,
   time: number,
   bearing: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const pose = smoothedPose(track, time, bearing, into);
   if (!pose) return null;
@@ -417,7 +424,7 @@ export function observedMotionPose(
       track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
     }
   }
-  track.motionOutput = copyPose(pose, track.motionOutput);
+  track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
   track.motionHeard = heard;
@@ -581,7 +588,7 @@ export function seedMotionOutput(
   time: number,
   stamp: number | undefined,
 ): void {
-  track.motionOutput = copyPose(pose, track.motionOutput);
+  track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;

@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
-import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, isConnected, speedOf } from './reports';
+import { headingOf, isConnected, speedOf } from './reports';
 
 // Receivers leave values out, repeat old ones and get some wrong. What a report should have said, its neighbours tell.
 
@@ -50,9 +50,9 @@ const REPEATED_MPS = 3; // off by more, speed and course are those of the report
 function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
   const { speed_kmh, track, heading } = sample;
   if (!isDown(sample) || !before || !told || !isConnected(before, sample)) return sample;
-  const course = courseOf(sample);
+  const course = headingOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== told.speed_kmh) return sample;
-  if (course !== null && course !== courseOf(told)) return sample;
+  if (course !== null && course !== headingOf(told)) return sample;
   const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   if (Math.abs(covered - speedOf(sample)) < REPEATED_MPS) return sample;
   return {
@@ -68,7 +68,7 @@ const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver
 
 /** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
 function fillInVelocity(sample: ObservationSample, { before, told, after, bearing }: Neighbours): ObservationSample {
-  const course = courseOf(sample);
+  const course = headingOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const fits = (from: ObservationSample, to: ObservationSample) => {
     const fastest = from.on_ground || to.on_ground ? FASTEST_MPS.ground : FASTEST_MPS.air;
@@ -80,7 +80,7 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
   const to = after && fits(sample, after) ? after : sample;
   if (from === to) {
     if (!told || sample.on_ground) return sample;
-    return { ...sample, speed_kmh: sample.speed_kmh ?? told.speed_kmh, track: course ?? courseOf(told) };
+    return { ...sample, speed_kmh: sample.speed_kmh ?? told.speed_kmh, track: course ?? headingOf(told) };
   }
 
   // The nearer neighbour counts for more.
@@ -99,7 +99,7 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
   const goes = until ? planDistance(sample.position, to.position) / until : Infinity;
   const most = isDown(sample) ? 2 * Math.min(came, goes) : Infinity;
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
+  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : headingOf(from);
   return {
     ...sample,
     speed_kmh: sample.speed_kmh ?? (moves ? Math.min(most, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
@@ -109,10 +109,10 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
 
 /** m/s along x and z, of a neighbour that tells it. On the ground speeds change from one moment to the next. */
 function flownVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
-  const course = courseOf(neighbour);
+  const course = headingOf(neighbour);
   if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
   if (course === null || !isNumber(neighbour.speed_kmh)) return null;
-  const yaw = yawOfCourse(course, bearing);
+  const yaw = yawOfHeading(course, bearing);
   return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
 }
 
@@ -140,9 +140,9 @@ const PUSHED = { belowKmh: 12, aheadM: 10 };
 function keepNose(sample: ObservationSample, { before, bearing }: Neighbours): ObservationSample {
   const { on_ground, heading, track, speed_kmh, position } = sample;
   if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
-  const yaw = yawOfCourse(before.heading, bearing);
+  const yaw = yawOfHeading(before.heading, bearing);
   const [x, , z] = before.position;
   const ahead = (position[0] - x) * Math.cos(yaw) - (position[2] - z) * Math.sin(yaw);
-  const isTailFirst = Math.cos(yawOfCourse(track, bearing) - yaw) < 0 && ahead < PUSHED.aheadM;
+  const isTailFirst = Math.cos(yawOfHeading(track, bearing) - yaw) < 0 && ahead < PUSHED.aheadM;
   return isTailFirst && (speed_kmh ?? 0) < PUSHED.belowKmh ? { ...sample, heading: (track + 180) % 360 } : sample;
 }

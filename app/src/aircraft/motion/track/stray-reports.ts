@@ -1,7 +1,7 @@
 import { planDistance } from '../aircraft-pose';
-import { isNumber, yawOfCourse } from '../motion-units';
+import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, MAX_GAP_S, speedOf } from './reports';
+import { headingOf, MAX_GAP_S, speedOf } from './reports';
 
 // Now and then a receiver places an aircraft far from where it is, several times in a row, or at first sight. No single
 // neighbour tells which of two places is wrong: the longest way that an aircraft can have taken through them does.
@@ -17,7 +17,7 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
   const ways: Way[] = [];
   let best: Way | undefined;
   for (const last of history) {
-    const course = courseOf(last);
+    const course = headingOf(last);
     let way: Way = { worth: 1, last, course };
     for (const before of ways) {
       const leap = Math.min(LEAP.most, Math.max(LEAP.least, before.worth * LEAP.share));
@@ -47,8 +47,8 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
     ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
     : [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const told = pair.map(courseOf).filter((value) => value !== null);
-  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfCourse(value, bearing));
+  const told = pair.map(headingOf).filter((value) => value !== null);
+  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfHeading(value, bearing));
   const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
   const mostMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.most;

@@ -1,5 +1,5 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { isPlanPoint, type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
+import { isPlanPoint, type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
@@ -33,7 +33,7 @@ export function buildBridgeGroundSupports(
   for (const bridge of bridges.filter(isEnclosed)) {
     const { points, base_height: base } = bridge;
     if (base <= LOWEST_SUPPORTED_M || points.length < 2 || !points.every(isPlanPoint)) continue;
-    const segments = segmentsOf(points);
+    const segments = planLinesOf(points);
     const last = segments.pop()!;
     segments.forEach((arriving, i) => {
       if (claim(fixedPositions, points[i + 1])) addFixed(members, placerAt(points[i + 1], arriving), bridge);

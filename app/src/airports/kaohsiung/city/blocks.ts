@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import { mean, type PlanPoint } from '../../../core/plan';
+import { meanPoint, type PlanPoint } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -19,7 +19,7 @@ const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
   building.id in HEIGHT_OVERRIDES_M ? { ...building, height: HEIGHT_OVERRIDES_M[building.id] } : building;
 
 /** The towers, and a white block for every building that nothing else draws. */
-export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
+export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
   const listed = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'urban' || kind === 'tower')
     .map(
@@ -27,7 +27,7 @@ export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityDat
         id,
         height,
         points: points as PlanPoint[],
-        center: mean(points),
+        center: meanPoint(points),
       }),
     );
   const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...listed], terrainHeight);

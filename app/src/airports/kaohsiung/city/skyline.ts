@@ -1,5 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { boxCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
+import { boundsCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
@@ -71,7 +71,7 @@ export function buildKaohsiungSkyline(
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
   const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
-  const centre = boxCentre(ring);
+  const centre = boundsCentre(ring);
   const { walls, roof } = createTowerPen(buffers, tower, base, centre);
   function storeys(outline: Polyline, from: number, to: number): void {
     walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { edgesOf, type PlanPoint, series } from '../../../core/plan';
+import { edgesOf, type PlanPoint, rangeInclusive } from '../../../core/plan';
 import { SIGNS } from '../kit/profiles';
 import { kaohsiungLandsideLayout } from './layout-table';
 
@@ -16,7 +16,7 @@ export function placeBesideLanes(
   footM: number,
   feetAt: (along: number) => readonly PlanPoint[],
 ): number | undefined {
-  return series(0, to - from, STEP_M)
+  return rangeInclusive(0, to - from, STEP_M)
     .flatMap((shift) => [due + shift, due - shift])
     .find((along) => along >= from && along <= to && feetAt(along).every((foot) => standsBesideLanes(foot, footM / 2)));
 }

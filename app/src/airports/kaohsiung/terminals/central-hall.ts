@@ -1,9 +1,9 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { evenSteps, planLine, stepsOf } from '../../../core/plan';
+import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { beamsAround, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
+import { beamsAround, evenlySpacedWithin, extrudeAlongZ, SIGNS } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -60,7 +60,7 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
         boxInstanceMatrix(shortFace(LOUVER), level, v, LOUVER.depth, LOUVER.height, depth),
       );
     }
-    for (const at of stepsWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+    for (const at of evenlySpacedWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
       members.push(boxInstanceMatrix(at, y, longFace(FIN), FIN.width, height, FIN.depth));
     }
   }
@@ -73,7 +73,9 @@ function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: Kao
   const glass = terminalGlass(materials);
   addFrameBox(group, 'connector-glazing', [u_max - u_min, height, GLASS.thickness], [(u_min + u_max) / 2, y, v], glass);
   const { out, width, depth, spacing } = CONNECTOR_POST;
-  const posts = stepsWithin(u_min, u_max, spacing).map((u) => boxInstanceMatrix(u, y, v - out, width, height, depth));
+  const posts = evenlySpacedWithin(u_min, u_max, spacing).map((u) =>
+    boxInstanceMatrix(u, y, v - out, width, height, depth),
+  );
   addInstancedMesh(group, 'connector-frames', UNIT_BOX, materials.building, posts);
 }
 
@@ -104,7 +106,7 @@ function addFrieze(
 ): void {
   const centre = [(from + to) / 2, base + height / 2, v] as const;
   addFrameBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
-  const triangles = stepsOf(evenSteps(from, to, frieze_bays)).map(
+  const triangles = segmentsOf(evenlySpaced(from, to, frieze_bays)).map(
     ([left, right]): FaceOutline => [
       [left + FRIEZE.side, base + FRIEZE.sill],
       [right - FRIEZE.side, base + FRIEZE.sill],

@@ -1,7 +1,7 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, evenSteps, type PlanLine, planLine, signedArea, stepsOf } from '../../../core/plan';
+import { edgesOf, evenlySpaced, type PlanLine, planLine, segmentsOf, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
@@ -63,7 +63,7 @@ export function buildRearSideFacades(
   for (const face of parts.flatMap((part) => photographedFaces(part, detail))) dressFace(members, face);
   addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, looks.glass, members.panes);
   const frames = addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
-  if (frames) drawWithin(FRAMES_SEEN_M, frames);
+  if (frames) hideBeyond(FRAMES_SEEN_M, frames);
   addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, looks.wall, members.fascias);
   addAnnexes(group, looks);
   return group;
@@ -96,13 +96,13 @@ function dressFace({ panes, frames, fascias }: Members, { line, outward, out, he
     return boxInstanceMatrix(u, y, v, ...size, yaw);
   }
   const bays = Math.floor(length / FACE.bayWidth);
-  const stations = evenSteps(0, length, bays);
+  const stations = evenlySpaced(0, length, bays);
   const width = Math.min(PANE.widest, length / bays - PANE.gap);
   for (const { bottom, top } of bands) {
     const [tall, y] = [top - bottom, (top + bottom) / 2];
-    for (const middle of stepsOf(stations).map(([a, b]) => (a + b) / 2)) {
+    for (const middle of segmentsOf(stations).map(([a, b]) => (a + b) / 2)) {
       panes.push(member(middle, y, 0, [width, tall, PANE.depth]));
-      for (const along of evenSteps(middle - width / 2, middle + width / 2, 2)) {
+      for (const along of evenlySpaced(middle - width / 2, middle + width / 2, 2)) {
         frames.push(member(along, y, BAR.out, [BAR.section, tall + BAR.taller, BAR.section]));
       }
     }

@@ -13,7 +13,7 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { placeAnew } from '../../../scene/contracts/resting-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -154,6 +154,6 @@ function addRainbow(rim: Group, radius: number): Group {
       tubes.push(tube.rotateZ(k * sector).setAttribute('color', new Float32BufferAttribute(colours, 3)));
     }
   }
-  const lights = new Mesh(mergeAndRelease(tubes), new MeshBasicMaterial({ vertexColors: true }));
+  const lights = new Mesh(mergeAndDispose(tubes), new MeshBasicMaterial({ vertexColors: true }));
   return addGroup(rim, 'Miramar rainbow illumination').add(lights);
 }

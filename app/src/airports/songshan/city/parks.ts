@@ -6,9 +6,9 @@ import {
   type PlanPoint,
   type Polyline,
   pointInPolygon,
-  seriesBelow,
+  range,
 } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
@@ -29,14 +29,14 @@ const HOUSES_PER_STEP = 500;
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
 /** No tree grows in a landmark or a house, nor into its walls. */
-export function* buildCityParksAndPathsSteps(
+export function* buildCityParksAndPathsInSlices(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
   dress: GroundLook['dress'] = (material) => material,
   landmarks: readonly Polyline[] = [],
   houses: readonly Polyline[] = [],
-): BuildSteps<CityParks> {
+): SlicedBuild<CityParks> {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
   if (parks.length > 0) {
@@ -45,18 +45,18 @@ export function* buildCityParksAndPathsSteps(
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
     yield;
   }
-  addTrees(root, yield* planTreesSteps(parks, landmarks, houses), height);
+  addTrees(root, yield* planTreesInSlices(parks, landmarks, houses), height);
   yield;
   return { root, lighting: buildRiversidePaths(root, paths, water, height) };
 }
 
 type Tree = { place: PlanPoint; size: number };
 
-function* planTreesSteps(
+function* planTreesInSlices(
   parks: readonly CityPark[],
   landmarks: readonly Polyline[],
   houses: readonly Polyline[],
-): BuildSteps<Tree[]> {
+): SlicedBuild<Tree[]> {
   const walls = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.fromWallsM);
   for (const [i, outline] of houses.entries()) {
     if (i % HOUSES_PER_STEP === 0) yield;
@@ -82,7 +82,7 @@ function* planTreesSteps(
   return trees;
 }
 
-const lattice = (least: number, most: number) => seriesBelow(least + TREES.insetM, most, TREES.spacingM);
+const lattice = (least: number, most: number) => range(least + TREES.insetM, most, TREES.spacingM);
 
 const isAt = (outline: Polyline, x: number, z: number): boolean =>
   pointInPolygon(outline, x, z) ||

@@ -17,7 +17,7 @@ import {
   painted,
   paintedBox,
 } from '../../../scene/blocks/airfield/bridge-shapes';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { placeAnew } from '../../../scene/contracts/resting-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -56,7 +56,7 @@ export function buildTaichungBridges(
   groups.buildings.add(root);
 
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.65 });
-  const fixed = mergeAndRelease(taichungBridges.flatMap(fixedParts));
+  const fixed = mergeAndDispose(taichungBridges.flatMap(fixedParts));
   addMesh(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
   const shapes = [buildBridgeTunnelGeometry(), buildBridgeCabinGeometry(), buildDriveColumnGeometry()];
   const all = taichungBridges.map((bridge): TaichungBridgeRecord => {

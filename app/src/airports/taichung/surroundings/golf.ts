@@ -26,7 +26,7 @@ const MOST_PIECES = 5000;
 const LIFT_M = 0.055;
 
 /** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
-export function* buildTaichungGolfCourseSteps(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
+export function* buildTaichungGolfCourseInSlices(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
   if (layout.airport !== 'RCMQ' || layout.pieces.length > MOST_PIECES) throw new Error('Invalid golf layout');
   const [positions, colors, index]: number[][] = [[], [], []];
   const corners = new Map<string, number>();

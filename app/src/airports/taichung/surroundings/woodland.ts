@@ -1,8 +1,8 @@
 import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
-import { type LampSurroundings, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
+import { type LampSurroundings, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
 import { depthInside, type TaichungTerrain } from './terrain';
@@ -10,12 +10,12 @@ import { depthInside, type TaichungTerrain } from './terrain';
 const TREES = { apartM: 55, most: 4000, lowestM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
 
 /** Trees on a lattice over the first "forest", outside the level core, the roads and the houses; returns how many. */
-export function* plantWoodlandSteps(
+export function* plantWoodlandInSlices(
   group: Object3D,
   landcover: readonly LandcoverArea[],
   { core, height: groundAt }: Pick<TaichungTerrain, 'core' | 'height'>,
   built: LampSurroundings,
-): BuildSteps<number> {
+): SlicedBuild<number> {
   const { apartM, most } = TREES;
   const lattice: PlanPoint[] = [];
   for (const rings of landcover.find(({ kind }) => kind === 'forest')?.polygons ?? []) {
@@ -34,7 +34,7 @@ export function* plantWoodlandSteps(
     y: groundAt(x, z),
     height: heightOf(x, z),
   }));
-  const stands = yield* standLampsSteps(wanted, built);
+  const stands = yield* placeLampsInSlices(wanted, built);
   const places = stands
     .filter((stand) => stand !== undefined)
     .map(({ foot: [x, z], y }) => {

@@ -1,6 +1,6 @@
 import type { Mesh, Object3D } from 'three';
-import { between, edgesOf } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { edgesOf, lerpPlanPoint } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
@@ -34,11 +34,11 @@ const FRAME = {
 const FINS = { leastEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
 
 /** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
-export function* buildGenericBuildingSteps(
+export function* buildGenericBuildingInSlices(
   site: TaoyuanSite,
   group: Object3D,
   feature: SceneFeature,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   if (!feature.points || feature.points.length < 3) return;
   const isPassenger = PASSENGER_KINDS.has(feature.kind);
   if (isPassenger) {
@@ -143,7 +143,7 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
 function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
   const middle = distanceFromAxis(...center);
-  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...between(a, b, 0.5)) < middle);
+  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < middle);
 }
 
 function heightOf(feature: SceneFeature): number {

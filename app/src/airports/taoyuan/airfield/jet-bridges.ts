@@ -2,7 +2,7 @@ import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasic
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
 import { type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
@@ -30,7 +30,7 @@ type BridgeParts = {
 };
 
 /** The mapped bridges as fixed chains of tunnels. Those that move hide the ends that they replace. */
-export function* buildJetBridgeSteps(site: TaoyuanSite): BuildSteps<void> {
+export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const { data, groups, mats, planned, selectables } = site;
   const rotunda = new CylinderGeometry(ROTUNDA.radius, ROTUNDA.radius, ROTUNDA.height, ROTUNDA.sides);
   const rotundaRoof = new CylinderGeometry(

@@ -1,6 +1,6 @@
 import { Group, type Material, Mesh } from 'three';
 import { boundsOf, edgesOf, type PlanPoint, planLine, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -49,7 +49,7 @@ type CarPark = LandsideOptions & {
 };
 
 /** What lies between the terminals besides roads: green, water and car parks. */
-export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> {
+export function* buildLandsideInSlices(options: LandsideOptions): SlicedBuild<void> {
   const { data, groups, features, selectables } = options;
   yield* addLandCover(options);
   if (data.parking.length === 0) return;
@@ -82,7 +82,7 @@ function* addLandCover({
   groups: { terrain },
   polygon,
   dress = (material) => material,
-}: LandsideOptions): BuildSteps<void> {
+}: LandsideOptions): SlicedBuild<void> {
   const materials = new Map(
     Object.entries(LAND_COVER).map(([type, { kind, ...look }]) => [
       type,
@@ -114,7 +114,7 @@ const isAtGround = ({ road, ya, yb }: RoadSpan): boolean =>
 
 const isCarParkRoad = ({ road }: RoadSpan): boolean => road.parkingSurface === true || road.service === 'parking_aisle';
 
-function* buildCarPark(park: CarPark): BuildSteps<void> {
+function* buildCarPark(park: CarPark): SlicedBuild<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
   group.add(pave(park));
   const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];

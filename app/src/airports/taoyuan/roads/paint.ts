@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, distance, midpoint, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, lerpPlanPoint, midpoint, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
 import type { RoadCourse } from './lines';
@@ -19,7 +19,8 @@ export function paintEdgeLines({ road, elevations, line }: RoadCourse, grid: Roa
     for (let i = 1; i < edge.length; i++) {
       const [a, b] = [edge[i - 1], edge[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
-      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
+      const isFree = (t: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const [from, to] of freeEdge(distance(a, b), isFree)) {
         paint.add(sides, i, from, to, ya + EDGE_LINE.above, yb + EDGE_LINE.above);
       }
@@ -99,7 +100,7 @@ function paintDashes(
     const [ya, yb] = [elevations[i - 1], elevations[i]];
     for (const [from, to] of dashesBetween(distances[i - 1], distances[i])) {
       const t = (from + to) / 2;
-      const middle = midpoint(between(left[i - 1], left[i], t), between(right[i - 1], right[i], t));
+      const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], t), lerpPlanPoint(right[i - 1], right[i], t));
       if (!isWanted(...middle, MathUtils.lerp(ya, yb, t), i)) continue;
       paint.add(sides, i, from, to, ya + DASH.above, yb + DASH.above);
     }

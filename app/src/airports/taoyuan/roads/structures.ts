@@ -1,5 +1,5 @@
 import { type Material, MathUtils, type Object3D } from 'three';
-import { between, distance, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { distance, lerpPlanPoint, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
@@ -62,11 +62,12 @@ function buildDeck(
     for (const side of SIDES) {
       const edge = edges[side < 0 ? 0 : 1];
       const [a, b] = [edge[i - 1], edge[i]];
-      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
+      const isFree = (t: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const [from, to] of freeStretches(piecesOf(a, b), isFree)) {
         const [start, end] = [MathUtils.lerp(ya, yb, from), MathUtils.lerp(ya, yb, to)];
         const [feet, tops] = [[start - DECK_M, end - DECK_M] as const, [start + KERB_M, end + KERB_M] as const];
-        buildFace(walls, material, between(a, b, from), between(a, b, to), feet, tops, side);
+        buildFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, tops, side);
       }
     }
   }
@@ -83,13 +84,13 @@ function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: 
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
       const isFree = (t: number) => {
-        const [[x, z], y] = [between(a, b, t), MathUtils.lerp(ya, yb, t)];
+        const [[x, z], y] = [lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t)];
         return !grid.coveredByOtherRoad(road, x, z, y) && !grid.isLane(x, z, y);
       };
       for (const stretch of freeStretches(piecesOf(a, b), isFree)) {
         walls.hexahedron((along, up, across) => {
           const t = stretch[along];
-          const [x, z] = between(faces[across][i - 1], faces[across][i], t);
+          const [x, z] = lerpPlanPoint(faces[across][i - 1], faces[across][i], t);
           return [x, MathUtils.lerp(ya, yb, t) + (up ? PARAPET.top : PARAPET.foot), z];
         }, material);
       }
@@ -138,7 +139,7 @@ function buildCuttingWalls(
           MathUtils.lerp(ya, yb, to) - CUTTING.below,
         ] as const;
         const inward = side < 0 ? 1 : -1;
-        buildFace(walls, material, between(a, b, from), between(a, b, to), feet, [top, top], inward);
+        buildFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, [top, top], inward);
       }
     }
   }
@@ -178,7 +179,7 @@ function buildCeiling(
   [ya, yb]: readonly [number, number],
 ): void {
   const corner = (edge: Polyline, t: number, y: number) => {
-    const [x, z] = between(edge[i - 1], edge[i], t);
+    const [x, z] = lerpPlanPoint(edge[i - 1], edge[i], t);
     return [x, y, z] as const;
   };
   shapes.quad(corner(left, from, ya), corner(left, to, yb), corner(right, to, yb), corner(right, from, ya), material);

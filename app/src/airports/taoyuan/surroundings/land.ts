@@ -34,7 +34,7 @@ export function addHorizon(
 }
 
 /** The mapped land around the airport, with its hills, water, woods and fields. */
-export function* addLandSteps(
+export function* addLandInSlices(
   group: Group,
   data: TaoyuanSurroundingsData,
   grass: Material,

@@ -1,9 +1,9 @@
 import { type BufferGeometry, DoubleSide, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanBounds, Polyline } from '../../../core/plan';
-import { reportSteps } from '../../../scene/blocks/geometry/build-steps';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { placeRoadLamps, type RoadLampSite, standRoadLampsSteps } from '../../../scene/blocks/lights/road-lamps';
-import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
+import { withProgress } from '../../../scene/blocks/geometry/build-steps';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { placeRoadLamps, placeRoadLampsInSlices, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
@@ -41,7 +41,7 @@ const MARKINGS_SEEN_M = 1500;
 const LAMPS_BEGUN: SceneProgress = { phase: 'roads', message: '整理道路模型' };
 
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
-export function* buildSurroundingRoadSteps(
+export function* buildSurroundingRoadsInSlices(
   group: Group,
   { lampBounds, unlit, houses, dress, ...roads }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
@@ -50,7 +50,7 @@ export function* buildSurroundingRoadSteps(
     'paving',
   );
   const markings = new MeshStandardMaterial({ color: 0xd9d9cf, roughness: 1 });
-  const lines = yield* buildMappedRoadSteps(group, {
+  const lines = yield* buildMappedRoadsInSlices(group, {
     ...roads,
     look: LOOK,
     pave(surfaces, paint, tile) {
@@ -64,7 +64,7 @@ export function* buildSurroundingRoadSteps(
     lamps.push(...placeRoadLamps(road, points, heights, lampBounds!, taken, { exclude: unlit }));
     if (i % ROADS_PER_STEP === 0) yield LAMPS_BEGUN;
   }
-  return yield* reportSteps(standRoadLampsSteps(lamps, { roads: roads.drivingGroup, houses }), LAMPS_BEGUN);
+  return yield* withProgress(placeRoadLampsInSlices(lamps, { roads: roads.drivingGroup, houses }), LAMPS_BEGUN);
 }
 
 function addMerged(
@@ -75,7 +75,7 @@ function addMerged(
   seenWithin?: number,
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
-  const mesh = new Mesh(mergeAndRelease(parts), material);
+  const mesh = new Mesh(mergeAndDispose(parts), material);
   mesh.name = name;
   mesh.receiveShadow = true;
   Object.assign(mesh.userData, { closeContextRoad: true, ...(seenWithin && { seenWithin }) } satisfies DistanceFlags);

@@ -1,6 +1,6 @@
 import { BufferGeometry, Group, Line, LineBasicMaterial, type Object3D, Vector3 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
@@ -148,6 +148,6 @@ function buildStair({ facade, box, mats }: FacadeTools, x: number): void {
   }
   const ends = [new Vector3(x - 18.9, 5.48, 2.17), new Vector3(x, 14.23, 2.17)];
   const rail = new Line(new BufferGeometry().setFromPoints(ends), new LineBasicMaterial({ color: 0x898b85 }));
-  facade.add(drawWithin(STAIR.railSeenM, rail));
+  facade.add(hideBeyond(STAIR.railSeenM, rail));
   box(2.65, 0.19, 1.52, x + 1.3, 13.24, 1.39, mats.panel);
 }

@@ -7,7 +7,7 @@ import { createTaxiMotion } from '../../../aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import type { PlanPoint } from '../../../core/plan';
-import { followTowPose, offsetPose, poseOf, type TowPose } from '../../vehicles/motion';
+import { followTowPose, groundPoseOf, offsetPose, type TowPose } from '../../vehicles/motion';
 import { standAircraft } from '../estimate-aircraft';
 import type { GroundMotionSample, GroundSampler } from '../hand-over/continuation-planning';
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
@@ -100,7 +100,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
       locate: departures.locate,
       clear: isDepartureClear,
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
-      dispatchOptions: () => ({ ...TOWING, tugStart: poseOf(vehicles.tug) }),
+      dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(vehicles.tug) }),
     });
     const { point, yaw } = approaches.locate(cycle.arrival, 0);
     standAircraft(aircraft, point, yaw);
@@ -170,7 +170,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     },
     pushback(dt) {
       const { pushStopped } = move(departure, dt, WAITS.departure);
-      const pose = poseOf(aircraft);
+      const pose = groundPoseOf(aircraft);
       tow = tugFor(pose);
       crew.stand('marshal', marshalBefore(pose));
       crew.stand('tug', tow);
@@ -211,5 +211,5 @@ export function createCycleLaps(options: CycleLapsOptions) {
     if (now.sample?.groundDispatch) crew.follow(now.sample.groundDispatch);
   }
 
-  return { now, paths, startLap, step, noseGear: () => noseGearOf(poseOf(aircraft)) };
+  return { now, paths, startLap, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
 }

@@ -1,10 +1,10 @@
-import { type AircraftPose, createPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
-import { clampStep, isNumber, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
+import { type AircraftPose, createAircraftPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import { clampTimeStep, isNumber, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance, type WritablePoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Clock } from '../../routing/search';
-import { type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import { type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import {
@@ -127,7 +127,7 @@ const createEntry = (source: GroundObservationSnapshot, now: number): Continuati
   pending: null,
   lastFailure: null,
   lastSample: { point: [0, 0], speed: 0, reverse: false },
-  pose: { ...createPose(), ground: true, inferredGround: true },
+  pose: { ...createAircraftPose(), ground: true, inferredGround: true },
 });
 
 const isSameType = (one: GroundObservation, other: GroundObservation): boolean =>
@@ -176,7 +176,7 @@ export function createGroundContinuation({
   }
 
   /** Looks for a plan from where the aircraft is drawn. Waiting for prepared departures is no attempt. */
-  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NOBODY }: ContinuationStep) {
+  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
     const held = entry.pending;
     entry.pending = null;
@@ -218,7 +218,7 @@ export function createGroundContinuation({
   }
 
   function moveOn(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
-    const { now, occupied = NOBODY } = frame;
+    const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
       const sample = plan.sampler.sample(step, occupied);
       if (isValid(plan, sample, occupied) && follows(entry.lastSample, sample, plan.mode, step)) {
@@ -256,7 +256,7 @@ export function createGroundContinuation({
     if (passed < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
     if (!entry.active) return begin(entry, frame);
-    return moveOn(entry, entry.active, clampStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
+    return moveOn(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
   }
 
   return {

@@ -1,9 +1,9 @@
-import type { DeparturePlanSteps, KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes, SlicedDeparturePlan } from '../routes/departure-routes';
 
 type PreparationJob = {
   model: string;
   ref: string;
-  steps: DeparturePlanSteps | null;
+  steps: SlicedDeparturePlan | null;
   status: 'pending' | 'ready' | 'rejected' | 'failed';
   plan: KaohsiungDeparturePlan | null;
   reason: string | null;

@@ -6,8 +6,8 @@ import type { RouteStation } from '../../../aircraft/motion/ground/planner';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import { NOBODY } from '../layout/stand-layout';
+import { distance, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import {
@@ -89,7 +89,7 @@ function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
     if (distance(from.point, to.point) === 0) return [];
-    const along = from.distance + (to.distance - from.distance) * nearestOnSegment(from.point, to.point, ...point);
+    const along = from.distance + (to.distance - from.distance) * projectOntoSegment(from.point, to.point, ...point);
     const pose = locate(route, along);
     return [{ distance: along, pose, offset: distance(point, pose.point) }];
   });
@@ -126,7 +126,7 @@ export function joinPushbackInPlace(
   {
     departures,
     standRef,
-    occupied = NOBODY,
+    occupied = NO_FOOTPRINTS,
   }: {
     departures: DepartureGeometry & { route(model: string, standRef: string): KaohsiungDeparturePlan | null };
     standRef: string;
@@ -216,7 +216,7 @@ export function joinPushbackByCurve({
   plan,
   state,
   geometry,
-  occupied = NOBODY,
+  occupied = NO_FOOTPRINTS,
 }: {
   plan: KaohsiungDeparturePlan;
   state: GroundState;

@@ -6,7 +6,7 @@ import { boundsOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
-import { type KaohsiungStandLayout, NOBODY } from './stand-layout';
+import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
 import { createMovingShapes } from './turboprop-envelope';
 
@@ -37,7 +37,7 @@ export function createKaohsiungPoseClearance({
   const shapeAt = createMovingShapes();
   return {
     paved: (point) => isPaved(point[0], point[1]),
-    clear(model, point, yaw, occupied = NOBODY) {
+    clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
       const x = point[0];
       const z = point[1];
       const ux = Math.cos(yaw);

@@ -1,5 +1,12 @@
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import { between, distance, nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  projectOntoSegment,
+} from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 /** The stands of the two piers face against the international terminal's long axis, or along it. */
@@ -53,8 +60,8 @@ function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
     if (!outline || !BUILDING_KINDS.includes(kind)) continue;
     for (const [index, from] of outline.entries()) {
       const to = outline[(index + 1) % outline.length];
-      const share = nearestOnSegment(from, to, ...center);
-      const point = between(from, to, share);
+      const share = projectOntoSegment(from, to, ...center);
+      const point = lerpPlanPoint(from, to, share);
       const away = distance(center, point);
       if (!nearest || away < nearest.distance) nearest = { point, outline, distance: away };
     }

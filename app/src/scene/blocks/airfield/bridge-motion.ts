@@ -1,4 +1,4 @@
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 
 /** Where the outer end of a boarding bridge is: its floor, scene metres, and its turn about the vertical axis. */
 export type BridgePose = { x: number; y: number; z: number; yaw: number };
@@ -56,7 +56,7 @@ export function createBridgeTipMotion(
 
   function update(dt: number): boolean {
     if (state === 'idle' || state === 'docked') return false;
-    elapsed = Math.min(duration, elapsed + clampStep(dt));
+    elapsed = Math.min(duration, elapsed + clampTimeStep(dt));
     const share = elapsed / duration;
     mixPoses(pose, start, target, share * share * (3 - 2 * share));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';

@@ -1,5 +1,5 @@
 import { BoxGeometry, type BufferGeometry, Color, CylinderGeometry, Float32BufferAttribute } from 'three';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 
 // A cabin's frame: y up from its floor, its open front towards -z, the tunnel behind it. Sizes by eye after photographs.
 
@@ -27,7 +27,7 @@ type Place = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
   const round = shape === 'round';
-  return mergeAndRelease([
+  return mergeAndDispose([
     ...(round ? roundRoom() : rectangularRoom()),
     ...floorAndCanopy(round ? CANOPY.behindRound : 0),
   ]);
@@ -35,7 +35,7 @@ export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: Ca
 
 /** One metre long, along z, around its middle. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
-  return mergeAndRelease([
+  return mergeAndDispose([
     paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
     paintedBox([3.4, 0.18, 1], [0, 1.35, 0], BRIDGE_COLORS.wall),
     ...[-1.57, 1.57].flatMap((x) => [
@@ -47,7 +47,7 @@ export function buildBridgeTunnelGeometry(): BufferGeometry {
 
 /** One metre high. */
 export function buildDriveColumnGeometry(): BufferGeometry {
-  return mergeAndRelease([
+  return mergeAndDispose([
     paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),
     paintedBox([3.6, 0.2, 1.4], [0, 0.05, 0], BRIDGE_COLORS.steel),
   ]);
@@ -60,7 +60,7 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
       return painted(wheel, BRIDGE_COLORS.tyre);
     }),
   );
-  return mergeAndRelease([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
+  return mergeAndDispose([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
 function rectangularRoom(): BufferGeometry[] {

@@ -1,7 +1,7 @@
 import { type Material, Mesh, type Object3D } from 'three';
 import { groupBy } from '../../../core/group-by';
 import type { SceneModel } from '../../contracts/scene-model';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { copyGeometry } from '../geometry/surface-geometry';
 
 type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
@@ -55,7 +55,7 @@ function joinParts(parts: readonly Part[]): Mesh {
     mesh.removeFromParent();
     return geometry;
   });
-  const joined = new Mesh(mergeAndRelease(placed), parts[0].mesh.material);
+  const joined = new Mesh(mergeAndDispose(placed), parts[0].mesh.material);
   joined.name = 'Fixed boarding bridges';
   joined.userData.boardingSegments = [...new Set(parts.flatMap(({ mesh }) => mesh.userData.boardingSegment ?? []))];
   joined.castShadow = parts[0].mesh.castShadow;

@@ -12,8 +12,8 @@ import {
 } from 'three';
 import {
   boundsOf,
+  boundsOverlap,
   distance,
-  doBoundsMeet,
   type PlanBounds,
   type PlanPoint,
   pointInPolygon,
@@ -21,7 +21,7 @@ import {
 } from '../../../core/plan';
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { atOnce, type BuildSteps, finishSteps } from '../geometry/build-steps';
+import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/build-steps';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import {
@@ -35,9 +35,9 @@ import { buildingHeight, type ContextBuilding } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { offerFacadeSamples } from './facade-samples';
-import { createFarBuildingMaterial, type FarBuilding, farBuildingSteps } from './far-buildings';
+import { buildFarBuildingsInSlices, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
 import { type Blocks, countBlockCorners, createBlocks, type FootprintRing } from './footprints';
-import { type PackedBuildings, packBuildings, unpackSteps } from './packed-buildings';
+import { type PackedBuildings, packBuildings, unpackInSlices } from './packed-buildings';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
 
@@ -218,7 +218,7 @@ export function* buildContextBuildingSteps(
     setEnabled(facade.enabled);
     const faces = () =>
       meshes
-        .flatMap(({ packed }) => finishSteps(unpackSteps(packed)))
+        .flatMap(({ packed }) => finishNow(unpackInSlices(packed)))
         .filter(({ building }) => facadeSelected(building))
         .sort((a, b) => a.place! - b.place!);
     offerFacadeSamples(group.userData, faces, facadeArea!.bounds);
@@ -259,7 +259,7 @@ function createLook(
 const lowestUnderWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], ON_SLOPE_EVERY_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
 
-export const buildContextBuildings = atOnce(buildContextBuildingSteps);
+export const buildContextBuildings = withoutPauses(buildContextBuildingSteps);
 
 export type ContextBuildingRun = {
   yieldControl?(): Promise<unknown>;
@@ -290,7 +290,7 @@ function createExclusion(outlines: readonly FootprintRing[]): (building: Context
   return ({ points }) => {
     const own = boundsOf(points);
     return areas.some(({ ring, box }) => {
-      if (!doBoundsMeet(own, box)) return false;
+      if (!boundsOverlap(own, box)) return false;
       return points.some(([x, z]) => pointInPolygon(ring, x, z)) || ring.some(([x, z]) => pointInPolygon(points, x, z));
     });
   };
@@ -326,11 +326,11 @@ function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D
 type TileLook = {
   addBlock(blocks: Blocks, entry: FarBuilding): void;
   facadeSelected(building: ContextBuilding): boolean;
-  paletteOf: Parameters<typeof farBuildingSteps>[1];
+  paletteOf: Parameters<typeof buildFarBuildingsInSlices>[1];
   enabled(): boolean;
 };
 
-function* shapeSteps(
+function* buildShapesInSlices(
   entries: readonly FarBuilding[],
   addBlock: TileLook['addBlock'],
 ): Generator<undefined, BufferGeometry, void> {
@@ -341,7 +341,7 @@ function* shapeSteps(
   }
   return blocks.finish();
 }
-const shapeOf = atOnce(shapeSteps);
+const shapeOf = withoutPauses(buildShapesInSlices);
 
 /** The same as that of the whole shape, without it. */
 const sphereAround = (entries: readonly FarBuilding[]): Sphere =>
@@ -398,25 +398,25 @@ function buildTileMesh(
     if (landmarks) landmarks.visible = isFar;
   }
 
-  function* detailSteps(): BuildSteps<void> {
-    detail = yield* shapeSteps(yield* unpackSteps(packed), addBlock);
+  function* buildDetailInSlices(): SlicedBuild<void> {
+    detail = yield* buildShapesInSlices(yield* unpackInSlices(packed), addBlock);
     detail.boundingSphere = bounds;
   }
 
-  function* farShapeSteps(): BuildSteps<BufferGeometry> {
-    const all = yield* unpackSteps(packed);
-    return yield* farBuildingSteps(
+  function* buildFarShapeInSlices(): SlicedBuild<BufferGeometry> {
+    const all = yield* unpackInSlices(packed);
+    return yield* buildFarBuildingsInSlices(
       all.filter((entry) => !isLandmark(entry)),
       paletteOf,
     );
   }
 
   if (hasPlainOnes) {
-    const farSteps = farShapeSteps();
+    const farSteps = buildFarShapeInSlices();
     registerDistantBlock(mesh, {
       bounds: () => bounds,
-      build: () => finishSteps(farSteps),
-      ...(isBare && { later: { far: farSteps, detail: detailSteps() } }),
+      build: () => finishNow(farSteps),
+      ...(isBare && { later: { far: farSteps, detail: buildDetailInSlices() } }),
       enabled,
       show(geometry) {
         if (isBare) mesh.layers.set(0);

@@ -14,7 +14,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/build-steps';
 
 /** How an object is drawn as a plain shape from afar. */
 export type DistantBlockDefinition = {
@@ -27,7 +27,7 @@ export type DistantBlockDefinition = {
   /** False keeps the object detailed. */
   enabled?(): boolean;
   /** For an object that begins without a shape: makes either, in steps that are short enough for a frame. */
-  later?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
+  later?: { far: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
   /** Lets far shapes of one region be drawn together. Such an object must lie unmoved in its parent. */
   batchMaterial?: Material;
 };

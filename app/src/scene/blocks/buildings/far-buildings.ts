@@ -1,5 +1,5 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
@@ -23,10 +23,10 @@ const UNLIT = 4;
 const BUILDINGS_PER_STEP = 64;
 
 /** All buildings as one shape with flat colours. */
-export function* farBuildingSteps(
+export function* buildFarBuildingsInSlices(
   entries: readonly FarBuilding[],
   paletteOf: (building: ContextBuilding) => FarPalette,
-): BuildSteps<BufferGeometry> {
+): SlicedBuild<BufferGeometry> {
   const rings = entries.map(({ building }) => simplifyFootprint(building.points));
   const corners = rings.reduce((sum, ring) => sum + countBlockCorners(ring), 0);
   const blocks = createBlocks(corners);
@@ -62,7 +62,7 @@ export function* farBuildingSteps(
   return geometry;
 }
 
-export const buildFarBuildingGeometry = atOnce(farBuildingSteps);
+export const buildFarBuildingGeometry = withoutPauses(buildFarBuildingsInSlices);
 
 /** Lights the walls of far buildings with the even glow of the windows that are lit at that hour. */
 export function createFarBuildingMaterial(color = 0xffffff): {

@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, ShapeUtils, Vector2 } from 'three';
-import { openRing, type PlanPoint, signedArea } from '../../../core/plan';
+import { type PlanPoint, signedArea, withoutClosingPoint } from '../../../core/plan';
 import { compactIndex } from '../geometry/surface-geometry';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
@@ -45,7 +45,7 @@ export function findBuildingFrontEdge<Id extends string | number>({
 /** Leaves out corners that nobody would miss from afar. The outline never changes noticeably. */
 export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   if (ring.length <= 4) return ring;
-  const open = openRing(ring);
+  const open = withoutClosingPoint(ring);
   const area = signedArea(open);
   const tolerance = Math.min(2, Math.max(0.45, 0.035 * Math.sqrt(Math.abs(area))));
   const turn = Math.sign(area) || 1;

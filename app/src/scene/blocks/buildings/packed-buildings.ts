@@ -1,4 +1,4 @@
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/build-steps';
 import type { FarBuilding } from './far-buildings';
 
 /** Buildings as the bytes of their JSON. As objects, a city's were a fifth of all that the browser visits to find garbage. */
@@ -16,7 +16,7 @@ export function packBuildings(buildings: readonly FarBuilding[]): PackedBuilding
   return packed;
 }
 
-export function* unpackSteps(packed: PackedBuildings): BuildSteps<FarBuilding[]> {
+export function* unpackInSlices(packed: PackedBuildings): SlicedBuild<FarBuilding[]> {
   const buildings: FarBuilding[] = [];
   for (const bytes of packed) {
     if (buildings.length > 0) yield;

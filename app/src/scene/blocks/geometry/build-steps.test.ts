@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { atOnce, type BuildSteps, finishInSlices, oneAtATime } from './build-steps';
+import { coalesceBuilds, finishInSlices, type SlicedBuild, withoutPauses } from './build-steps';
 
 test('a build pauses when its slice of time is over, and gives the same result at once', async () => {
   let now = 0;
   const done: string[] = [];
-  function* build(name: string): BuildSteps<string> {
+  function* build(name: string): SlicedBuild<string> {
     for (const part of ['ground', 'walls', 'roof']) {
       now += 3;
       done.push(part);
@@ -13,18 +13,18 @@ test('a build pauses when its slice of time is over, and gives the same result a
     return name;
   }
   const pause = async () => done.push('pause');
-  expect(await finishInSlices(build('hangar'), { pause, clock: () => now })).toBe('hangar');
+  expect(await finishInSlices(build('hangar'), { yieldControl: pause, clock: () => now })).toBe('hangar');
   expect(done).toEqual(['pause', 'ground', 'walls', 'pause', 'roof', 'pause']);
 
   done.length = 0;
-  expect(atOnce(build)('tower')).toBe('tower');
+  expect(withoutPauses(build)('tower')).toBe('tower');
   expect(done).toEqual(['ground', 'walls', 'roof']);
 });
 
 test('whoever asks during a build gets the next one, also after one that failed', async () => {
   const log: string[] = [];
   let builds = 0;
-  const ask = oneAtATime(
+  const ask = coalesceBuilds(
     function* () {
       const build = ++builds;
       log.push(`${build} begins`);
@@ -32,7 +32,7 @@ test('whoever asks during a build gets the next one, also after one that failed'
       if (build === 1) throw new Error('spoilt');
       log.push(`${build} is done`);
     },
-    { pause: async () => {}, clock: () => 0 },
+    { yieldControl: async () => {}, clock: () => 0 },
   );
   const first = ask();
   while (builds === 0) await Promise.resolve();

@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type TypedArray } from 'three';
-import { mergeAndRelease } from './join-geometries';
+import { mergeAndDispose } from './join-geometries';
 
 /** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
 export const TAP_LAYER = 1;
@@ -33,7 +33,7 @@ export function createDrawnTogether(parent: Object3D, name: string) {
       ends.push((ends.at(-1) ?? 0) + shape.index!.count);
       return shape;
     });
-    const geometry = mergeAndRelease(shapes);
+    const geometry = mergeAndDispose(shapes);
     let at = 0;
     for (const mesh of members) {
       mesh.updateWorldMatrix(true, false);

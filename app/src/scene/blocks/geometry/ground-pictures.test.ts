@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import { finishSteps } from './build-steps';
+import { finishNow } from './build-steps';
 import type { GroundPicture } from './ground-look';
-import { pictureAroundSteps, pictureWearSteps } from './ground-pictures';
+import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from './ground-pictures';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],
@@ -40,7 +40,7 @@ test('tyres wear the pavement along taxi lines and where aircraft touch down', (
       },
     ],
   };
-  const wear = finishSteps(pictureWearSteps(data as unknown as AirportSceneData, []))!;
+  const wear = finishNow(drawWearTextureInSlices(data as unknown as AirportSceneData, []))!;
   const onLine = at(wear, 0, 200)[0]!;
   expect(onLine).toBeGreaterThan(40);
   expect(at(wear, 0, 230)[0]).toBeLessThan(onLine / 8);
@@ -55,8 +55,12 @@ test('the ground knows lit streets, floodlit aprons, the mown airfield and open 
     aprons: [{ points: square(0, 0, 300) }],
   } as unknown as AirportSceneData;
   const lamps = Array.from({ length: 30 }, (_, i) => [1000, 8, -500 + 34 * i] as const);
-  const picture = finishSteps(
-    pictureAroundSteps(data, { bounds: [-2500, 2500, -2500, 2500], water: [[[square(-1700, -1700, 700)]]], lamps }),
+  const picture = finishNow(
+    drawSurroundingsTextureInSlices(data, {
+      bounds: [-2500, 2500, -2500, 2500],
+      water: [[[square(-1700, -1700, 700)]]],
+      lamps,
+    }),
   );
   const [streets, aprons, airfield, water] = [0, 1, 2, 3];
   expect(at(picture, 1000, 0)[streets]).toBeGreaterThan(80);

@@ -1,8 +1,8 @@
 import { boundsOf, distance, type PlanBounds, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import type { BuildSteps } from './build-steps';
+import type { SlicedBuild } from './build-steps';
 import type { GroundPicture } from './ground-look';
-import { addAt, gridOver, markInside, type PlanGrid, planTexture, spreadSteps } from './plan-map';
+import { addAt, gridOver, markInside, type PlanGrid, planTexture, spreadInSlices } from './plan-map';
 
 // How strong and how wide each trace and each glow is: by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
@@ -13,10 +13,10 @@ const YARD_GLOW = 0.35;
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
 /** Where tyres darken the pavement: along the taxi lines, and where aircraft touch down. */
-export function* pictureWearSteps(
+export function* drawWearTextureInSlices(
   { features, taxiways }: Pick<AirportSceneData, 'features' | 'taxiways'>,
   guides: readonly Polyline[],
-): BuildSteps<GroundPicture | undefined> {
+): SlicedBuild<GroundPicture | undefined> {
   const runways = features.flatMap(({ kind, points }) => (kind === 'runway' && points?.length ? [points] : []));
   const lines = [...taxiways.map(({ points }) => points), ...guides];
   const corners = [...runways, ...lines].flat();
@@ -38,7 +38,7 @@ export function* pictureWearSteps(
       if (share > 0 && share < 1) addAt(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
-  yield* spreadSteps(wear, grid, WEAR.reachM);
+  yield* spreadInSlices(wear, grid, WEAR.reachM);
   for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
   yield;
   return { texture: planTexture(grid, [wear]), grid };
@@ -56,10 +56,10 @@ export type GroundAround = {
 };
 
 /** What the ground round the airport shares, as `GroundLook.showSurroundings` wants it; one yield for each layer. */
-export function* pictureAroundSteps(
+export function* drawSurroundingsTextureInSlices(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
   { bounds, water, lamps, yards = [], cellM = AROUND.cellM }: GroundAround,
-): BuildSteps<GroundPicture> {
+): SlicedBuild<GroundPicture> {
   const grid = gridOver(bounds, cellM);
   const thinned = (AROUND.cellM / cellM) ** 2; // a lamp's light is spread over its whole texel
   const layer = () => new Float32Array(grid.columns * grid.rows);
@@ -71,20 +71,20 @@ export function* pictureAroundSteps(
   for (const { points, tunnel } of roads) {
     if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
   }
-  yield* spreadSteps(streets, grid, AROUND.streetM);
+  yield* spreadInSlices(streets, grid, AROUND.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
 
   const floodlit = layer();
   markInside(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
-  yield* spreadSteps(floodlit, grid, AROUND.apronM);
+  yield* spreadInSlices(floodlit, grid, AROUND.apronM);
   yield;
 
   const airfield = layer();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInside(airfield, grid, [[boundary]]);
   else airfield.fill(1);
-  yield* spreadSteps(airfield, grid, AROUND.airfieldM);
+  yield* spreadInSlices(airfield, grid, AROUND.airfieldM);
   yield;
 
   const open = layer();
@@ -92,7 +92,7 @@ export function* pictureAroundSteps(
     markInside(open, grid, polygons);
     yield;
   }
-  yield* spreadSteps(open, grid, AROUND.shoreM);
+  yield* spreadInSlices(open, grid, AROUND.shoreM);
   yield;
 
   for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge goes on to the horizon

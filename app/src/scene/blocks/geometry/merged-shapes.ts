@@ -6,7 +6,7 @@ import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
 /** The place at a share of the way from a to b. */
-export const pointBetween = (a: Point, b: Point, share: number): Point => [
+export const lerpPoint = (a: Point, b: Point, share: number): Point => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
   a[2] + (b[2] - a[2]) * share,

@@ -1,6 +1,6 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFormat } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-import type { BuildSteps } from './build-steps';
+import type { SlicedBuild } from './build-steps';
 
 /** Samples on the ground plan, row by row from (left, top). */
 export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };
@@ -75,11 +75,11 @@ export function addAt(values: Float32Array, grid: PlanGrid, x: number, z: number
 }
 
 /** Spreads the values over their surroundings, about as a bell curve does. */
-export function* spreadSteps(
+export function* spreadInSlices(
   values: Float32Array,
   { columns, rows, step }: PlanGrid,
   reachM: number,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const reach = Math.max(1, Math.round(reachM / step / 2));
   const part = reachedPart(values, columns, rows, 2 * reach);
   if (!part) return;

@@ -1,10 +1,10 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishSteps } from '../geometry/build-steps';
+import { finishNow } from '../geometry/build-steps';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { registerDrivingSurface } from '../roads/surfaces';
-import { bothKerbs, type LampPlace, type LampSurroundings, standLampsSteps } from './lamp-places';
+import { bothKerbs, type LampPlace, type LampSurroundings, placeLampsInSlices } from './lamp-places';
 
 /** Roads along +x, 8 m wide, that climb from `from` to `to` in 100 m. */
 function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boolean }[]): Group {
@@ -18,7 +18,7 @@ function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boo
 const middle: PlanPoint = [50, 0];
 const beside: LampPlace = { feet: bothKerbs([50, 4.7], middle), middle, road: 'z0', y: 0, height: 9 };
 const stand = (roads: Group, place = beside, more: Partial<LampSurroundings> = {}) =>
-  finishSteps(standLampsSteps([place], { roads, ...more }))[0];
+  finishNow(placeLampsInSlices([place], { roads, ...more }))[0];
 
 test('a lamp stands at the height of its road as it is drawn, at the kerb that is free', () => {
   expect(stand(roadsAt({ z: 0, from: 2, to: 6 }))).toEqual({ foot: [50, 4.7], y: 4, slope: 0.04 });

@@ -2,14 +2,14 @@ import type { Object3D } from 'three';
 import {
   boundsOf,
   distance,
-  nearestOnSegment,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/build-steps';
 import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
 import { ARM_REACH_M } from './road-lamp-parts';
 
@@ -66,10 +66,10 @@ export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
  * The one rule of where lamps stand: at the height of their road as it is drawn, and neither in a lane nor in a house
  * nor up through or over a deck. A lamp takes the first of its places that is free; without one it is left out.
  */
-export function* standLampsSteps(
+export function* placeLampsInSlices(
   places: readonly LampPlace[],
   { roads, houses = [], groundAt }: LampSurroundings,
-): BuildSteps<(LampStand | undefined)[]> {
+): SlicedBuild<(LampStand | undefined)[]> {
   const cells = new Map<number, Spot[]>();
   const nearby = new Map<number, number[]>();
   const addSpot = (at: PlanPoint): Spot => {
@@ -172,7 +172,7 @@ function crossingsAt(
     const reach = reachOf(profile);
     if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // most of them
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
-    const t = nearestOnSegment(a, b, x, z);
+    const t = projectOntoSegment(a, b, x, z);
     const dx = a[0] + (b[0] - a[0]) * t - x;
     const dz = a[1] + (b[1] - a[1]) * t - z;
     const squared = dx * dx + dz * dz;

@@ -10,15 +10,15 @@ import {
   Vector3,
 } from 'three';
 import { AIRPORT_FACTS } from '../../../airports/facts';
-import { type PlanPoint, type Polyline, series } from '../../../core/plan';
+import { type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
 import { allMappedRoads, createRoadSurfaceSampler, isInTunnel } from '../roads/surface-sampler';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../roads/surfaces';
-import { bothKerbs, type LampPlace, standLampsSteps } from './lamp-places';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../roads/surfaces';
+import { bothKerbs, type LampPlace, placeLampsInSlices } from './lamp-places';
 import { addLampPosts, type LampPost, type LampPostStyle, lampPostSources } from './lamp-posts';
 import { createSoftLights } from './soft-lights';
 
@@ -44,7 +44,7 @@ const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 // No survey tells where the lamps stand: spacing and height are those of such roads elsewhere.
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
 /** Where carriageways and slip roads lie side by side without a gap, lamps stand on the outermost kerb. */
-const BEYOND_NEIGHBOURS_M = series(1, 10);
+const BEYOND_NEIGHBOURS_M = rangeInclusive(1, 10);
 const SHORTEST_PIECE_M = 0.01;
 const FARTHEST_M = 6500; // from the places that people look at
 const OTHER_LAMP_M = { distance: 35, height: 2 };
@@ -64,13 +64,13 @@ const FULL = { head: 1.1, pool: 0.15 };
 const DARK = 0.005;
 
 /** Lamps along the mapped motorways near `centers`, and the heights of all mapped roads for whoever stands on one. */
-export const addMotorwayLighting = atOnce(addMotorwayLightingSteps);
+export const addMotorwayLighting = withoutPauses(addMotorwayLightingInSlices);
 
-export function* addMotorwayLightingSteps(
+export function* addMotorwayLightingInSlices(
   model: SceneModel,
   data: AirportSceneData,
   { centers = [[0, 0]] }: { centers?: Polyline } = {},
-): BuildSteps<HighwayLighting> {
+): SlicedBuild<HighwayLighting> {
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
   const { motorways: known, streetLampsCount } = AIRPORT_FACTS[data.meta.icao].roads;
@@ -82,7 +82,7 @@ export function* addMotorwayLightingSteps(
     ...streetLamps.map(({ position: [x, y, z] }) => ({ x, y, z })),
   ];
   yield;
-  const lamps = thinOut(yield* standLampsOnRoadsSteps(placeLamps(motorways, surface, centers), model), others);
+  const lamps = thinOut(yield* placeLampsOnRoadsInSlices(placeLamps(motorways, surface, centers), model), others);
 
   const root = new Group();
   root.name = 'Mapped motorway and interchange lighting';
@@ -108,7 +108,7 @@ function isMotorway(road: RoadSegment, known: ReadonlySet<string> | undefined): 
 function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers: Polyline): MotorwayLamp[] {
   const lamps: MotorwayLamp[] = [];
   for (const road of roads) {
-    const aside = (road.width ?? USUAL_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
+    const aside = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
     let ahead = LAMP.first;
     for (let i = 1; i < road.points.length; i++) {
       const [[ax, az], [bx, bz]] = [road.points[i - 1], road.points[i]];
@@ -130,14 +130,14 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
 }
 
 /** On their roads as these are drawn, and in no lane. */
-function* standLampsOnRoadsSteps(lamps: readonly MotorwayLamp[], model: SceneModel): BuildSteps<MotorwayLamp[]> {
+function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: SceneModel): SlicedBuild<MotorwayLamp[]> {
   const places = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampPlace => {
     const middle: PlanPoint = [cx, cz];
     const beyond = BEYOND_NEIGHBOURS_M.map((out): PlanPoint => [x - out * dx, z - out * dz]);
     return { feet: [...bothKerbs([x, z], middle), ...beyond], middle, y, height, road };
   });
   const groundAt = (x: number, z: number) => terrainHeightAt(model, x, z);
-  const stands = yield* standLampsSteps(places, { roads: model.groups.roads, groundAt });
+  const stands = yield* placeLampsInSlices(places, { roads: model.groups.roads, groundAt });
   return lamps.flatMap((lamp, i) => {
     const stand = stands[i];
     if (!stand) return [];

@@ -16,17 +16,17 @@ import {
 } from 'three';
 import {
   boundsOf,
-  doBoundsMeet,
+  boundsOverlap,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
 } from '../../../core/plan';
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/build-steps';
 import { compactIndex } from '../geometry/surface-geometry';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
-import { bothKerbs, type LampSurroundings, standLampsSteps } from './lamp-places';
+import { bothKerbs, type LampSurroundings, placeLampsInSlices } from './lamp-places';
 import { ARM_REACH_M, createLampParts, LAMP_HEIGHT_M, type LampParts } from './road-lamp-parts';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
@@ -139,7 +139,7 @@ export function placeRoadLamps(
   const offset = width / 2 + KERB_M;
   const lamps: RoadLampSite[] = [];
   const own = boundsOf(points);
-  const dark = exclude.filter((area) => doBoundsMeet(boundsOf(area), own));
+  const dark = exclude.filter((area) => boundsOverlap(boundsOf(area), own));
   let ahead = FIRST_LAMP * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];
@@ -174,11 +174,11 @@ export function placeRoadLamps(
 }
 
 /** Moves each lamp to where it can stand, and leaves out what finds no place. */
-export function* standRoadLampsSteps(
+export function* placeRoadLampsInSlices(
   lamps: readonly RoadLampSite[],
   surroundings: LampSurroundings,
-): BuildSteps<RoadLampSite[]> {
-  const stands = yield* standLampsSteps(
+): SlicedBuild<RoadLampSite[]> {
+  const stands = yield* placeLampsInSlices(
     lamps.map(({ position, center, height, sourceRoad }) => {
       const middle: PlanPoint = [center[0], center[2]];
       return { feet: bothKerbs([position[0], position[2]], middle), middle, y: center[1], height, road: sourceRoad };

@@ -10,10 +10,10 @@ import {
 } from 'three';
 import { type Polyline, ribbonCorners } from '../../../core/plan';
 import type { DistanceFlags } from '../../contracts/drawing';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { smoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
-import { USUAL_ROAD_WIDTH_M } from './surfaces';
+import { DEFAULT_ROAD_WIDTH_M } from './surfaces';
 
 /** The railings of a map tile; whatever record holds the tile's other parts can take them. */
 export type BridgeRailingBatch = {
@@ -75,7 +75,7 @@ export function addBridgeRailings(
   batch: BridgeRailingBatch,
   points: Polyline,
   heights: readonly number[],
-  { width = USUAL_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
+  { width = DEFAULT_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
   deckEdge = false,
   isLane?: LaneTest,
 ): void {
@@ -217,7 +217,7 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
   };
   const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string, seenWithin: number) => {
     if (parts.length === 0) return;
-    const mesh = new Mesh(mergeAndRelease(parts), material);
+    const mesh = new Mesh(mergeAndDispose(parts), material);
     mesh.receiveShadow = true;
     add(mesh, name, seenWithin);
   };

@@ -8,7 +8,7 @@ import {
   Shape,
   Vector3,
 } from 'three';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 
 /** What a car is made of. Stored geometry replaces the parts by their place in this order. */
 export const CAR_PARTS = ['paint', 'glass', 'trim', 'metal', 'head', 'tail', 'plate', 'rubber'] as const;
@@ -71,7 +71,7 @@ function modelCar(type: CarType): BufferGeometry[] {
   for (const side of SIDES) addSide(pieces, type, side);
   addEnds(pieces, type);
   for (const side of SIDES) for (const z of AXLES_Z) addWheel(pieces, type, side, z);
-  return CAR_PARTS.map((part) => mergeAndRelease(pieces[part].map(plainGeometry)));
+  return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(plainGeometry)));
 }
 
 /** The belt line and the half-widths of the cabin there and at the roof. */

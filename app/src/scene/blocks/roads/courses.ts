@@ -1,5 +1,12 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
-import { between, distance, nearestOnSegment, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  offsetPolyline,
+  type PlanPoint,
+  type Polyline,
+  projectOntoSegment,
+} from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -44,14 +51,14 @@ export function cityRoadProfile(
     const pieces = Math.max(1, Math.ceil(distance(from, to) / sampleM));
     for (let piece = 1; piece <= pieces; piece++) {
       const [before, below] = [points[points.length - 1], heights[heights.length - 1]];
-      const point = piece === pieces ? to : between(from, to, piece / pieces);
+      const point = piece === pieces ? to : lerpPlanPoint(from, to, piece / pieces);
       const height =
         groundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
 
       ridges.length = 0;
       addRidges(ridges, before, point, LOWEST_M, heightAt);
       for (const share of ridges) {
-        const place = between(before, point, share);
+        const place = lerpPlanPoint(before, point, share);
         const ground = groundUnderRoad(heightAt, ...place, width);
         if (below + (height - below) * share >= ground + LOWEST_M) continue;
         points.push(place);
@@ -86,8 +93,8 @@ export function keepBends(
     for (const points of lines) {
       const [from, to] = [points[first], points[last]];
       for (let i = first + 1; i < last; i++) {
-        const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
-        const aside = distance(between(from, to, share), points[i]);
+        const share = projectOntoSegment(from, to, points[i][0], points[i][1]);
+        const aside = distance(lerpPlanPoint(from, to, share), points[i]);
         const above = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
         const error = Math.max(aside / unseenM.plan, above / unseenM.height);
         if (error > worst) [worst, split] = [error, i];
@@ -125,7 +132,7 @@ export function paintCentreLine(
     const ends = [startM / length, (startM + DASH.length) / length];
     paint.push(
       buildRibbonGeometry(
-        ends.map((share) => between(from, to, share)),
+        ends.map((share) => lerpPlanPoint(from, to, share)),
         DASH.width,
         ends.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise),
       ),

@@ -1,10 +1,10 @@
 import { BoxGeometry, type BufferGeometry, Matrix4, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { distancesAlong, type PlanPoint, pointAlongPolyline, resample, seriesBelow } from '../../../core/plan';
-import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
+import { distancesAlong, type PlanPoint, pointAlongPolyline, range, resample } from '../../../core/plan';
+import { type DistanceFlags, hideBeyond } from '../../contracts/drawing';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { reportSteps } from '../geometry/build-steps';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { withProgress } from '../geometry/build-steps';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { slabUnderRibbon } from '../geometry/slab';
 import { spreadInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -18,9 +18,9 @@ import {
   type RoadEnd,
   thinCourse,
 } from './courses';
-import { liftOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
-import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
-import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
+import { liftOnRamp, measureFromBridgesInSlices, type RampRule, roadPointKey } from './ramps';
+import { indexRoadsInSlices, type RoadIndex, type RoadLine } from './road-index';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from './surfaces';
 
 /** What differs between the airports in how their mapped roads are drawn. */
 export type MappedRoadLook = {
@@ -71,12 +71,12 @@ const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
 
 /** Lays mapped roads over the terrain, with ramps up to their bridges, and returns how each of them runs. */
-export function* buildMappedRoadSteps(
+export function* buildMappedRoadsInSlices(
   group: Object3D,
   { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
   const begun = progress('建立周邊道路', 0, roads.length);
-  const fromBridge = yield* reportSteps(measureFromBridgesSteps(roads), begun);
+  const fromBridge = yield* withProgress(measureFromBridgesInSlices(roads), begun);
   const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), look.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
@@ -85,7 +85,7 @@ export function* buildMappedRoadSteps(
   for (const [i, road] of roads.entries()) {
     if (i % ROADS_PER_STEP === 0) yield progress('建立周邊道路', i, roads.length);
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
-    const { width = USUAL_ROAD_WIDTH_M } = road;
+    const { width = DEFAULT_ROAD_WIDTH_M } = road;
     const course = cityRoadProfile(road.points, road.points.map(liftAt), width, heightAt, look.sampleM);
     const { points, heights } = course;
     lines.push({ road, points, heights, width });
@@ -107,9 +107,9 @@ export function* buildMappedRoadSteps(
   const below = roadsBelow.map((road): RoadLine => {
     const points = resample(road.points, look.sampleM);
     const heights = points.map((point) => heightAt(...point));
-    return { road, points, heights, width: road.width ?? USUAL_ROAD_WIDTH_M };
+    return { road, points, heights, width: road.width ?? DEFAULT_ROAD_WIDTH_M };
   });
-  const index = yield* reportSteps(indexRoadSteps(linesNearBridges([...lines, ...below])), begun);
+  const index = yield* withProgress(indexRoadsInSlices(linesNearBridges([...lines, ...below])), begun);
   const railed = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];
@@ -158,13 +158,13 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   const { x, y, z } = near.position;
   const far = near.clone(false);
   far.name = `${near.name} from afar`;
-  far.geometry = mergeAndRelease(strips).translate(-x, -y, -z);
+  far.geometry = mergeAndDispose(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
   far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // by its distance they take turns
   Object.assign(far.userData, { seenBeyond: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);
-  drawWithin(FAR.fromM, near);
+  hideBeyond(FAR.fromM, near);
 }
 
 /** All that barriers and piers need to know of, and in a town a fraction of its streets. */
@@ -189,7 +189,7 @@ function placePiers(
   { widthM, firstM, everyM }: MappedRoadLook['piers'],
 ): void {
   const distances = distancesAlong(points);
-  for (const metres of seriesBelow(firstM, distances[distances.length - 1], everyM)) {
+  for (const metres of range(firstM, distances[distances.length - 1], everyM)) {
     const { point, segment } = pointAlongPolyline(points, metres, distances);
     const [x, z] = point;
     const share = (metres - distances[segment]) / (distances[segment + 1] - distances[segment]);
@@ -203,5 +203,5 @@ function placePiers(
 function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
   const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
   pier.name = name;
-  for (const mesh of spreadInstances(group, pier, places)) drawWithin(PIERS_SEEN_M, mesh);
+  for (const mesh of spreadInstances(group, pier, places)) hideBeyond(PIERS_SEEN_M, mesh);
 }

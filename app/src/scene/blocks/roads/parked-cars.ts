@@ -9,7 +9,7 @@ import {
   type Object3D,
 } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
+import { type DistanceFlags, hideBeyond } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
 /** In the parent's coordinates; the angle turns the car about the vertical axis. */
@@ -58,7 +58,7 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
     CAR_PARTS.forEach((part, i) => {
       const mesh = placeParts(part, shapes[type][i], materials[i], alike);
       mesh.castShadow = true;
-      group.add(drawWithin(SEEN_M[part], mesh));
+      group.add(hideBeyond(SEEN_M[part], mesh));
     });
   }
   const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);

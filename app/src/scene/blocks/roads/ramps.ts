@@ -1,6 +1,6 @@
 import type { AirportFacts } from '../../../airports/facts';
 import { distance, type PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../geometry/build-steps';
 import type { RoadSegment } from './surfaces';
 
 /** Metres above the ground. */
@@ -22,9 +22,9 @@ export const liftOnRamp = (fromBridge: number, { bridge, pavement }: RampRule): 
 export const rampLength = ({ bridge, pavement }: RampRule): number => RAMP_M * (1 - pavement / bridge);
 
 /** Tells the metres of road from a point of one of the roads to the next bridge, Infinity where none is near. */
-export const measureFromBridges = atOnce(measureFromBridgesSteps);
+export const measureFromBridges = withoutPauses(measureFromBridgesInSlices);
 
-export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSteps<(point: PlanPoint) => number> {
+export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): SlicedBuild<(point: PlanPoint) => number> {
   const nodes = new Map<number, Node>();
   const nodeAt = (point: PlanPoint): Node => {
     const key = roadPointKey(point);

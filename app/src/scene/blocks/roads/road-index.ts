@@ -1,5 +1,5 @@
-import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../geometry/build-steps';
+import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
+import type { SlicedBuild } from '../geometry/build-steps';
 import type { RoadSegment } from './surfaces';
 
 type Road = { points: Polyline; buried?: boolean };
@@ -51,7 +51,7 @@ const SAME_PLACE_M = 0.5;
 const STRAIGHT_ON = 0.9; // cosine of the sharpest bend between two pieces of one road
 
 /** Tells which roads lie at a place, and how high. */
-export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind>>): BuildSteps<RoadIndex<Kind>> {
+export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<Kind>>): SlicedBuild<RoadIndex<Kind>> {
   const none: readonly RoadSpan<Kind>[] = [];
   const cells = new Map<number, RoadSpan<Kind>[]>();
   const at = (x: number, z: number) => cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? none;
@@ -90,7 +90,7 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
     isOnOther(road, x, z, y, margin, apartM = SAME_LEVEL_M) {
       for (const span of at(x, z)) {
         if (span.road === road) continue;
-        const t = nearestOnSegment(span.a, span.b, x, z);
+        const t = projectOntoSegment(span.a, span.b, x, z);
         if ((span.isCutA && t === 0) || (span.isCutB && t === 1)) continue;
         if (Math.abs(y - heightOn(span, t)) < apartM && isWithin(span, t, x, z, margin)) return true;
       }
@@ -99,7 +99,7 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
     isOverOther(road, x, z, y) {
       for (const span of at(x, z)) {
         if (span.road === road || span.road.buried) continue;
-        const t = nearestOnSegment(span.a, span.b, x, z);
+        const t = projectOntoSegment(span.a, span.b, x, z);
         if (heightOn(span, t) < y - LOWER_M && isWithin(span, t, x, z, MARGIN_M)) return true;
       }
       return false;
@@ -132,7 +132,7 @@ function leadsOn<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readon
   const y = heightOn(span, t);
   for (const other of near) {
     if (other.road === span.road) continue;
-    const place = nearestOnSegment(other.a, other.b, x, z);
+    const place = projectOntoSegment(other.a, other.b, x, z);
     if (!isWithin(other, place, x, z, SAME_PLACE_M - other.width / 2)) continue;
     if (Math.abs(heightOn(other, place) - y) >= SAME_LEVEL_M) continue;
     const endsHere = (place === 0 && endsAt(other.road, other.a)) || (place === 1 && endsAt(other.road, other.b));

@@ -1,10 +1,10 @@
 import { AIRPORT_FACTS } from '../../../airports/facts';
-import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 import { groundUnderRoad } from './courses';
 import { liftOnRamp, measureFromBridges } from './ramps';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
 const CELL_ROW = 2 ** 20; // more cells than any map is wide
@@ -42,7 +42,7 @@ export function createRoadSurfaceSampler(
   const ground = (x: number, z: number) => terrainHeightAt(model, x, z);
 
   function at(road: RoadSegment, i: number, t: number): number {
-    const { points, elevations, height, bridge, width = USUAL_ROAD_WIDTH_M } = road;
+    const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     if (elevations || Number.isFinite(height) || drawnAsGiven.has(road)) {
       const from = elevations?.[i - 1] ?? height ?? 0;
       return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
@@ -70,7 +70,7 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return ground(x, z);
-    return at(nearest.road, nearest.i, nearestOnSegment(nearest.a, nearest.b, x, z));
+    return at(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
   }
 
   return { roads, at, near };
@@ -84,7 +84,7 @@ function indexSegments(
   const isNear = (point: PlanPoint) => centers.some((center) => distance(point, center) <= NEAR_CENTER_M);
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
-    const reach = (road.width ?? USUAL_ROAD_WIDTH_M) / 2;
+    const reach = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
       if ((a[0] === b[0] && a[1] === b[1]) || (!isNear(a) && !isNear(b))) continue;

@@ -71,7 +71,7 @@ export type RoadPatch = {
   railings: number[];
 };
 
-export const USUAL_ROAD_WIDTH_M = 8;
+export const DEFAULT_ROAD_WIDTH_M = 8;
 const NARROWEST_DRIVABLE_M = 3.5;
 
 /**
@@ -88,7 +88,7 @@ export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry
 }
 
 function profileOf(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | null {
-  const { width = USUAL_ROAD_WIDTH_M, oneway, id, profilePoints, profileElevations = [] } = road;
+  const { width = DEFAULT_ROAD_WIDTH_M, oneway, id, profilePoints, profileElevations = [] } = road;
   if (width < NARROWEST_DRIVABLE_M) return null;
   const points: PlanPoint[] = [];
   const elevations: number[] = [];

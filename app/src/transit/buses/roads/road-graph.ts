@@ -1,5 +1,5 @@
-import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface, RoadProfile } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
 
@@ -22,7 +22,7 @@ const ROADS_A_STEP = 100;
 export function* buildRoadGraph(
   surfaces: readonly DrivingSurface[],
   anchors: Polyline,
-): BuildSteps<(point: PlanPoint) => RoadCandidate[]> {
+): SlicedBuild<(point: PlanPoint) => RoadCandidate[]> {
   const nodes = new Map<string, RoadNode[]>();
   const grid = createPlanGrid<RoadEdge>();
 
@@ -62,7 +62,7 @@ export function* buildRoadGraph(
       const { from, to } = edge;
       const distance = distanceToSegment(from.point, to.point, x, z);
       if (distance >= REACH_M) continue;
-      const share = nearestOnSegment(from.point, to.point, x, z);
+      const share = projectOntoSegment(from.point, to.point, x, z);
       const between = (a: number, b: number) => a + (b - a) * share;
       const point: PlanPoint = [between(from.point[0], to.point[0]), between(from.point[1], to.point[1])];
       candidates.push({ edge, share, distance, point, y: between(from.y, to.y) });

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavement, type Pavement } from './pavement';
 import { buildRoadGraph, connect, isBetweenStackedRoads, type RoadCandidate, type RoadPoint } from './road-graph';
@@ -11,7 +11,7 @@ export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: nu
 
 export type CoachRoadRouter = Pavement & {
   /** The pieces of a route, given in scene metres, that lie on connected roads. */
-  routeSteps<Route extends { points: Polyline }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]>;
+  routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
   /** A lone position on its nearest road, facing about as `direction` does. */
   place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined;
 };
@@ -32,10 +32,10 @@ function mix(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
 }
 
 /** Takes the list of driving surfaces from the roads' group: nobody else reads it, and it is large. */
-export function* createCoachRoadRouterSteps(
+export function* createCoachRoadRouterInSlices(
   roads: Object3D,
   { anchors }: { anchors: Polyline },
-): BuildSteps<CoachRoadRouter> {
+): SlicedBuild<CoachRoadRouter> {
   const surfaces: DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   delete roads.userData['drivingSurfaces'];
   const pavement = yield* indexPavement(surfaces, anchors);
@@ -48,7 +48,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
    * At a fork the nearest road is often the wrong one for a few metres, and a route that took it would never find back.
    * So every nearby road is followed, and the way that has kept closest to the shape wins where the piece ends.
    */
-  function* followRoads(line: Polyline): BuildSteps<RoadPoint[][]> {
+  function* followRoads(line: Polyline): SlicedBuild<RoadPoint[][]> {
     const pieces: RoadPoint[][] = [];
     let trails: Trail[] = [];
     for (const sample of samplesOf(line)) {
@@ -63,7 +63,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
     return trails.length > 0 ? [...pieces, wholeWay(trails[0])] : pieces;
   }
 
-  function* routeSteps<Route extends { points: Polyline }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]> {
+  function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
     const runs: RoadPose[][] = [];
     for (const piece of yield* followRoads(route.points)) {
       const rounded = roundCorners(piece);

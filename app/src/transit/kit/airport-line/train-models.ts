@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { carCentreDistances } from '../trains/car-poses';
 import { giveOwnGlass, type TrainModel } from '../trains/train-model';
 import { buildAirportMrtCar } from './cars';
@@ -24,7 +24,7 @@ export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportM
 }
 
 /** Builds every kind of car ahead of the first report, which would else have to build them all at once. */
-export function* prepareAirportMrtCarSteps(): BuildSteps<void> {
+export function* prepareAirportMrtCarsInSlices(): SlicedBuild<void> {
   for (const type of ['commuter', 'express'] as const) {
     for (const index of airportMrtTrainSpecs[type].cars.keys()) yield buildAirportMrtCar(type, index);
   }

@@ -1,5 +1,5 @@
 import { Group, type Object3D } from 'three';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroNetworkData, MetroStation, MetroTrack } from '../network-data';
 import { type TrackPath, trackYaw } from '../track-path';
@@ -8,7 +8,7 @@ import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } from './platform-layout';
 import { addStationPlatforms } from './station-platforms';
 import { buildStationStructure } from './station-structure';
-import { batchStillMeshSteps } from './still-batches';
+import { mergeStaticMeshesInSlices } from './still-batches';
 import {
   buildInnerTrack,
   buildRails,
@@ -30,9 +30,9 @@ const HEADING_REACH_M = 20;
  * it takes about a dozen draws. With `batched: false` the caller may change `structure` and `ghostStructure` first, and
  * then hands both to `batchStillMeshes`.
  */
-export const buildMetroNetwork = atOnce(buildMetroNetworkSteps);
+export const buildMetroNetwork = withoutPauses(buildMetroNetworkInSlices);
 
-export function* buildMetroNetworkSteps(
+export function* buildMetroNetworkInSlices(
   data: Pick<MetroNetworkData, 'stations' | 'tracks'>,
   terrainHeight: GroundHeight = () => 0,
   { name = 'Airport MRT · A10–A19', batched = true } = {},
@@ -123,7 +123,7 @@ export function* buildMetroNetworkSteps(
   for (const station of stations) yield addStation(station);
   if (piers.length > 0) structure.add(instancePiers(piers, materials.concrete));
   structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  if (batched) for (const group of [structure, ghostStructure]) yield* batchStillMeshSteps(group);
+  if (batched) for (const group of [structure, ghostStructure]) yield* mergeStaticMeshesInSlices(group);
   return Object.assign(frame, { structure, materials, ghosts, paths, stationObjects, pickables, setNight });
 }
 

@@ -8,10 +8,10 @@ import {
   type Object3D,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
-import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
-import { holdStill } from '../../../scene/contracts/resting-matrices';
+import { type DistanceFlags, hideBeyond } from '../../../scene/contracts/drawing';
+import { freezeMatrices } from '../../../scene/contracts/resting-matrices';
 
 /** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
 export function plainColour<Paint extends Material>(material: Paint): Paint {
@@ -30,9 +30,9 @@ function drawKey({ material, renderOrder }: Mesh): string {
  * Draws all meshes under `root` with one draw for each material, or each kind of plain colour, however many stations
  * they are. Each can still be tapped, but none moved or hidden alone: hide `root`, or a material by its `visible`.
  */
-export const batchStillMeshes = atOnce(batchStillMeshSteps);
+export const batchStillMeshes = withoutPauses(mergeStaticMeshesInSlices);
 
-export function* batchStillMeshSteps(root: Object3D): BuildSteps<void> {
+export function* mergeStaticMeshesInSlices(root: Object3D): SlicedBuild<void> {
   const meshes: Mesh[] = [];
   root.traverse((part) => {
     if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);
@@ -48,13 +48,13 @@ export function* batchStillMeshSteps(root: Object3D): BuildSteps<void> {
     limitSight(drawn, members);
     yield;
   }
-  holdStill(root);
+  freezeMatrices(root);
 }
 
 /** The whole is drawn as far as its farthest part. */
 function limitSight(drawn: Object3D, members: readonly Mesh[]): void {
   const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).seenWithin ?? Infinity));
-  if (metres < Infinity) drawWithin(metres, drawn);
+  if (metres < Infinity) hideBeyond(metres, drawn);
   for (const { userData } of members) delete (userData as DistanceFlags).seenWithin;
 }
 

@@ -14,7 +14,7 @@ import {
 import { Line2 } from 'three/addons/lines/Line2.js';
 import { LineGeometry } from 'three/addons/lines/LineGeometry.js';
 import { LineMaterial } from 'three/addons/lines/LineMaterial.js';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
@@ -61,7 +61,7 @@ export function namedMesh(name: string, geometry: BufferGeometry, material: Mate
 
 /** Seen from afar a rail is much narrower than a pixel. */
 export const railMesh = (name: string, geometry: BufferGeometry, material: Material): Mesh =>
-  drawWithin(SEEN_M.rail, namedMesh(name, geometry, material));
+  hideBeyond(SEEN_M.rail, namedMesh(name, geometry, material));
 
 /** The bed with its sleepers, and two rails. */
 export function buildRails(
@@ -175,7 +175,7 @@ export function buildInnerTrack(
 export function instancePiers(piers: readonly Pier[], material: Material): InstancedMesh {
   const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
   mesh.name = 'Viaduct piers';
-  drawWithin(SEEN_M.piers, mesh);
+  hideBeyond(SEEN_M.piers, mesh);
   const box = new Object3D();
   piers.forEach(({ size, position, yaw = 0 }, i) => {
     box.position.fromArray(position);

@@ -1,7 +1,7 @@
 import { BoxGeometry, type BufferGeometry, Group, Matrix4, Vector3 } from 'three';
 import { type PlanPoint, signedArea } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { trackYaw } from '../../kit/track-path';
 import { type NationalRailStation, RAIL_SYSTEMS } from '../rail-data';
@@ -84,7 +84,7 @@ export function buildNationalStation(
     add(extrudeOutline(ring, RING.heightM, RING.baseM), 'platform', { sourceWay: source, platformNumber: ref });
   }
   const edges = rings.flatMap(boardingEdges);
-  if (edges.length) add(mergeAndRelease(edges), 'edge');
+  if (edges.length) add(mergeAndDispose(edges), 'edge');
   if (rings.length) return group;
 
   const slots = findPlatformSlots(segmentsOf(allPaths), length);

@@ -1,5 +1,5 @@
 import { BoxGeometry, BufferAttribute, BufferGeometry, Color, Float32BufferAttribute, MathUtils } from 'three';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { type CarSection, roofProfileHeight } from '../../kit/trains/car-shell';
 
 type CarLayer = 'body' | 'lights' | 'windows';
@@ -136,7 +136,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
 
     /** Centred on a car of this length. */
     finish(length: number) {
-      const merged = (layer: CarLayer) => mergeAndRelease(parts[layer]).translate(-length / 2, 0, 0);
+      const merged = (layer: CarLayer) => mergeAndDispose(parts[layer]).translate(-length / 2, 0, 0);
       return {
         body: merged('body'),
         windows: merged('windows'),

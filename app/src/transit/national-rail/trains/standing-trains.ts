@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { TrackPoint } from '../../kit/network-data';
 import type { RailPath } from '../network/paths';
 import type { NationalRailStation, RailSystem } from '../rail-data';
@@ -25,11 +25,11 @@ function placeOn(train: NationalTrain, path: RailPath, center: number, direction
 }
 
 /** One train of each model, at a station where there is room: the first members of the pool. */
-export function* addStandingTrainSteps(
+export function* addStandingTrainsInSlices(
   pool: TrainPool,
   stations: readonly NationalRailStation[],
   paths: readonly RailPath[],
-): BuildSteps<void> {
+): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
     const taken: TrackPoint[] = [];
     const stops = stations.filter((station) => station.system === system);

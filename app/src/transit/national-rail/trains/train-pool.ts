@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import { restWhileHidden } from '../../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../../scene/contracts/resting-matrices';
 import { nearestTrackPoint } from '../../kit/track-path';
 import { createTrackOccupancy } from '../../kit/trains/track-occupancy';
 import type { StationRoute } from '../network/station-routes';
@@ -68,7 +68,7 @@ export function createTrainPool({
   function add(type: NationalTrainType, underground: boolean): NationalTrain {
     const model = createNationalTrainModel(type, { splitCutaway: hasPortals && type === '700T' });
     const train = { ...model, serviceKey: '' };
-    restWhileHidden(train.root);
+    skipMatricesWhileHidden(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
     putIn(train, underground);
     trains.push(train);

@@ -11,7 +11,7 @@ import {
 import { groupBy } from '../../../../core/group-by';
 import { boundsOf, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
-import { bare, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
+import { bare, mergeAndDispose } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { addSolid } from '../../kit/meshes';
@@ -133,6 +133,6 @@ export function mergeChildrenByMaterial(group: Object3D): void {
       mesh.removeFromParent();
       return bare(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
     });
-    addLandmarkShape(group, alike[0].material, mergeAndRelease(shapes));
+    addLandmarkShape(group, alike[0].material, mergeAndDispose(shapes));
   }
 }

@@ -1,5 +1,5 @@
 import type { Material, Object3D } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { SIGNS } from '../../kit/profiles';
 import { addLandmarkBox, addLandmarkPrism, addLandmarkStrut, type LandmarkPalette, type LandmarkPlan } from './kit';
@@ -19,14 +19,14 @@ export function build85SkyTower(group: Object3D, { points, center }: LandmarkPla
     box(glass, [31, 150, 46], [x, 105, 0]);
     box(stone, [35, 9, 50], [x, 184, 0]);
     for (const fin of [-15, 0, 15]) box(steel, [0.8, 151, 47], [x + fin, 105, 0]);
-    for (const floor of seriesBelow(34, 180, STOREY_M)) box(steel, [31.35, 0.25, 46.35], [x, floor, 0]);
+    for (const floor of range(34, 180, STOREY_M)) box(steel, [31.35, 0.25, 46.35], [x, floor, 0]);
   }
   const skyLobby: Point = [84, 24, 47];
   box(glass, skyLobby, [0, 193, 0]);
 
   const shaft: Point = [43, 127, 44];
   box(glass, shaft, [0, 268.5, 0]);
-  for (const floor of seriesBelow(208, 333, STOREY_M)) box(steel, [44, 0.28, 45], [0, floor, 0]);
+  for (const floor of range(208, 333, STOREY_M)) box(steel, [44, 0.28, 45], [0, floor, 0]);
   for (const fin of [-21.5, -10.75, 0, 10.75, 21.5]) box(steel, [0.45, 129, 44.5], [fin, 269, 0]);
   for (const side of SIGNS) box(cyan, [0.5, 151, 0.5], [20 * side, 269, 22.5]);
 

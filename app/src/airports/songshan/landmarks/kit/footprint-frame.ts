@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
 import { boundsOf, type PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../build-tools';
-import { bestOf, dot, facesOf, type Ring } from './rings';
+import { bestOf, dot, type Ring, wallsOf } from './rings';
 
 /** A rectangle in the plan. Its x axis is (cos angle, sin angle), and its width lies along that. */
 export type PlanFrame = { angle: number; width: number; depth: number; center: PlanPoint };
@@ -36,7 +36,7 @@ export function enclose(ring: Ring, angle: number): PlanFrame {
 }
 
 export const edgeAngles = (ring: Ring, shortest = 0): number[] =>
-  facesOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
+  wallsOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
 
 /** The smallest rectangle along an edge of the outline, turned so that its front looks where the site does. */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {

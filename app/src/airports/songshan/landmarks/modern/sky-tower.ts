@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import {
   addMullionGrid,
   BODY,
@@ -54,7 +54,7 @@ export const skyTower: LandmarkModel = (b, frame, ringIndex) => {
   b.cap('roofSteel', crown(0.72));
   for (const way of [0.84, 1]) b.rail('roofSteel', closedRow(crown(way)), 0.28, BODY);
   const open = [crown(0), crown(1)];
-  for (const i of seriesBelow(0, fluted.length, 2)) {
+  for (const i of range(0, fluted.length, 2)) {
     b.rail('paleGlass', through(rows, i), 0.22);
     b.rail('darkStone', through(open, i), 0.22, BODY); // they carry the rims
   }

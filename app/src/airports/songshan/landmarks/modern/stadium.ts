@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../build-tools';
 import {
@@ -96,7 +96,7 @@ function addCanopy(
   );
   b.sheet('silver', rows);
   b.sheet('darkStone', rows.map((row) => raised(row, -0.37)).reverse());
-  for (const k of seriesBelow(0, 29, 3)) {
+  for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
     b.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY); // from the ground: the end ones stand outside the stands
     b.rail('silver', through(rows, k), 0.2);

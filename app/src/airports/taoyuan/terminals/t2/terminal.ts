@@ -1,5 +1,5 @@
 import { Group, Mesh } from 'three';
-import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { buildCoachStation, buildP3Face } from './coach-station';
@@ -33,7 +33,7 @@ const SMALL_SEEN_M = 2500;
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
 /** Terminal 2 in its own frame: always the same, built from fixed dimensions. */
-export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
+export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   const root = namedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
   const original = namedGroup('原主體 · 肥十字屋頂');
   const expansion = namedGroup('兩側擴建翼樓');
