@@ -14,7 +14,7 @@ import type { PlanPoint } from '../app/src/core/plan';
 import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 
 const LANDED = { alongM: 600, speedKmh: 216 };
-const MOST_TAXIING = 40;
+const MAX_TAXIING = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
 const APART_S = 20; // between two aircraft that taxi at the same time
@@ -52,7 +52,7 @@ export function measureGround(icao: AirportCode): GroundTimes {
 
   const clear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
     planner.clearLanding(model, [x, z], yaw, occupants);
-  const taxiing = stands.slice(0, MOST_TAXIING).flatMap(({ model, fit }, index) => {
+  const taxiing = stands.slice(0, MAX_TAXIING).flatMap(({ model, fit }, index) => {
     const found = planner.estimatedRoute(model, landings[index % landings.length], fit);
     if (!found) return [];
     const route = { ...found, model };

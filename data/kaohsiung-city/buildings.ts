@@ -41,11 +41,11 @@ const EXACT_M = 1;
 const SINGLE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
 /** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
-const SMALLEST_M2 = { near: 60, perMetre: 0.045 };
+const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
-const smallestAt = (point: PlanPoint) => SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(point);
+const smallestAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * fromAirport(point);
 const area = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
   points,
   clearance,
@@ -143,7 +143,7 @@ function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => stri
   const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
   const floors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b)[doors.length >> 1] ?? 0;
   const type = usualType(landAt(lot.center), floors);
-  return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, SMALLEST_M2.near, id)), type);
+  return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, MIN_AREA_M2.near, id)), type);
 }
 
 function record(id: string | number, points: Polyline, height: number, type: string): ContextBuilding {

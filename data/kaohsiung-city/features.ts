@@ -32,7 +32,7 @@ const STADIUM = {
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /** The tracks pass Zuoying's halls from south-west to north-east; the angle is the direction across them. */
-const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], shortestPortalM: 20, squareness: 0.9 };
+const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], minPortalM: 20, squareness: 0.9 };
 
 // Heights in metres, by eye.
 // biome-ignore format: one building a line
@@ -97,7 +97,7 @@ function besideStreets(field: Polyline): Polyline {
 
 /** Open where the tracks pass through, under a roof in strips that lie along them. */
 function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
-  const { crossAxis, strips: count, reachM, portal, shortestPortalM, squareness } = ZUOYING;
+  const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const [x, z] = centroid(points);
   const across = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
@@ -110,7 +110,7 @@ function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'p
   const portals = points.flatMap((from, side) => {
     const next = (side + 1) % points.length;
     const length = distance(from, points[next]);
-    const isCrossed = length > shortestPortalM && Math.abs(across[next] - across[side]) > squareness * length;
+    const isCrossed = length > minPortalM && Math.abs(across[next] - across[side]) > squareness * length;
     return isCrossed ? [[side, portal[0], portal[1]] as const] : [];
   });
   return { crossAxis, portals, strips };

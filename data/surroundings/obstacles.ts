@@ -46,7 +46,7 @@ function outlineOf(obstacle: Obstacle): Outline {
 export function createObstacles(obstacles: readonly Obstacle[]) {
   const outlines = obstacles.map(outlineOf);
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));
-  const largestClearance = obstacles.reduce((most, { clearance }) => Math.max(most, clearance), 0);
+  const largestClearance = obstacles.reduce((max, { clearance }) => Math.max(max, clearance), 0);
   return {
     isFree(lot: Lot): boolean {
       const [x, z] = lot.center;

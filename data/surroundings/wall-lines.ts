@@ -18,7 +18,7 @@ type Strip = { points: Polyline; width: number };
 const STEP_M = 1;
 const BESIDE_M = 0.6; // from the kerb to a wall that runs along it
 const GATE_POST_M = 3; // from the kerb to the end of a wall that a road crosses
-const SHORTEST_WALL_M = 30;
+const MIN_WALL_M = 30;
 const ALONG = 0.9; // the cosine of the angle up to which a road runs along the wall and doesn't cross it
 const EXACT_M = 0.15;
 
@@ -71,7 +71,7 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
     else walls.at(-1)!.push(point);
   });
   return walls
-    .filter((wall) => polylineLength(wall) >= SHORTEST_WALL_M)
+    .filter((wall) => polylineLength(wall) >= MIN_WALL_M)
     .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
 }
 

@@ -130,8 +130,8 @@ function isDrawn({ id, center, height = 0 }: ContextBuilding, area: number): boo
   const toEdge = Math.min(center[0] - minX, maxX - center[0], center[1] - minZ, maxZ - center[1]);
   const beyondKm = Math.max(0, fromAirport(center) - THINNING.wholeM) / 1000;
   const atEdge = 1 + THINNING.edgeFactor * Math.max(0, 1 - toEdge / THINNING.edgeM) ** 2;
-  const least = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
-  return area * Math.sqrt(height) > least * (0.5 + chance(String(id)));
+  const min = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
+  return area * Math.sqrt(height) > min * (0.5 + chance(String(id)));
 }
 
 function thinOutline(building: ContextBuilding): ContextBuilding {

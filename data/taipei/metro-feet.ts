@@ -57,8 +57,8 @@ function stairsBeside({ from, to, half }: MetroBody, edges: readonly { points: P
   return [planLine(from, to), planLine(to, from)].flatMap((line) => {
     const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > half);
     if (feet.length === 0) return [];
-    const [first, last, , most] = boundsOf(feet);
-    return [{ from: line.toWorld(first), to: line.toWorld(last), half: most + WALL_M, isOneSided: true }];
+    const [first, last, , max] = boundsOf(feet);
+    return [{ from: line.toWorld(first), to: line.toWorld(last), half: max + WALL_M, isOneSided: true }];
   });
 }
 

@@ -113,8 +113,8 @@ describe('every record builds something', () => {
     ['their trees', plazas.userData.treePositions.length, 3],
     ['their lamps', plazas.userData.lampPositions.length, 5],
     ['sites', sites.filter(({ name }) => heightsIn(name).size > 2).length, sites.length],
-  ])('%s', (_, count, least) => {
-    expect(count).toBeGreaterThanOrEqual(least);
+  ])('%s', (_, count, min) => {
+    expect(count).toBeGreaterThanOrEqual(min);
   });
 
   test('each feature has meshes, and each stand a pool of light', () => {

@@ -30,7 +30,7 @@ const EXTENT: PlanBounds = [-140, 85.15, -94, 127.12];
 const SOUTHERN_PAVING: PlanBounds = [-140, -FRAME.width / 2, -94, 82];
 const ROAD_CLEARANCE_M = 0.3;
 const CHECKER_M = 8;
-const SMALLEST_M2 = 30;
+const MIN_AREA_M2 = 30;
 const NEAR_M = 300;
 
 // The map knows all of these only as buildings.
@@ -78,7 +78,7 @@ export function stationPlazaTable(): StationPlazas {
   );
   const hall = rectangle([-FRAME.width / 2, FRAME.width / 2, -FRAME.depth / 2, FRAME.depth / 2]);
   const paving = without(common(paved, rectangle(EXTENT)), hall, ribbons(streets))
-    .filter(([ring]) => Math.abs(signedArea(ring)) > SMALLEST_M2)
+    .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_AREA_M2)
     .map(([ring]) => [tidyRing(ring)]);
 
   return {

@@ -19,7 +19,7 @@ import type { NationalTrain } from '../../app/src/transit/national-rail/trains/t
 import { answerApi } from '../world/answers/answers';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
-const FASTEST_MPS = 95;
+const MAX_SPEED_MPS = 95;
 const CATCHING_UP_M = 100;
 const fileOf = (icao: string): NationalRailData =>
   JSON.parse(readFileSync(join(import.meta.dirname, `../../build/static/data/national-rail-${icao}.json`), 'utf8'));
@@ -78,7 +78,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
           faults.add(`${key} runs the wrong way`);
         const place = new Vector3(...route.path.sample(center));
         const before = last.get(key) ?? { place, path: route.path };
-        if (place.distanceTo(before.place) > FASTEST_MPS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
+        if (place.distanceTo(before.place) > MAX_SPEED_MPS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
         if (nearestTrackPoint(before.path, place.toArray()).distance > 1)
           faults.add(`${key} leaps to another track at ${route.stop.name}`);
         const { lastRoute, lastCenter } = layer.activeTrains.get(key) ?? {};

@@ -16,8 +16,8 @@ import type { TrafficLayer } from '../../app/src/traffic/traffic-layer';
 type ApronDay = ReturnType<ReturnType<typeof createApronWatch>['report']>;
 
 const LOOK_EVERY_S = 0.5;
-const LONGEST_HOLD_S = 300;
-const LONGEST_STUCK_S = 600;
+const MAX_HOLD_S = 300;
+const MAX_STUCK_S = 600;
 const NEAR_M = 70;
 const CAMERA_HEIGHT_M = 300;
 /** The phases in which an aircraft waits for its ground services. */
@@ -121,7 +121,7 @@ export function createApronWatch({
       if (!HELD.test(phase)) continue;
       const seconds = time - own.since;
       if (seconds >= (waits.get(phase)?.seconds ?? 0)) waits.set(phase, { seconds, name: own.name });
-      if (seconds > LONGEST_HOLD_S) fault(`${own.name} is held over five minutes: ${phase}`, time);
+      if (seconds > MAX_HOLD_S) fault(`${own.name} is held over five minutes: ${phase}`, time);
     }
     for (const [key, { name, phase, since }] of departures) {
       if (layer.parked.has(key)) continue;
@@ -202,17 +202,17 @@ export function createApronWatch({
     for (const unit of services.fleet?.units ?? []) {
       const { id, object, home, state } = unit;
       const isAway = Math.hypot(object.position.x - home.point[0], object.position.z - home.point[1]) > 1;
-      if (isUnderWay(unit) && isAway && standsFor(object) > LONGEST_STUCK_S) {
+      if (isUnderWay(unit) && isAway && standsFor(object) > MAX_STUCK_S) {
         fault(`${id} is stuck ${state} at ${groundPoseOf(object).point.map(Math.round)}`, time);
       }
     }
     for (const { object, kind, travel } of services.retirement.records) {
-      if (Math.min(travel, standsFor(object)) > LONGEST_STUCK_S)
+      if (Math.min(travel, standsFor(object)) > MAX_STUCK_S)
         fault(`a leaving ${kind} is stuck at ${groundPoseOf(object).point.map(Math.round)}`, time);
     }
     for (const [name, { stats }] of Object.entries({ ...services.vehiclePools, crew: services.crew })) {
       if (stats.returning < stats.capacity) emptySince.set(name, time);
-      else if (time - emptySince.get(name)! > LONGEST_STUCK_S) fault(`the pool of ${name} stays empty`, time);
+      else if (time - emptySince.get(name)! > MAX_STUCK_S) fault(`the pool of ${name} stays empty`, time);
     }
   }
 

@@ -5,7 +5,7 @@ import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 /** A coach may have halted since its last report, or driven on: a page that stays has it up to 430 m from its true place. */
 export const COACH_OFF_M = 450;
 /** So many metres from its place, a thing is in a wrong one. */
-const MOST_OFF_M = {
+const MAX_OFF_M = {
   flight: 30,
   parked: 30,
   'scheduled-apron': 30,
@@ -17,7 +17,7 @@ const MOST_OFF_M = {
   apm: 20,
   nationalTrain: 20,
 } satisfies Partial<Record<EntityKind, number>>;
-export const COMPARED_KINDS = Object.keys(MOST_OFF_M) as (keyof typeof MOST_OFF_M)[];
+export const COMPARED_KINDS = Object.keys(MAX_OFF_M) as (keyof typeof MAX_OFF_M)[];
 
 /** An aircraft that leaves its stand is another thing from then on, with the same name. */
 export const SAME_PLACE_M = 30;
@@ -55,11 +55,11 @@ export function findMisplaced(here: Things, beside: Things, { truthOf, mayBeAlon
 }
 
 function howMisplaced(here: PlacedEntity, beside: PlacedEntity, truth: TrueWay | undefined): string | undefined {
-  const mostM = MOST_OFF_M[beside.kind as keyof typeof MOST_OFF_M];
+  const maxM = MAX_OFF_M[beside.kind as keyof typeof MAX_OFF_M];
   const apartM = metresApart(here, beside);
-  if (!truth) return apartM > mostM ? `is ${Math.round(apartM)} m from its place` : undefined;
+  if (!truth) return apartM > maxM ? `is ${Math.round(apartM)} m from its place` : undefined;
   const [hereM, besideM] = [here, beside].map(({ place: [x, , z] }) => distanceToSegment(...truth, x, z));
-  if (hereM <= Math.max(mostM, besideM + SAME_PLACE_M)) return undefined;
+  if (hereM <= Math.max(maxM, besideM + SAME_PLACE_M)) return undefined;
   return `is ${Math.round(hereM)} m from its true place, and ${Math.round(besideM)} m on the page beside it`;
 }
 

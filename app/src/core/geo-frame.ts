@@ -26,7 +26,7 @@ export type GeoPositionFix = {
 };
 
 /** A position is where the device is for this long. Clocks may differ a little. */
-export const FIX_AGE_MS = { least: -2000, most: 15_000 };
+export const FIX_AGE_MS = { min: -2000, max: 15_000 };
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
@@ -85,8 +85,8 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
     coords.accuracy >= 0 &&
     coords.accuracy <= 80 &&
     coords.accuracyAuthorization !== 'reduced' &&
-    age >= FIX_AGE_MS.least &&
-    age <= FIX_AGE_MS.most
+    age >= FIX_AGE_MS.min &&
+    age <= FIX_AGE_MS.max
   );
 }
 

@@ -7,11 +7,11 @@ export type Reader<Value> = (value: unknown) => Value | undefined;
 export type FieldReaders<Fields> = { [Name in keyof Fields]-?: Reader<Fields[Name]> };
 
 /** Longer than any remark or note that is meant to be read: it would push all else off the screen. */
-const MOST_CHARACTERS = 500;
+const MAX_CHARACTERS = 500;
 
 /** Any text counts as one of a union's words: a word that the app does not know matches no case. */
 export const text = <Text extends string>(value: unknown) =>
-  typeof value === 'string' && value.length <= MOST_CHARACTERS ? (value as Text) : undefined;
+  typeof value === 'string' && value.length <= MAX_CHARACTERS ? (value as Text) : undefined;
 /** None that anybody sends is larger than a whole number can be. */
 export const number: Reader<number> = (value) =>
   typeof value === 'number' && Math.abs(value) <= Number.MAX_SAFE_INTEGER ? value : undefined;
@@ -61,6 +61,6 @@ export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {
 
 export const isFiniteNumber = (value: unknown): value is number => number(value) !== undefined;
 
-/** Whether the value is a list of `least` to `most` entries. */
-export const isArrayWithLength = (value: unknown, least: number, most: number): value is unknown[] =>
-  Array.isArray(value) && value.length >= least && value.length <= most;
+/** Whether the value is a list of `min` to `max` entries. */
+export const isArrayWithLength = (value: unknown, min: number, max: number): value is unknown[] =>
+  Array.isArray(value) && value.length >= min && value.length <= max;

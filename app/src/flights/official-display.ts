@@ -6,7 +6,7 @@ import { readSchedulePayload } from './schedule-reader';
 
 export const OFFICIAL_DISPLAY_URL = '/api/schedule?airport=RCMQ';
 export const OFFICIAL_DISPLAY_CONTRACT = 'official-display-schedule-v1';
-export const MOST_DISPLAY_ROWS = 800;
+export const MAX_DISPLAY_ROWS = 800;
 
 /** Refuses what does not say of itself that it is Taichung's board, and for display only. */
 export function checkOfficialDisplay(board: unknown): void {

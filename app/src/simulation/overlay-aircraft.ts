@@ -25,7 +25,7 @@ export function markForPicking(model: Object3D, key: string, value: unknown): vo
 /** Turns a model to a yaw, and its nose towards a pitch as fast as its type can; a new model has it at once. */
 export function turnModel(model: Object3D, yaw: number, pitch: number, dt: number): void {
   const { userData, rotation } = model;
-  const most = userData['poseReady'] ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt : Infinity;
+  const max = userData['poseReady'] ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt : Infinity;
   userData['poseReady'] = true;
-  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -most, most), 'YZX');
+  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -max, max), 'YZX');
 }

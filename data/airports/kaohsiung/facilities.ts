@@ -33,7 +33,7 @@ const TOWER = {
   roof_scale: 0.9,
 };
 
-const FOCUS = { leastM: 150, perRadius: 7 };
+const FOCUS = { minM: 150, perRadius: 7 };
 const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
 /** A deck's solid is its floor with the parapet. */
@@ -58,7 +58,7 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
 function focusDistanceFor(outline: Polyline): number {
   const middle = centroid(outline);
   const radius = Math.max(...outline.map((corner) => distance(corner, middle)));
-  return Math.round(Math.max(FOCUS.leastM, FOCUS.perRadius * radius));
+  return Math.round(Math.max(FOCUS.minM, FOCUS.perRadius * radius));
 }
 
 /** The map draws the gates of the car parks as buildings, but the lanes run through them. */

@@ -191,10 +191,10 @@ describe('the builder', () => {
     ['the tower', 'FACILITY-526614961', [-900, 30, -494], [1, 0, 0], [-859, -850]],
     ["the hangar's wall", 'FACILITY-350949403', [-1300, 5, 470], [-1, 0, 0], [-1346, -1343]],
     ["the deck's side", 'DEPARTURE-ROAD', [-1010, 11.5, 700], [0, 0, -1], [-1011, -1009]],
-  ])('turns %s outward', (_, id, from, direction, [least, most]) => {
+  ])('turns %s outward', (_, id, from, direction, [min, max]) => {
     const [{ point }] = hits(model.features.get(id)!, from, direction);
-    expect(point.x).toBeGreaterThan(least);
-    expect(point.x).toBeLessThan(most);
+    expect(point.x).toBeGreaterThan(min);
+    expect(point.x).toBeLessThan(max);
     expect(Math.abs(point.z - from[2])).toBeLessThan(35);
   });
 

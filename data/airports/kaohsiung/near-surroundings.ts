@@ -33,12 +33,12 @@ type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
 
 const RECORD = cityRecord('RCKH', 'buildings.pack');
 const ROAD_BAND_M = 180;
-const AREA_M2 = { least: 12, most: 60_000 };
+const AREA_M2 = { min: 12, max: 60_000 };
 const HEIGHT_M = { unknown: 9, underViaduct: 6, level: 3.2 };
 const LAMP = { everyM: 80, apartM: 45, fromKerbM: 0.9 };
 const DECK_HALF_WIDTH_M = 13;
 const FLATS_FROM_FLOORS = 4;
-const LARGEST_HOUSE_M2 = 300;
+const MAX_HOUSE_M2 = 300;
 const NEVER_LIT = 4;
 const WINDOW_USE: Record<string, number> = {
   house: 0,
@@ -110,7 +110,7 @@ function createBuildingTest(airport: Airport): (building: CityBuilding) => strin
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
     if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
     if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
-    if (points.length < 3 || size < AREA_M2.least || size > AREA_M2.most) return 'degenerate-or-outside-size-scope';
+    if (points.length < 3 || size < AREA_M2.min || size > AREA_M2.max) return 'degenerate-or-outside-size-scope';
     return bands.isFree(spot(center)) ? 'outside-public-road-context-band' : undefined;
   };
 }
@@ -151,7 +151,7 @@ const isUnderViaduct = (outline: Polyline): boolean =>
 /** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
 function homeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
-  return Math.abs(signedArea(points)) < LARGEST_HOUSE_M2 ? 'house' : undefined;
+  return Math.abs(signedArea(points)) < MAX_HOUSE_M2 ? 'house' : undefined;
 }
 
 /** Along public roads and those before the terminals, the widest first; none on the airfield, a road or a roof. */

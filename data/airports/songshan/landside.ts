@@ -89,7 +89,7 @@ const HALL_FROM_Z = 631;
 const FINGERS_TO_Z = 587.6;
 const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
 
-const SMALLEST_PART_M2 = 5;
+const MIN_PART_M2 = 5;
 
 type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
 
@@ -102,7 +102,7 @@ function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEI
   ];
   return sides.flatMap((side, index): Part[] =>
     common([[outline]], [[cornersOf(side)]])
-      .filter(([ring]) => Math.abs(signedArea(ring)) > SMALLEST_PART_M2)
+      .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_PART_M2)
       .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
   );
 }
@@ -133,7 +133,7 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
         base_height: floor,
         height: height - floor,
       })),
-    ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > SMALLEST_PART_M2);
+    ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > MIN_PART_M2);
   }
   return {
     ground: common(outlines, corridor).map(([outline]) => outline),

@@ -265,5 +265,5 @@ function withoutInnerStrip(outline: Polyline): Polyline {
 function largest(pieces: PolygonSet): Polyline {
   return pieces
     .map(([outline]) => outline)
-    .reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most));
+    .reduce((max, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(max)) ? ring : max));
 }

@@ -9,7 +9,7 @@ import { level, toPcm } from './samples';
 import { sha256, writeSoundFolder } from './sound-folder';
 import { spokenSamples } from './spoken-samples';
 
-const MOST_BYTES = 4_900_000;
+const MAX_BYTES = 4_900_000;
 const COUNTED_DATE = '2026-12-30'; // an ordinary Wednesday
 /** A word alone is drawn out: at this pace it sounds as it does within a sentence. */
 const PACE = 1.25;
@@ -22,7 +22,7 @@ export async function makeSpeechClips(log: (line: string) => void): Promise<void
   for (const words of [COMMON_WORDS, ...namesByFrequency()]) {
     const made = await Promise.all(words.filter((word) => !clips.has(idOf(word))).map(record));
     const more = made.reduce((sum, clip) => sum + clip.bytes.length, 0);
-    if (bytes + more > MOST_BYTES) break;
+    if (bytes + more > MAX_BYTES) break;
     bytes += more;
     for (const clip of made) clips.set(clip.id, clip);
   }

@@ -30,10 +30,10 @@ import type { MappedRoad } from './roads';
 import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
 
 // Metres, all by rule: the map has middle lines only.
-const SMOOTHING = { stepM: 4, reachM: 3, mostM: 1.5 };
+const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
 const SIDEWALK_M = 2.5;
 const KERB_RADIUS_M = 2;
-const MEDIAN = { widestM: 12, narrowestM: 0.8 };
+const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
 const EXACT_M = 0.03;
 /** Paved ground under the elevated road and round the annex, in the study frame. */
@@ -60,7 +60,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const joining = ribbons([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
   const pavement = merge(carriageways, without(joining, terminal.lanes));
   const driven = merge(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const between = without(fillUpTo(carriageways, MEDIAN.widestM / 2), carriageways);
+  const between = without(fillUpTo(carriageways, MEDIAN.maxWidthM / 2), carriageways);
   const median = dropSlivers(without(between, driven), MEDIAN.narrowestM);
   const sidewalks = dropSlivers(
     without(grow(carriageways, SIDEWALK_M), driven, grow(between, 0.05), houses),
@@ -81,7 +81,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const geometry: FrontageGeometry = {
     source_sha256: digestOf(detail),
     status: 'bounded-source-rounding-and-shared-frontage',
-    max_centerline_deviation_m: SMOOTHING.mostM,
+    max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: drawn.map(({ id, points }) => ({ id, points })),
     pavement: finish(followTerrain(pavement)),
     pavement_union: finish(pavement),
@@ -147,7 +147,7 @@ function smoothen({ points, oneway }: MappedRoad): Polyline {
       return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
     });
     const smoothed = roundPoint(meanPoint(around));
-    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.mostM ? smoothed : roundPoint(around[2]);
+    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);
   });
 }
 

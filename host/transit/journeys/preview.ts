@@ -111,7 +111,7 @@ function findAlternatives(request: JourneyRequest, start: number): { course: str
     goals: secondsOf(egresses),
     changesAtEnds: false,
     start,
-    mostRides: Math.floor(transfers) + 1,
+    maxRides: Math.floor(transfers) + 1,
     isOffered: ({ mode }) => modes.includes(mode),
   })
     .map((way) => {

@@ -16,7 +16,7 @@ import { airportRound, COVERED_AIRPORTS, streetEndsAt, streetSearchOf } from './
 import { turnsOf } from './turns';
 
 const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
-const LONGEST_WALK_M = 8000; // in a straight line
+const MAX_WALK_M = 8000; // in a straight line
 const CANNOT_BE_DONE = 422;
 
 const mapStateOf = oncePer((icao: AirportCode) => stateOf(`${cityRecord(icao, 'roads')}.pack`));
@@ -52,8 +52,7 @@ export function roadRouteAnswer(body: unknown) {
   if (!straightM) throw new Refusal('origin and destination are the same place');
   const [icao, otherEnd] = [airportRound(origin), airportRound(destination)];
   if (!icao || !otherEnd) throw new Refusal('outside_coverage', CANNOT_BE_DONE);
-  if (icao !== otherEnd || (mode === 'walking' && straightM > LONGEST_WALK_M))
-    throw new Refusal('too_far', CANNOT_BE_DONE);
+  if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M)) throw new Refusal('too_far', CANNOT_BE_DONE);
 
   const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
   const [way] = goals.length ? streetSearchOf(icao)[mode].waysTo(starts, [goals]) : [];

@@ -32,7 +32,7 @@ export type MergeOptions = {
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
 const TRIANGLES_A_STEP = 100; // the first ones take many times as long as the others
-const LEAST_OPACITY = 0.5; // a turning propeller's disc would become a wall
+const MIN_OPACITY = 0.5; // a turning propeller's disc would become a wall
 const CELLS = 1024; // in each direction; what lies beyond is far outside any model
 const COLOUR_STEPS = 24;
 
@@ -72,7 +72,7 @@ export function* mergeMeshesInSlices(
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++triangles % TRIANGLES_A_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
-      if (!material?.visible || material.opacity < LEAST_OPACITY) continue;
+      if (!material?.visible || material.opacity < MIN_OPACITY) continue;
       if (material !== addedIn) added.fill(0);
       addedIn = material;
       target.addTriangle(add(first, material), add(first + 1, material), add(first + 2, material));
@@ -156,11 +156,11 @@ function createTarget(cell: number, mergedCell: number | undefined) {
     /** Leaves out what has shrunk to a line, and what was there before. */
     addTriangle(a: number, b: number, c: number): void {
       if (a === b || b === c || c === a) return;
-      const least = Math.min(a, b, c);
-      const most = Math.max(a, b, c);
-      const middle = a + b + c - least - most;
+      const min = Math.min(a, b, c);
+      const max = Math.max(a, b, c);
+      const middle = a + b + c - min - max;
       const next = triangles.size; // 18 bits for each corner
-      if (triangles.add((least << 9) | (middle >> 9), ((middle & 511) << 18) | most) !== next) return;
+      if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== next) return;
       indices.add(a, b, c);
     },
 

@@ -101,7 +101,7 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
 
 // ── The ground ──
 
-const MOST_GROUNDS = 3; // of one image: its airline's colour seldom changes
+const MAX_GROUNDS = 3; // of one image: its airline's colour seldom changes
 /** `visible` is the part of the image that shows anything, if there is one. */
 type Filled = { artwork: CanvasImageSource; visible: Box | null };
 const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
@@ -124,13 +124,13 @@ function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBui
     if (changed) context.putImageData(picture, 0, 0);
     result = { artwork: changed ? canvas : image, visible };
     grounds.set(ground, result);
-    if (grounds.size > MOST_GROUNDS) grounds.delete(grounds.keys().next().value!);
+    if (grounds.size > MAX_GROUNDS) grounds.delete(grounds.keys().next().value!);
   }
   return result;
 }
 
 const CLEAR_ALPHA = 24;
-const LEAST_CLEAR = 0.01; // a picture with less is opaque
+const MIN_CLEAR = 0.01; // a picture with less is opaque
 const BAND = 0.025; // of the shorter side: the artwork's soft rim
 const FAR = 65500;
 const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
@@ -144,7 +144,7 @@ export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: st
     if (pixels[4 * i + 3] < CLEAR_ALPHA) clear++;
     else distances[i] = FAR;
   }
-  if (clear < LEAST_CLEAR * count) return false;
+  if (clear < MIN_CLEAR * count) return false;
   yield;
 
   const spread = (i: number, beside: number, isEdge: boolean) => {

@@ -5,8 +5,8 @@ export const KMH_PER_MPS = 3.6;
 export const MPS_PER_FPM = 0.3048 / 60;
 
 /** A time step that can be trusted: none when it is not finite, and no jump after a page has hung. */
-export const clampTimeStep = (dt: number, mostS = MAX_STEP_S): number =>
-  Number.isFinite(dt) ? Math.min(mostS, Math.max(0, dt)) : 0;
+export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
+  Number.isFinite(dt) ? Math.min(maxS, Math.max(0, dt)) : 0;
 
 /** Both ends of a cubic way together, in its mean speeds: with steeper ones it would lead back. */
 export const STEEPEST_ENDS = 3;
@@ -24,6 +24,6 @@ export const yawOfHeading = (courseDeg: number, bearingDeg: number): number =>
 
 export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** Turns from one angle towards another, the short way round and by `most` at the most. */
-export const turnTowards = (from: number, to: number, most: number): number =>
-  wrapAngle(from + Math.max(-most, Math.min(most, wrapAngle(to - from))));
+/** Turns from one angle towards another, the short way round and by `max` at the most. */
+export const turnTowards = (from: number, to: number, max: number): number =>
+  wrapAngle(from + Math.max(-max, Math.min(max, wrapAngle(to - from))));

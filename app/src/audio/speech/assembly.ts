@@ -16,7 +16,7 @@ export type AnnouncementPlan = typeof SPEECH_FORMAT & {
   parts: { id: string; sha256: string; trimStartFrames?: number; silenceAfterFrames?: number }[];
 };
 
-const MOST_PARTS = 256;
+const MAX_PARTS = 256;
 const LONGEST_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
 const LONGEST_CALL_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_TYPES = ['audio/wav', 'audio/x-wav'];
@@ -51,7 +51,7 @@ function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): un
   const plan = asRecord(answer);
   const expected = { contract: PLAN_CONTRACT, airport, version, ...SPEECH_FORMAT };
   const fits = Object.entries(expected).every(([name, value]) => plan[name] === value);
-  if (!fits || !isArrayWithLength(plan['parts'], 1, MOST_PARTS)) throw new Error('Incompatible speech plan');
+  if (!fits || !isArrayWithLength(plan['parts'], 1, MAX_PARTS)) throw new Error('Incompatible speech plan');
   return plan['parts'];
 }
 

@@ -54,7 +54,7 @@ type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'
     createModel(name: ServiceModelName): Object3D;
   };
 
-const MOST_FAILURES = 2;
+const MAX_FAILURES = 2;
 const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
@@ -200,7 +200,7 @@ export function createServiceFleet({
       else if (!unit || job.kind === 'tug') continue;
       else if (unit.state === 'working') {
         if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) complete(job, unit);
-      } else if ((unit.failures ?? 0) >= MOST_FAILURES) postpone(job, unit);
+      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postpone(job, unit);
     }
   }
 
@@ -220,13 +220,13 @@ export function createServiceFleet({
 
   function nearestFreeUnit(job: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
-    let least = Infinity;
+    let min = Infinity;
     for (const unit of units) {
       if (!serves(unit, job) || !isFree(unit)) continue;
       const away = distance(groundPoseOf(unit.object, pose).point, job.target.point);
-      if (away >= least) continue;
+      if (away >= min) continue;
       nearest = unit;
-      least = away;
+      min = away;
     }
     return nearest;
   }

@@ -39,12 +39,12 @@ const BEFORE_NOSES_M = { ahead: 64, aside: 40 };
 /** In the morning three or four aircraft of a pier leave within ten minutes, and each needs its tug for nearly as long. */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
-const SPOT = { shortestSegmentM: 7, besideRoadM: 4, nearestM: 48, farthestM: 230 };
+const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
 /** A bay keeps others this far off, more so ahead, where it is left. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 const PORTAL_SPARE_M = 7;
-const PATROL = { shortestSegmentM: 5, nearestM: 90, farthestM: 250, usualLineM: 18, fromLineM: 5 };
+const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18, fromLineM: 5 };
 
 /** Where Taoyuan's shared vehicles wait, beside its service roads. Null where there is no room for a fleet. */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
@@ -55,12 +55,12 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const isOffLines = createLineTest(data, SITE);
   const isSite: SiteTest = ({ point, yaw }, kind) => pavement.pose(point, yaw, kind, SITE.marginM) && isOffLines(point);
 
-  const candidates = parkingSegments(data, SPOT.shortestSegmentM)
+  const candidates = parkingSegments(data, SPOT.minSegmentM)
     .flatMap(({ middle, roadId, width }) =>
       [-1, 1].flatMap((side): Candidate[] => {
         const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
         const { gate, distance } = nearestGate(gates, spot.point);
-        if (!gate || distance < SPOT.nearestM || distance > SPOT.farthestM || !isSite(spot, 'baggage')) return [];
+        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSite(spot, 'baggage')) return [];
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
@@ -144,9 +144,9 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
   if (!pavement.available) return null;
   const gates = gatesOf(data);
   const isOffLines = createLineTest(data, PATROL);
-  const spots = parkingSegments(data, PATROL.shortestSegmentM)
+  const spots = parkingSegments(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
-    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.farthestM)
+    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
     .sort(byDistance);
   return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isOffLines(point)) ?? null;
 }
@@ -165,9 +165,9 @@ const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
 const byDistance = (a: RoadSpot, b: RoadSpot) =>
   a.distance - b.distance || Number(a.roadId > b.roadId) - Number(a.roadId < b.roadId);
 
-const parkingSegments = ({ roads }: AirportSceneData, shortestM: number) =>
+const parkingSegments = ({ roads }: AirportSceneData, minLengthM: number) =>
   levelServiceSegments(roads)
-    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= shortestM)
+    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= minLengthM)
     .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
 
 function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {

@@ -28,7 +28,7 @@ export type WayOut = {
 
 /** Poses of a way are half a metre apart. */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
-const TRACK = { everyM: 0.25, most: 600 };
+const TRACK = { everyM: 0.25, max: 600 };
 const BACKS = { speedMps: 1, patienceS: 5 };
 /** Who has driven on meanwhile would slide sideways back onto his way. */
 const RESUMES_M = 1;
@@ -56,7 +56,7 @@ export function noteTrack({ object, track }: WithdrawalRecord): void {
   const last = track.at(-1);
   if (!train || (last && distance(last.point, train.tractor.point) < TRACK.everyM)) return;
   track.push({ point: train.tractor.point, yaw: train.tractor.yaw, train });
-  if (track.length > TRACK.most) track.shift();
+  if (track.length > TRACK.max) track.shift();
 }
 
 export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {

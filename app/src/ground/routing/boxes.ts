@@ -131,16 +131,16 @@ export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean
 }
 
 function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): boolean {
-  let least = Infinity;
-  let most = -Infinity;
+  let min = Infinity;
+  let max = -Infinity;
   for (let index = 0; index < polygon.length; index++) {
     const along = polygon[index][0] * x + polygon[index][1] * z;
-    if (along < least) least = along;
-    if (along > most) most = along;
+    if (along < min) min = along;
+    if (along > max) max = along;
   }
   const middle = box.center[0] * x + box.center[1] * z;
   const reach = reachAlong(box, x, z);
-  return middle + reach <= least || middle - reach >= most;
+  return middle + reach <= min || middle - reach >= max;
 }
 
 /** An actor as the planners of aircraft see it. A baggage train passes the boxes of its units. */

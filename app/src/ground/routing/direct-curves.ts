@@ -17,19 +17,19 @@ const probe = createGroundPose();
 
 /**
  * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
- * backwards). Null when no such way is free, or none is as short as `longestM`.
+ * backwards). Null when no such way is free, or none is as short as `maxLengthM`.
  */
 export function driveDirectly(
   from: GroundPose,
   to: GroundPose,
   gear: number,
-  longestM: number,
+  maxLengthM: number,
   canMove: MoveTest,
 ): GroundPose[] | null {
   for (const first of SIDES) {
     for (const last of SIDES) {
       const legs = legsBetween(from, to, gear, first, last);
-      if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > longestM) continue;
+      if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
       // Most ways fail, and do so at a glance.
       if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];

@@ -8,7 +8,7 @@ import {
   createPathSearch,
   finishSearch,
   latticeKey,
-  MOST_EXPANSIONS,
+  MAX_EXPANSIONS,
   type MoveTest,
   NEIGHBOURS,
   type PathSearch,
@@ -52,7 +52,7 @@ export function createEscapeSearch({
   point,
   canMove,
   clearance,
-  limit = MOST_EXPANSIONS,
+  limit = MAX_EXPANSIONS,
   clock = searchClock,
 }: EscapeSearchOptions): EscapeSearch {
   const [startX, startZ] = point;

@@ -51,8 +51,8 @@ const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
 };
 
 const ATTEMPTS = 4;
-const MOST_GRID_WORK = 8000;
-const MOST_AVOIDED = 8;
+const MAX_GRID_WORK = 8000;
+const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
 const GREED = 1.12;
@@ -63,7 +63,7 @@ const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
 /** A guided search that goes on longer finds nothing, while the train stands in somebody's way. */
-const MOST_TRAIN_EXPANSIONS = 3000;
+const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
@@ -157,7 +157,7 @@ export function createFleetRouteSearch({
   }
 
   function searchGrid(): boolean | undefined {
-    const node = search.expanded < MOST_GRID_WORK ? open.take() : undefined;
+    const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
     if (!node) return startAttempt(search.attempt + 1);
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
@@ -229,7 +229,7 @@ export function createFleetRouteSearch({
     search.phase = 'coarse';
     if (list.straight) return;
     const canAvoid =
-      failures++ < MOST_AVOIDED &&
+      failures++ < MAX_AVOIDED &&
       distance(pose.point, start.point) > lead &&
       distance(pose.point, target.point) > AVOID_FROM_TARGET_M;
     if (canAvoid) avoided.push(pose.point);
@@ -255,9 +255,7 @@ export function createFleetRouteSearch({
       const way = driveDirectly(pose, to, gear, away + SHORTCUT_M.detour, canMove);
       return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
     };
-    const limits = backwards
-      ? {}
-      : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MOST_TRAIN_EXPANSIONS };
+    const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
     const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
     const exact = createSteeringSearch({ ...from, ...limits, target: to, direction: gear, guidance, canMove, clock });
     steering = { search: exact, guide, backwards };

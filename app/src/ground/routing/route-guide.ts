@@ -78,13 +78,13 @@ export function createRouteGuide(
     distanceFrom(point) {
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
-      let least = known + AROUND_M;
+      let min = known + AROUND_M;
       for (let corner = 0; corner < 4; corner++) {
         const x = Math.floor(column) + (corner & 1);
         const z = Math.floor(row) + (corner >> 1);
-        least = Math.min(least, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
+        min = Math.min(min, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
       }
-      return least;
+      return min;
     },
   };
 }

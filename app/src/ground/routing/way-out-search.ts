@@ -27,7 +27,7 @@ type WayOutSearchOptions = {
 };
 
 const STARTS_S = 1; // until it is up to speed
-const MOST_EXPANSIONS = { inTime: 800, late: 2000 };
+const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 
 export const secondsFor = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
@@ -50,7 +50,7 @@ export function createWayOutSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: inTime ? MOST_EXPANSIONS.inTime : MOST_EXPANSIONS.late,
+      limit: inTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
         drawsAhead?.(point, yaw) ??
         (canMove(point, yaw) &&

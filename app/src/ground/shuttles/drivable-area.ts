@@ -29,7 +29,7 @@ type Capsule = { a: PlanPoint; b: PlanPoint; radius: number };
 
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
-const ROAD = { usualM: 6, leastRadiusM: 2.5, fromApronM: 80, drawsFromM: 8 };
+const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, drawsFromM: 8 };
 const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
@@ -85,7 +85,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   for (const { highway, service, earthwork, tunnel, bridge, points, width = ROAD.usualM } of roads) {
     if (highway !== 'service' || service === 'parking_aisle' || earthwork || bridge || (tunnel && tunnel !== 'no'))
       continue;
-    const radius = Math.max(ROAD.leastRadiusM, width / 2);
+    const radius = Math.max(ROAD.minRadiusM, width / 2);
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;

@@ -63,8 +63,8 @@ type ShuttleRouteOptions = {
 type PoseTest = (point: PlanPoint, yaw: number, radius?: number, margin?: number) => boolean;
 
 const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromTargetM: 32 };
-const FARTHEST_M = 1500;
-const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
+const MAX_DISTANCE_M = 1500;
+const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
 /** Shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
 const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
@@ -81,7 +81,7 @@ const VARIANTS = [
   { endM: 6, middleM: 0 },
   { endM: 4, middleM: 0 },
 ];
-const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, shortestLegM: 20 };
+const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
 /** The middle line keeps this much farther from what stands about, so that both legs pass it. */
 const LEGS_ROOM_M = 2;
 
@@ -127,7 +127,7 @@ function* planLoop(
   if (!start) return { error: 'start' };
   const finish = yield* spiral(target, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
-  if (distance(start, finish) > FARTHEST_M) return { error: 'range' };
+  if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
   const cells = yield* searchGrid(start, finish, hasRoom);
   if (!Array.isArray(cells)) return cells;
@@ -147,7 +147,7 @@ function* planLoop(
         const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
-        else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
+        else if (loop.remoteDistance > LOOP.minLegM) return loop;
       }
     }
   }
@@ -200,7 +200,7 @@ function* searchGrid(
   let pops = 0;
   for (
     let node: Node | undefined = { ...first, cost: 0, parent: null };
-    node && pops++ < GRID.mostPops;
+    node && pops++ < GRID.maxPops;
     node = open.take()
   ) {
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;

@@ -154,9 +154,9 @@ export function serviceClearance(
   reference: AircraftReference,
   profile: AircraftExtent,
 ): number {
-  let least = Infinity;
+  let min = Infinity;
   for (const box of serviceBoxesOf(model, kind, 0, baggageTrainOf(model) ? scratch.train : scratch.single)) {
-    least = Math.min(least, distanceToAircraft(box.center, reference, profile) - boxRadius(box));
+    min = Math.min(min, distanceToAircraft(box.center, reference, profile) - boxRadius(box));
   }
-  return least;
+  return min;
 }

@@ -22,7 +22,7 @@ const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
 const DRAWBAR_M = 2.2;
 const HALF_WIDTH_M = 1.05;
 const WIDEST_JOINT_RAD = Math.PI / 3;
-const LONGEST_MOVE_M = 2;
+const MAX_MOVE_M = 2;
 const TIGHTEST_RAD_PER_M = 0.5;
 const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
@@ -126,7 +126,7 @@ export function followBaggageTrainPath(
 function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  if (!(moved <= LONGEST_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
+  if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
   return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
 }
 

@@ -4,7 +4,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
 const POLL = { intervalMs: 120_000, timeoutMs: 12_000 };
-const LONGEST_NAME = 30;
+const MAX_NAME_LENGTH = 30;
 const FIRST_CHOICE = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
 const DIRECTORY_CHANGE = 'airport-flight-directory-change';
@@ -55,7 +55,7 @@ function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | u
     /^[A-Z\d]{3}$/.test(iata) &&
     typeof short_name === 'string' &&
     short_name.trim() !== '' &&
-    short_name.length <= LONGEST_NAME &&
+    short_name.length <= MAX_NAME_LENGTH &&
     optionOf(select, icao) !== undefined;
   return valid ? { icao, iata, short_name: regionalAirportNames[icao] ?? short_name } : undefined;
 }

@@ -1,4 +1,4 @@
-const LONGEST_QUERY = 100;
+const MAX_QUERY_LENGTH = 100;
 const GAP_PX = 12;
 const FOLLOW_MS = 600;
 const USER_GESTURES = ['pointerdown', 'touchstart', 'wheel', 'keydown'] as const;
@@ -63,7 +63,7 @@ export function createFlightSearchOpener({
     stopFollowing();
     showFlights();
     if (!isShown()) return;
-    const text = query.trim().slice(0, LONGEST_QUERY);
+    const text = query.trim().slice(0, MAX_QUERY_LENGTH);
     field.value = text;
     field.dispatchEvent(new Event('input', { bubbles: true }));
     if (focus) field.focus({ preventScroll: true });

@@ -10,7 +10,7 @@ import { createFlightFinder, type SearchDirection } from './search-matches';
 import { leaveSearchField } from './search-opener';
 import { createFlightSearchView } from './search-view';
 
-const MOST_REQUESTS = 4;
+const MAX_REQUESTS = 4;
 const ANSWER_WITHIN_MS = 60_000;
 const TICK_MS = 15_000;
 const PASS_EVERY_MS = 120_000;
@@ -71,7 +71,7 @@ export function bindNationalFlightSearch(
         if (isCurrent()) render();
       }
     }
-    await Promise.all(Array.from({ length: Math.min(MOST_REQUESTS, queue.length) }, work));
+    await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, work));
     if (current !== generation) return CANCELLED;
     const outcome = conclude(day);
     running = undefined;

@@ -61,12 +61,12 @@ export function bindAirportCards({
   function nearestCard(): HTMLElement {
     const offset = strip!.scrollLeft;
     let nearest = first!;
-    let least = Number.POSITIVE_INFINITY;
+    let min = Number.POSITIVE_INFINITY;
     for (const card of cards) {
       const distance = Math.abs(offsetOf(card) - offset);
-      if (distance >= least) continue;
+      if (distance >= min) continue;
       nearest = card;
-      least = distance;
+      min = distance;
     }
     return nearest;
   }

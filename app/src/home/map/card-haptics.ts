@@ -2,7 +2,7 @@ import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 
 const WINDOW_MS = 2000;
-const LEAST_PAUSE_MS = 70;
+const MIN_PAUSE_MS = 70;
 const TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
 const KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
 
@@ -59,7 +59,7 @@ export function bindCardHaptics({
     if (!airport || airport === last) return;
     const hadOne = last !== undefined;
     last = airport;
-    if (!hadOne || !isEligible() || now() >= deadline || now() - lastTick < LEAST_PAUSE_MS) return;
+    if (!hadOne || !isEligible() || now() >= deadline || now() - lastTick < MIN_PAUSE_MS) return;
     lastTick = now();
     haptics.selectionChanged().catch(() => undefined); // a device without it
   }

@@ -4,7 +4,7 @@ import { readStored, writeStored } from '../../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-home-card-sound-v1';
 const GESTURE_MS = 4000; // a strip that moves later than this after a gesture moves by itself
-const MOST_VOICES = 32;
+const MAX_VOICES = 32;
 const LAST_INDEX = 31;
 /** A soft wooden tick; chosen by ear. Seconds on the audio clock, hertz. */
 const TICK = {
@@ -100,7 +100,7 @@ export function createCardTickSound({
     lastIndex = index;
     if (!on || !isPageVisible(document) || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
     try {
-      for (let step = 0; step < steps && voices.size < MOST_VOICES; step += 1) {
+      for (let step = 0; step < steps && voices.size < MAX_VOICES; step += 1) {
         const start = Math.max(context.currentTime, nextStart);
         playTick(context, start, voices);
         nextStart = start + TICK.apart;

@@ -30,12 +30,12 @@ export function stepAside(box: Rect, taken: readonly Rect[], view: Rect, gap: nu
     ].filter(
       (shift) => box[start] + shift >= view[start] && box[start] + shift + box[size] <= view[start] + view[size],
     );
-  let least = Number.POSITIVE_INFINITY;
+  let min = Number.POSITIVE_INFINITY;
   const downs = shifts('top', 'height');
   for (const x of shifts('left', 'width')) {
     for (const y of downs) {
-      if (Math.hypot(x, y) >= least || !isClear(x, y)) continue;
-      least = Math.hypot(x, y);
+      if (Math.hypot(x, y) >= min || !isClear(x, y)) continue;
+      min = Math.hypot(x, y);
       best = { x, y };
     }
   }

@@ -20,7 +20,7 @@ type LabelStyle = typeof NARROW | typeof WIDE;
 type Room = { taken: Rect[]; view: Rect };
 type Attributes = Record<string, number>;
 
-const hold = (value: number, [least, most]: readonly [number, number]) => Math.min(most, Math.max(least, value));
+const hold = (value: number, [min, max]: readonly [number, number]) => Math.min(max, Math.max(min, value));
 const numberOf = (element: Element, name: string) => Number(element.getAttribute(name));
 
 function write(element: Element | null, attributes: Attributes): void {

@@ -7,8 +7,8 @@ import { createMapPainter, type MapStage } from './painter';
 import { cutMapPictures, loadMapPictures, type MapPictures } from './pictures';
 import { readMapTheme } from './theme';
 
-const MOST_PIXELS = 2_000_000;
-const MOST_PIXELS_PER_PX = 2;
+const MAX_PIXELS = 2_000_000;
+const MAX_PIXELS_PER_PX = 2;
 /** The map starts a little farther away than where it rests; that much around it is painted, too. */
 const MARGIN = 1.25;
 /** Another size of the map is painted anew when it would look so much coarser or finer. */
@@ -17,7 +17,7 @@ const READY_CLASS = 'app-home-relief-ready';
 
 /** How many canvas pixels a layout pixel gets: sharp on a phone, never too many to copy in a frame. */
 const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
-  Math.min(MOST_PIXELS_PER_PX, deviceRatio, Math.sqrt(MOST_PIXELS / (width * height)));
+  Math.min(MAX_PIXELS_PER_PX, deviceRatio, Math.sqrt(MAX_PIXELS / (width * height)));
 
 /** Their addresses wait in the markup, as the browser would load them before anything that one sees. */
 function showVectorPictures(): void {

@@ -45,10 +45,10 @@ const AGE_S = { from: -15, until: 45, sampleUntil: 120 };
 const ALIGNED = Math.cos((12 * Math.PI) / 180);
 const CLEARLY_NEARER_M = 40;
 const BESIDE_EDGE_M = 8;
-const ROLL_KMH = { least: 45, takeOff: 100 };
+const ROLL_KMH = { min: 45, takeOff: 100 };
 const STEEP_FPM = 100;
-const TOUCHDOWN = { leastKmh: 100, heightM: 15, withinS: 75 };
-const FLYING = { leastKmh: 120, altitudeM: 1300, crossM: 100 };
+const TOUCHDOWN = { minKmh: 100, heightM: 15, withinS: 75 };
+const FLYING = { minKmh: 120, altitudeM: 1300, crossM: 100 };
 const APPROACH_M = 15_000;
 
 // ── Reading the snapshot ──
@@ -200,7 +200,7 @@ function classify(report: Report, runway: RunwayGeometry, bearing: number, now: 
 function rollOf({ speedKmh, recent, services }: Report, order: number): Finding | null {
   const wasAirborne = recent.some(({ onGround }) => onGround === false);
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
-  if (speedKmh < ROLL_KMH.least) return null;
+  if (speedKmh < ROLL_KMH.min) return null;
   if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', order };
   const arrives = services.some(({ kind }) => kind === 'arrival');
   if (wasOnGround && speedKmh >= ROLL_KMH.takeOff && !arrives) return { kind: 'departure', phase: '起飛滑跑', order };
@@ -211,7 +211,7 @@ function rollOf({ speedKmh, recent, services }: Report, order: number): Finding 
 function isTouchingDown(report: Report, strip: Measured, direction: number, along: number): boolean {
   const { raw, spot, speedKmh, at, recent } = report;
   const isLow = spot.y !== undefined && spot.y >= 0 && spot.y <= TOUCHDOWN.heightM;
-  if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.leastKmh) return false;
+  if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.minKmh) return false;
   return recent.some((sample) => {
     const before = at - sample.at;
     if (sample.onGround !== false || !(before > 0 && before <= TOUCHDOWN.withinS)) return false;
@@ -228,7 +228,7 @@ function isTouchingDown(report: Report, strip: Measured, direction: number, alon
 
 function flightOf(report: Report, length: number, along: number, cross: number): Finding | null {
   const { verticalRate = 0, speedKmh, altitude = Number.NaN, recent } = report;
-  if (!(speedKmh > FLYING.leastKmh && altitude < FLYING.altitudeM && cross < FLYING.crossM)) return null;
+  if (!(speedKmh > FLYING.minKmh && altitude < FLYING.altitudeM && cross < FLYING.crossM)) return null;
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
   if (wasOnGround && verticalRate > STEEP_FPM && along > 300 && along < length + 2500)
     return { kind: 'departure', phase: '離地爬升', order: along };

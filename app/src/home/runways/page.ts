@@ -24,7 +24,7 @@ import './page.css';
 
 const FOCUS_KEY = 'airport-runway-focus-v1';
 const POLL_MS = 15_000;
-const LEAST_PAUSE_S = 14;
+const MIN_PAUSE_S = 14;
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
 
 const runwaysOf = (icao: string) =>
@@ -130,7 +130,7 @@ export function bindRunwaysPage(
 
   /** Whoever turns pages to and fro needs no new answer each time. */
   function refreshSoon(): void {
-    if (!(pageClock.nowS() - positions.receivedAt < LEAST_PAUSE_S)) void positions.refresh();
+    if (!(pageClock.nowS() - positions.receivedAt < MIN_PAUSE_S)) void positions.refresh();
   }
 
   function openRunway(runway: string): void {

@@ -10,8 +10,8 @@ import type { HomePosition } from './navigation';
 import type { HomePlace } from './page-places';
 import { restoreScrolls } from './scroll-restore';
 
-const MOST_PARENTS = 8;
-const LONGEST_QUERY = 100;
+const MAX_PARENTS = 8;
+const MAX_QUERY_LENGTH = 100;
 
 /** Choices that a press of their button restores; each is the pressed one of its group. */
 const CHOICES = {
@@ -39,7 +39,7 @@ export type NavigationStateOptions = {
 
 export type NavigationStateKeeper = { captureNavigation(): Captured; restoreSceneState(): void };
 
-const textOf = (value: unknown): string => String(value ?? '').slice(0, LONGEST_QUERY);
+const textOf = (value: unknown): string => String(value ?? '').slice(0, MAX_QUERY_LENGTH);
 
 /** Lets the user come back from an airport's page to exactly what they left: that visit unloads this page. */
 export function createNavigationState({
@@ -120,7 +120,7 @@ export function createNavigationState({
     if (!saved || !place) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
     position.parents = (Array.isArray(parents) ? parents : [])
-      .slice(-MOST_PARENTS)
+      .slice(-MAX_PARENTS)
       .map(normalizeNavigationState)
       .filter((entry) => entry !== null);
     restoreControls(saved);

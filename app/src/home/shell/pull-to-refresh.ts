@@ -3,7 +3,7 @@ import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import type { RefreshOutcome } from '../flights/board';
 
 const READY_PX = 64;
-const LONGEST_PX = 100;
+const MAX_LENGTH_PX = 100;
 const RESISTANCE = 0.48;
 const RECOGNISED_PX = 10;
 const UPWARD_PX = 8;
@@ -123,7 +123,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
 
   function drag(dy: number): void {
     dragging = true;
-    distance = Math.min(Math.max(dy * RESISTANCE, 0), LONGEST_PX);
+    distance = Math.min(Math.max(dy * RESISTANCE, 0), MAX_LENGTH_PX);
     const ready = distance >= READY_PX;
     strip.classList.add('is-dragging');
     strip.classList.toggle('is-ready', ready);

@@ -4,7 +4,7 @@ import { type RouteSection, type RouteStop, routeGeometrySections } from './sect
 
 /** An airport's bus routes, as /api/transit/bus-routes and /api/transit/bus-route answer them. */
 
-const MOST_STOPS = 1000;
+const MAX_STOPS = 1000;
 
 export type BusRouteKey = { route_uid: string; subroute_uid: string; direction: 0 | 1 };
 export type BusRouteList = (BusRouteKey & { label: string })[];
@@ -37,7 +37,7 @@ export function validateBusRoute(body: unknown, request: BusRouteKey & { airport
     answer.source.startsWith('TDX ') &&
     answer.navigation === false;
   if (!isAsked) throw new Error('公車路線與所選方向不符。');
-  if (!isArrayWithLength(answer.stops, 0, MOST_STOPS)) throw new Error('公車站序格式不符。');
+  if (!isArrayWithLength(answer.stops, 0, MAX_STOPS)) throw new Error('公車站序格式不符。');
 
   let previous = -Infinity;
   const stops = answer.stops.map((stop) => {

@@ -6,8 +6,8 @@ import { type RouteSection, routeGeometrySections } from './sections';
 
 export const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const SAME_PLACE_DEG = 0.000001;
-const MOST_MANEUVERS = 500;
-const LONGEST_ID = 128;
+const MAX_MANEUVERS = 500;
+const MAX_ID_LENGTH = 128;
 
 const walkingManeuverKinds = [
   'turn_left',
@@ -95,14 +95,14 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
   return { ...(body as RoutePreviewAnswer), sections: routeGeometrySections(answer.geometry) };
 }
 
-const isId = (text: unknown): boolean => typeof text === 'string' && text.length >= 1 && text.length <= LONGEST_ID;
+const isId = (text: unknown): boolean => typeof text === 'string' && text.length >= 1 && text.length <= MAX_ID_LENGTH;
 
 /** As `validateRoutePreview`, for a walk with its turns. */
 export function validateWalkingManeuvers(body: unknown, request: RoutePreviewRequest): RoutePreview {
   const route = validateRoutePreview(body, { ...request, include_maneuvers: true });
   const { maneuvers, geometry } = route;
   const isWalk = route.mode === 'walking' && route.navigation && geometry.type === 'LineString';
-  if (!isWalk || !isId(route.route_revision) || !isArrayWithLength(maneuvers, 0, MOST_MANEUVERS))
+  if (!isWalk || !isId(route.route_revision) || !isArrayWithLength(maneuvers, 0, MAX_MANEUVERS))
     throw new Error('沒有可驗證的路口步驟。');
 
   const seen = new Set<string>();

@@ -17,7 +17,7 @@ const NOT_READY = '測試路線服務尚未就緒，請使用外部地圖。';
 const TIMEOUT_MS = 20_000;
 const WALKS_KEPT = 12;
 const ASK_AGAIN_MS = 60_000;
-const SHORTEST_WALK_M = 10;
+const MIN_WALK_M = 10;
 
 /** Aborts the request when it takes too long. */
 async function withinTime<Result>(
@@ -118,7 +118,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
       (to.latitude - from.latitude) * METRES_PER_DEGREE,
       (to.longitude - from.longitude) * 100_000,
     );
-    if (apart < SHORTEST_WALK_M) return Promise.resolve(null);
+    if (apart < MIN_WALK_M) return Promise.resolve(null);
     const key = JSON.stringify([target.key, revision, from.latitude, from.longitude, to.latitude, to.longitude]);
     const known = walks.get(key);
     if (known) return known;

@@ -161,8 +161,8 @@ export type TransitParameters = { airport: string } & Record<string, string>;
 /** `offline`: the request failed, and this is the last good answer to it. */
 export type TransitAnswer<Payload> = { payload: Payload; offline: boolean };
 
-const MOST_BEHIND_MS = 180_000;
-const MOST_AHEAD_MS = 60_000;
+const MAX_BEHIND_MS = 180_000;
+const MAX_AHEAD_MS = 60_000;
 const USABLE_TIMINGS: readonly unknown[] = ['available', 'reference', 'live'];
 
 /** Whether departure times are too old to be shown as times. `serverTime` counts seconds, `now` milliseconds. */
@@ -173,5 +173,5 @@ export function isTimingStale(meta: TransportMeta | null | undefined, serverTime
     return !(typeof until === 'number' && until * 1000 > now && USABLE_TIMINGS.includes(status));
   }
   const age = typeof serverTime === 'number' ? now - serverTime * 1000 : Number.NaN;
-  return !(age <= MOST_BEHIND_MS && age >= -MOST_AHEAD_MS);
+  return !(age <= MAX_BEHIND_MS && age >= -MAX_AHEAD_MS);
 }

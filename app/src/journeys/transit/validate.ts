@@ -23,7 +23,7 @@ import type {
 } from './answers';
 import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
 
-const MOST = { stations: 1500, itineraries: 20, legs: 30 };
+const MAX = { stations: 1500, itineraries: 20, legs: 30 };
 
 /** Checked where it is used, as only some uses need all of it. */
 const asList = <Item>(value: unknown) => (Array.isArray(value) ? (value as Item[]) : undefined);
@@ -165,7 +165,7 @@ function withReadLegs(plan: TransitPlan): TransitPlan {
 
 function checkStations({ stations }: Fields): void {
   const isStation = ({ id, name }: Fields) => isStationId(id) && text(name) !== undefined;
-  demand(isArrayWithLength(stations, 0, MOST.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
+  demand(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
 }
 
 const echoes = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
@@ -184,7 +184,7 @@ function checkPlan(answer: Fields, airport: string, request: Request): void {
   const { mode, origin = '', destination = '' } = request;
   const { itineraries } = answer;
   demand(
-    echoes(answer, request, ['mode', 'origin', 'destination']) && isArrayWithLength(itineraries, 0, MOST.itineraries),
+    echoes(answer, request, ['mode', 'origin', 'destination']) && isArrayWithLength(itineraries, 0, MAX.itineraries),
     '規劃結果與所選行程不符',
   );
   const isCurrentLeg =
@@ -198,7 +198,7 @@ function checkPlan(answer: Fields, airport: string, request: Request): void {
 }
 
 function checkItinerary(itinerary: Fields, origin: string, destination: string): void {
-  demand(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MOST.legs), '行程分段不完整');
+  demand(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
   const legs = itinerary.legs.map(asRecord);
   demand(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
   let reached: unknown = origin;

@@ -39,9 +39,9 @@ export type LocationState = {
 export type SceneBounds = [number, number, number, number];
 
 const CURRENT_MS = 120_000;
-const MOST_AHEAD_MS = 5000; // clocks of receivers differ a little
+const MAX_AHEAD_MS = 5000; // clocks of receivers differ a little
 const WATCH = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
-const MOVEMENT = { leastMs: 500, mostMs: 30_000, leastM: 3, ofAccuracy: 1.5 };
+const MOVEMENT = { minMs: 500, maxMs: 30_000, minM: 3, ofAccuracy: 1.5 };
 const HEADING_FROM_MPS = 0.5; // a receiver that stands still reports any heading
 const METRES_PER_DEGREE = 111320;
 
@@ -113,7 +113,7 @@ export function createLocationTracker({
   function take(position: PositionFix): void {
     const { coords, timestamp } = position;
     const point = geoToSceneOrNull(coords, frame);
-    const isTimely = Number.isFinite(timestamp) && timestamp <= now() + MOST_AHEAD_MS;
+    const isTimely = Number.isFinite(timestamp) && timestamp <= now() + MAX_AHEAD_MS;
     if (!point || !isTimely || !isWithin(coords.accuracy, Infinity)) fail(2);
     else if (!state.fix || timestamp >= state.fix.timestamp) show(readFix(position, state.fix), point);
   }
@@ -181,11 +181,11 @@ function courseOf(fix: TrackerFix, previous: TrackerFix | undefined): Course | u
     return { bearing: heading, source: 'gps' };
   if (!previous) return undefined;
   const elapsedMs = timestamp - previous.timestamp;
-  if (elapsedMs < MOVEMENT.leastMs || elapsedMs > MOVEMENT.mostMs) return undefined;
+  if (elapsedMs < MOVEMENT.minMs || elapsedMs > MOVEMENT.maxMs) return undefined;
   const east = (longitude - previous.longitude) * METRES_PER_DEGREE * Math.cos((latitude * Math.PI) / 180);
   const north = (latitude - previous.latitude) * METRES_PER_DEGREE;
-  const leastM = MOVEMENT.ofAccuracy * Math.max(MOVEMENT.leastM, accuracy, previous.accuracy);
-  if (Math.hypot(east, north) < leastM) return undefined;
+  const minM = MOVEMENT.ofAccuracy * Math.max(MOVEMENT.minM, accuracy, previous.accuracy);
+  if (Math.hypot(east, north) < minM) return undefined;
   return { bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360, source: 'movement' };
 }
 

@@ -3,8 +3,8 @@ import { asRecord, isRecord } from '../../core/shape';
 import {
   type CameraPreset,
   isValidCameraPreset,
-  LONGEST_PRESET_NAME,
   MAX_CAMERA_PRESETS,
+  MAX_PRESET_NAME_LENGTH,
 } from '../settings/camera-preset-store';
 import { type MemberSettings, SYNCED_SOUNDS } from './settings';
 
@@ -14,7 +14,7 @@ export type CameraViews = Record<string, CameraPreset[]>;
 /** The part of an account's settings that devices choose. */
 export type Choices = { views: CameraViews; mode?: string; sounds?: Readonly<Record<string, boolean>> };
 
-const LONGEST_ID = 80;
+const MAX_ID_LENGTH = 80;
 
 /** Keeps of the views what this version of the app can show, whoever sent or stored them. */
 export function sanitizeCameraViews(views: unknown): CameraViews {
@@ -31,7 +31,7 @@ function sanitizeList(list: readonly unknown[]): CameraPreset[] {
   for (const view of list) {
     if (!isValidCameraPreset(view)) continue;
     const { id, name, position, target, fov } = view as CameraPreset;
-    if (isText(id, LONGEST_ID) && isText(name, LONGEST_PRESET_NAME) && !kept.has(id))
+    if (isText(id, MAX_ID_LENGTH) && isText(name, MAX_PRESET_NAME_LENGTH) && !kept.has(id))
       kept.set(id, { id, name, position, target, fov });
   }
   return [...kept.values()].slice(0, MAX_CAMERA_PRESETS);

@@ -24,10 +24,10 @@ export type PreferenceSyncOptions = {
 
 const SCOPE_KEY = 'airport-guidance-member-scope-v1';
 const GUEST = 'guest';
-const LONGEST_SCOPE = 320;
+const MAX_SCOPE_LENGTH = 320;
 
 const QUIET_MS = 600; // several changes in a row are one upload
-const RETRY = { firstMs: 1000, longestMs: 60_000, failures: 4 };
+const RETRY = { firstMs: 1000, maxDurationMs: 60_000, failures: 4 };
 
 const flat = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({ mode, ...sounds });
 
@@ -157,7 +157,7 @@ export function startMemberPreferenceSync({
     } finally {
       uploading = false;
       if (hasNews() && failures < RETRY.failures)
-        scheduleUpload(Math.min(RETRY.longestMs, RETRY.firstMs * 2 ** failures));
+        scheduleUpload(Math.min(RETRY.maxDurationMs, RETRY.firstMs * 2 ** failures));
     }
   }
 
@@ -268,7 +268,7 @@ export function startMemberPreferenceSync({
   // ── Start and end ──
 
   const lastScope = readStored(SCOPE_KEY, session);
-  if (lastScope === GUEST || (lastScope?.includes('@') && lastScope.length < LONGEST_SCOPE)) {
+  if (lastScope === GUEST || (lastScope?.includes('@') && lastScope.length < MAX_SCOPE_LENGTH)) {
     runtime.guidanceOwner = lastScope;
     runtime.memberScope = lastScope;
   }

@@ -15,7 +15,7 @@ import { createWindows } from './windows.fixture';
 const WALKS = Number(process.env['WALKS'] ?? 100);
 const STEPS = 25;
 const PAUSES_MS = [50, 300, 700, 1500, 5000, 20_000]; // between two steps, half as long up to half as long again
-const MOST_WINDOWS = 3;
+const MAX_WINDOWS = 3;
 const LAG_MS = 3; // until the other windows see what one stored
 const MEMBERS = ['lin@example.tw', 'chen@example.tw'] as const;
 const GUEST = '';
@@ -24,10 +24,10 @@ const FIRST_SETTINGS: MemberSettings = { views: {}, mode: 'auto', sounds: { metr
 
 /** How long a request takes each way at most, and how often it does not arrive or its answer gets lost. */
 const NETWORKS = {
-  fast: { longestMs: 20, fails: 0, loses: 0 },
-  slow: { longestMs: 3000, fails: 0, loses: 0 },
-  failing: { longestMs: 300, fails: 0.7, loses: 0 },
-  losing: { longestMs: 1000, fails: 0, loses: 0.7 },
+  fast: { maxDurationMs: 20, fails: 0, loses: 0 },
+  slow: { maxDurationMs: 3000, fails: 0, loses: 0 },
+  failing: { maxDurationMs: 300, fails: 0.7, loses: 0 },
+  losing: { maxDurationMs: 1000, fails: 0, loses: 0.7 },
 };
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -54,14 +54,14 @@ function createService(roll: Roll) {
       session = { email, csrf: String(roll()), isOver: false };
     },
     fetch: (async (url: string, { method = 'GET', headers, body }: RequestInit = {}) => {
-      const { longestMs, fails, loses } = NETWORKS[service.network];
+      const { maxDurationMs, fails, loses } = NETWORKS[service.network];
       const sender = session; // the browser adds it
-      await wayOf(longestMs * roll());
+      await wayOf(maxDurationMs * roll());
       if (roll() < fails) throw new TypeError('Failed to fetch');
       const isTrusted = new Headers(headers).get('X-Member-CSRF') === sender.csrf && !sender.isOver;
       const [status, answer] =
         method === 'GET' ? [200, stateOf(sender)] : isTrusted ? change(url, sender, String(body)) : [403, {}];
-      await wayOf(longestMs * roll());
+      await wayOf(maxDurationMs * roll());
       if (roll() < loses) throw new TypeError('Failed to fetch');
       return Response.json(answer, { status });
     }) as typeof fetch,
@@ -170,7 +170,7 @@ async function walk(seed: number) {
     },
     look: ({ client }) => void client.refresh(),
     open() {
-      if (windows.length < MOST_WINDOWS) windows.push(open());
+      if (windows.length < MAX_WINDOWS) windows.push(open());
     },
     close(window) {
       if (windows.length > 1) windows.splice(windows.indexOf(window), 1)[0]!.close();

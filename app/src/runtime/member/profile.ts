@@ -1,7 +1,7 @@
 import { readStoredJson, writeStored } from '../settings/storage';
 
 const PROFILE_KEY = 'airport-member-profile-v1';
-const LONGEST_NAME = 32;
+const MAX_NAME_LENGTH = 32;
 
 /** What the member calls themselves; the picture is a data URL. */
 export type MemberProfile = { name: string; avatar: string | null };
@@ -21,7 +21,7 @@ export function writeMemberProfile(
   events: EventTarget = window,
 ): MemberProfile {
   const text = String(name ?? '').trim();
-  const profile = { name: text.slice(0, LONGEST_NAME), avatar: avatar ?? null };
+  const profile = { name: text.slice(0, MAX_NAME_LENGTH), avatar: avatar ?? null };
   writeStored(PROFILE_KEY, JSON.stringify(profile), storage);
   events.dispatchEvent(new CustomEvent('airport-member-profile-changed', { detail: profile }));
   return profile;

@@ -3,7 +3,7 @@ import { readStoredJson, writeStored } from '../settings/storage';
 import { choicesText } from './choices';
 import type { MemberSettings } from './settings';
 
-const MOST_KEPT = 8; // each failed upload may be the one that arrived
+const MAX_KEPT = 8; // each failed upload may be the one that arrived
 
 const keyOf = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 
@@ -21,7 +21,7 @@ export function createSentChoices(storage: () => Storage) {
     add(owner: string, settings: MemberSettings, version: number): void {
       const text = choicesText(settings);
       const others = read(owner).filter((sent) => sent.text !== text);
-      writeStored(keyOf(owner), JSON.stringify([...others, { version, text }].slice(-MOST_KEPT)), storage);
+      writeStored(keyOf(owner), JSON.stringify([...others, { version, text }].slice(-MAX_KEPT)), storage);
     },
     /** What may still be news to a device that knows this version. */
     since: (owner: string, version: number): string[] =>

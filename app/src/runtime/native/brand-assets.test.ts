@@ -108,14 +108,14 @@ test('a list is kept as it came, unless it is too long', async () => {
 
 test('at most four airlines are resolved at once', async () => {
   let running = 0;
-  let most = 0;
+  let max = 0;
   device.resolve.mockImplementation(async () => {
-    most = Math.max(most, ++running);
+    max = Math.max(max, ++running);
     await new Promise((done) => setTimeout(done));
     running--;
     return { uri: 'file:///x' };
   });
   const brands = Array.from({ length: 12 }, (_, i) => ({ iata: `A${i % 10}`, tail: media(i.toString(16)) }));
   await resolveList(brands);
-  expect(most).toBe(4);
+  expect(max).toBe(4);
 });

@@ -16,8 +16,8 @@ const BrandAssets = registerPlugin<{
 // ── The brand list ──
 
 const STORED_LIST = 'airport-app-brand-metadata-v1';
-const MOST_BRANDS = 1000;
-const LONGEST_LIST = 1_048_576;
+const MAX_BRANDS = 1000;
+const MAX_LIST_LENGTH = 1_048_576;
 
 /** A broken address leads nowhere, so that the kept or built-in picture takes its place. */
 const picture: Reader<string> = (value) => text(value) ?? (value ? '#' : undefined);
@@ -44,7 +44,7 @@ const BRAND_FIELDS = {
 /** The records of a list that name an airline, each with the known fields alone; one of the wrong type is left out. */
 export function sanitizeAirlineBrands(list: readonly unknown[]): AirlineBrand[] {
   const brands = list
-    .slice(0, MOST_BRANDS)
+    .slice(0, MAX_BRANDS)
     .map(asRecord)
     .filter(({ iata }) => typeof iata === 'string' && /^[A-Z\d]{2}$/.test(iata));
   const readers = Object.entries<Reader<unknown>>(BRAND_FIELDS);
@@ -61,7 +61,7 @@ function cachedAirlineBrands(): AirlineBrand[] | null {
 
 // ── The pictures ──
 
-const LONGEST_ADDRESS = 300;
+const MAX_ADDRESS_LENGTH = 300;
 const ALLOWED_ORIGINS: readonly string[] = [WEB_ORIGINS.app, WEB_ORIGINS.pictures, 'https://localhost'];
 const APP_PICTURE = /^\/static\/airlines\/[\w-]+\/[\w.-]+\.(?:png|webp|svg)$/;
 const DEVICE_PICTURE = /^\/media\/airlines\/([\da-f]{64})$/;
@@ -81,7 +81,7 @@ function askDevice(hash: string, allowNetwork: boolean): Promise<string | undefi
 
 /** The local address of a brand's picture; none for anything that is not one of ours, or not to be had. */
 export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): Promise<string | undefined> {
-  if (typeof url !== 'string' || !url || url.length > LONGEST_ADDRESS) return undefined;
+  if (typeof url !== 'string' || !url || url.length > MAX_ADDRESS_LENGTH) return undefined;
   if (!URL.canParse(url, WEB_ORIGINS.app)) return undefined;
   const { origin, username, password, hash, pathname, search } = new URL(url, WEB_ORIGINS.app);
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || hash) return undefined;
@@ -151,7 +151,7 @@ async function resolveAirlineBrands(list: readonly unknown[], { cache = false } 
 
   if (cache) {
     const text = JSON.stringify(results.map(({ source }) => source));
-    if (text.length < LONGEST_LIST) writeStored(STORED_LIST, text);
+    if (text.length < MAX_LIST_LENGTH) writeStored(STORED_LIST, text);
   }
   return results.map(({ resolved }) => resolved);
 }

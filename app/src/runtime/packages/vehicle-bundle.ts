@@ -44,9 +44,9 @@ export type RegisteredBundle = {
 };
 
 export const VEHICLE_CONTRACT = 'airport-vehicles-v1';
-const MOST_BYTES = 268_435_456;
-const MOST_MODELS = 150;
-const MOST_GEOMETRIES = 10_000;
+const MAX_BYTES = 268_435_456;
+const MAX_MODELS = 150;
+const MAX_GEOMETRIES = 10_000;
 
 /** Throws the sentence to show when the bundle is not whole or belongs to another version of the app. */
 export function readBundle(source: unknown, bytes: ArrayBuffer, expectedRevision: string): RegisteredBundle {
@@ -55,11 +55,10 @@ export function readBundle(source: unknown, bytes: ArrayBuffer, expectedRevision
     index?.contract === VEHICLE_CONTRACT &&
     index.engineRevision === expectedRevision &&
     (index.packedBytes ?? index.binaryBytes) === bytes.byteLength &&
-    index.binaryBytes <= MOST_BYTES;
+    index.binaryBytes <= MAX_BYTES;
   if (!isExpected) throw new Error('交通工具資源版本不相容，請更新下載資料。');
   const { models, geometries } = index;
-  if (!isTable(models, MOST_MODELS) || !isTable(geometries, MOST_GEOMETRIES))
-    throw new Error('交通工具資源格式不正確。');
+  if (!isTable(models, MAX_MODELS) || !isTable(geometries, MAX_GEOMETRIES)) throw new Error('交通工具資源格式不正確。');
   const isPacked = index.packedBytes !== undefined;
   for (const { attributes, index: order } of Object.values(geometries)) {
     if (!attributes?.['position']) throw new Error('交通工具缺少外型資料。');
@@ -98,8 +97,8 @@ function openPacked(index: VehicleGeometryIndex, bytes: ArrayBuffer): Registered
   };
 }
 
-const isTable = (value: unknown, most: number): boolean =>
-  typeof value === 'object' && value !== null && Object.keys(value).length <= most;
+const isTable = (value: unknown, max: number): boolean =>
+  typeof value === 'object' && value !== null && Object.keys(value).length <= max;
 
 function isView({ type, offset, length, itemSize }: StoredView, bytes: number): boolean {
   if (!Object.hasOwn(VIEW_TYPES, type)) return false;

@@ -3,7 +3,7 @@ import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../
 import { appFetch } from './app-fetch';
 import { type PageClock, pageClock } from './page-clock';
 
-const LONGEST_WAIT_MS = 30_000;
+const MAX_WAIT_MS = 30_000;
 /** What failed is asked again soon, then ever later, up to the feed's own period or a minute. */
 const RETRY_MS = { first: 2000, longest: 60_000 };
 /** For what must not grow old, so long a wait counts as a failure, though its answer may still come. */
@@ -75,7 +75,7 @@ export function startFeed<Answer>({
   onChange,
   nextRequestMs,
   isNeeded = isPageVisible,
-  timeoutMs = LONGEST_WAIT_MS,
+  timeoutMs = MAX_WAIT_MS,
   resendAfterMs = Infinity,
   fetcher = appFetch,
 }: FeedOptions<Answer>): Feed<Answer> {

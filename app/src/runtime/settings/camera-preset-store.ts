@@ -8,13 +8,13 @@ export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
 
 /** For each airport. */
 export const MAX_CAMERA_PRESETS = 5;
-export const LONGEST_PRESET_NAME = 24;
+export const MAX_PRESET_NAME_LENGTH = 24;
 export const PRESETS_KEY_START = 'airport-camera-presets-v1:';
 export const UNREADABLE_PRESETS = '已儲存的視角資料無法讀取';
 
-const FARTHEST_M = 200_000; // from the scene's origin, along each axis
-const LEAST_DISTANCE_M = 90;
-const FOV = { least: 10, most: 100 };
+const MAX_DISTANCE_M = 200_000; // from the scene's origin, along each axis
+const MIN_DISTANCE_M = 90;
+const FOV = { min: 10, max: 100 };
 
 export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_START + airport;
 
@@ -24,9 +24,9 @@ export function isValidCameraPreset(view: unknown): view is PresetView {
     isPoint(position) &&
     isPoint(target) &&
     typeof fov === 'number' &&
-    fov >= FOV.least &&
-    fov <= FOV.most &&
-    Math.hypot(position[0] - target[0], position[1] - target[1], position[2] - target[2]) >= LEAST_DISTANCE_M &&
+    fov >= FOV.min &&
+    fov <= FOV.max &&
+    Math.hypot(position[0] - target[0], position[1] - target[1], position[2] - target[2]) >= MIN_DISTANCE_M &&
     position[1] > target[1]
   );
 }
@@ -34,7 +34,7 @@ export function isValidCameraPreset(view: unknown): view is PresetView {
 const isPoint = (value: unknown): value is Point =>
   Array.isArray(value) &&
   value.length === 3 &&
-  value.every((number) => typeof number === 'number' && Math.abs(number) < FARTHEST_M);
+  value.every((number) => typeof number === 'number' && Math.abs(number) < MAX_DISTANCE_M);
 
 /** The views of one airport on this device, read anew each time: other pages and the account change them, too. */
 export function createCameraPresetStore(
@@ -81,7 +81,7 @@ export function createCameraPresetStore(
   };
 }
 
-const trimName = (name: string): string => name.trim().slice(0, LONGEST_PRESET_NAME);
+const trimName = (name: string): string => name.trim().slice(0, MAX_PRESET_NAME_LENGTH);
 
 function parseList(text: string): unknown[] {
   try {

@@ -1,7 +1,7 @@
 import { escapeHtml } from '../../core/text';
 import { ctaIcon } from '../page/page-utilities';
 
-export const LONGEST_CAPTION = 280;
+export const MAX_CAPTION_LENGTH = 280;
 export const COPY_LABEL = `${ctaIcon('copy')}複製`;
 export const COPIED_LABEL = `${ctaIcon('check')}已複製`;
 
@@ -25,8 +25,8 @@ const imagePanel = (
       </figure>
       <p class="app-share-tools"><span>只分享機場畫面 · 附品牌浮水印</span><button type="button" class="text-button" data-share-recapture>${ctaIcon('refresh')}重新截圖</button></p>
       <label for="app-share-caption">寫點分享文字</label>
-      <textarea id="app-share-caption" rows="2" maxlength="${LONGEST_CAPTION}" placeholder="分享這個機場視角…"></textarea>
-      <small data-share-caption-count>0 / ${LONGEST_CAPTION}</small>
+      <textarea id="app-share-caption" rows="2" maxlength="${MAX_CAPTION_LENGTH}" placeholder="分享這個機場視角…"></textarea>
+      <small data-share-caption-count>0 / ${MAX_CAPTION_LENGTH}</small>
     </section>`;
 
 const linkPanel = (

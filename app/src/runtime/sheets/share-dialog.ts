@@ -6,7 +6,7 @@ import { bindTabList } from '../page/tab-list';
 import {
   COPIED_LABEL,
   COPY_LABEL,
-  LONGEST_CAPTION,
+  MAX_CAPTION_LENGTH,
   type ShareTab,
   SUBMIT_LABELS,
   shareDialogMarkup,
@@ -113,7 +113,7 @@ export function installShareButton({
   }
 
   function countCaption(): void {
-    captionCount.textContent = `${caption.value.length} / ${LONGEST_CAPTION}`;
+    captionCount.textContent = `${caption.value.length} / ${MAX_CAPTION_LENGTH}`;
   }
 
   function hideNotice(): void {

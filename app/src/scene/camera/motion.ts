@@ -54,9 +54,9 @@ const AIRCRAFT_DISTANCE_M = 350; // where its size is unknown
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
 const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
-const REACH = { maxDistance: 1.8, far: 2.5, leastMaxDistanceM: 12_000 }; // of a view's distance
+const REACH = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // of a view's distance
 const SKY_FROM_M = 500; // higher up there is nothing but aircraft
-const LEAST_DISTANCE_M = { usual: 90, closest: 12 };
+const MIN_DISTANCE_M = { usual: 90, closest: 12 };
 
 export function setTopView(session: SceneSession, on: boolean): void {
   session.topView = on;
@@ -177,8 +177,8 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
   function allowDistance(toAircraft: number | null): void {
     if (toAircraft !== null) {
       session.savedMinDistance ??= controls.minDistance;
-      const least = Math.max(LEAST_DISTANCE_M.closest, toAircraft * 0.5);
-      controls.minDistance = Math.min(session.savedMinDistance, least);
+      const min = Math.max(MIN_DISTANCE_M.closest, toAircraft * 0.5);
+      controls.minDistance = Math.min(session.savedMinDistance, min);
     } else if (session.savedMinDistance !== null) {
       controls.minDistance = session.savedMinDistance;
       session.savedMinDistance = null;
@@ -186,7 +186,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
   }
 
   function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
-    const { usual, closest } = LEAST_DISTANCE_M;
+    const { usual, closest } = MIN_DISTANCE_M;
     if (traits.viewsLimitNearness) {
       controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
     }
@@ -203,7 +203,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     setFar(Math.max(camera.far, away * REACH.far));
     travel(to, targetTo, SAVED_VIEW_MS);
     const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(REACH.leastMaxDistanceM, current, away * REACH.maxDistance);
+    controls.maxDistance = Math.max(REACH.minMaxDistanceM, current, away * REACH.maxDistance);
   }
 
   /** Turns the camera round the followed aircraft to the angle that the user has chosen. */

@@ -6,8 +6,8 @@ import {
   type CameraPreset,
   cameraPresetsKey,
   createCameraPresetStore,
-  LONGEST_PRESET_NAME,
   MAX_CAMERA_PRESETS,
+  MAX_PRESET_NAME_LENGTH,
   type PresetView,
   UNREADABLE_PRESETS,
 } from '../../runtime/settings/camera-preset-store';
@@ -105,7 +105,7 @@ export function bindCameraPresets({
 
   function startRename(row: HTMLElement, { id, name }: CameraPreset): void {
     const field = document.createElement('input');
-    Object.assign(field, { type: 'text', value: name, maxLength: LONGEST_PRESET_NAME, enterKeyHint: 'done' });
+    Object.assign(field, { type: 'text', value: name, maxLength: MAX_PRESET_NAME_LENGTH, enterKeyHint: 'done' });
     field.setAttribute('aria-label', '視角名稱');
     row.querySelector('.camera-load')!.replaceWith(field);
     const button = row.querySelector<HTMLButtonElement>('.camera-rename')!;

@@ -17,7 +17,7 @@ const FPS_WINDOW_MS = 1000;
 const PAUSE_S = { unseen: 2, watched: 5 };
 /** From so high up that the fastest thing needs a while for a pixel, whatever moves may rest for so long: nobody can tell. */
 const FASTEST_M_S = 75;
-const LONGEST_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
+const MAX_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
 const TURNS = { air: 0, rails: 1, services: 2 };
 /** Following one of these, the view is inside a station or a train. */
 const ENCLOSED_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
@@ -116,7 +116,7 @@ export function createFrameLoop({
   function takeTurns(): void {
     const awayM = Math.min(camera.position.y, camera.position.distanceTo(controls.target));
     const pixelM = (2 * awayM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / canvas.height;
-    const restS = Math.min(pixelM / FASTEST_M_S, LONGEST_REST_S);
+    const restS = Math.min(pixelM / FASTEST_M_S, MAX_REST_S);
     turns = dt > 0 && !follow.target ? 1 + Math.floor(restS / dt) : 1;
     turn = turn + 1 < turns ? turn + 1 : 0; // the number changes with the pace of frames, and nobody may be passed over
   }

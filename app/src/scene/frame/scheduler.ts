@@ -1,7 +1,7 @@
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import type { BesideCanvas } from '../render/beside-canvas';
 
-const LEAST_FPS = 15;
+const MIN_FPS = 15;
 /** Display timestamps may come a hair before their slot. */
 const EARLY_MS = 0.1;
 
@@ -148,4 +148,4 @@ function nextDue(now: number, dueMs: number | undefined, cap: number | null): nu
 }
 
 const isCap = (fps: unknown): fps is number | null =>
-  fps === null || (Number.isFinite(fps) && (fps as number) >= LEAST_FPS);
+  fps === null || (Number.isFinite(fps) && (fps as number) >= MIN_FPS);

@@ -53,8 +53,8 @@ export type DeviceLocationOptions = {
 
 const TRACKING_KEY = 'airport-location-enabled-session-v1';
 const ABOVE_GROUND_M = 1;
-const FOCUS_M = { least: 240, most: 3000, ofAccuracy: 3 };
-const CAMERA_GLIDE = { perS: 6, longestStepS: 0.1 };
+const FOCUS_M = { min: 240, max: 3000, ofAccuracy: 3 };
+const CAMERA_GLIDE = { perS: 6, maxStepS: 0.1 };
 const NOT_RETRIED: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
 /** The marker is missing, or gone, while the user wants to see it. */
 const WITHOUT_PLACE: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
@@ -137,7 +137,7 @@ export function createDeviceLocationLayer({
     const { fix } = tracker.state;
     if (!isInside() || !fix) return;
     const { x, y, z } = marker.target;
-    onFocus([x, y, z], Math.min(FOCUS_M.most, Math.max(FOCUS_M.least, FOCUS_M.ofAccuracy * fix.accuracy)));
+    onFocus([x, y, z], Math.min(FOCUS_M.max, Math.max(FOCUS_M.min, FOCUS_M.ofAccuracy * fix.accuracy)));
   }
 
   async function startTracking(): Promise<void> {
@@ -276,7 +276,7 @@ export function createDeviceLocationLayer({
     followCamera({ target }, dt) {
       if (!follow.checked || !isInside()) return;
       marker.glide();
-      const share = 1 - Math.exp(-CAMERA_GLIDE.perS * Math.min(CAMERA_GLIDE.longestStepS, Math.max(0, dt)));
+      const share = 1 - Math.exp(-CAMERA_GLIDE.perS * Math.min(CAMERA_GLIDE.maxStepS, Math.max(0, dt)));
       moveTogether(camera.position, target, marker.shown, share);
     },
     update() {

@@ -5,7 +5,7 @@ const LOOK_MS = 20_000;
 /** How much new memory the browser takes before it collects garbage changes from 60 to 400 MB, with what it has seen so far. */
 const RESERVED_BYTES = 240 * 1024 * 1024;
 /** Should a browser never tell that it has collected, it has room left for the page. */
-const MOST_RESERVED = 3;
+const MAX_RESERVED = 3;
 
 /**
  * After a start the browser expects much new memory, and finds no reason to collect garbage for minutes. Then it tidies up
@@ -20,7 +20,7 @@ export function keepCollectionsShort(): { dispose(): void } {
 
   return createForegroundInterval(() => {
     if (!old?.deref()) reserved.length = 0;
-    else if (reserved.length < MOST_RESERVED) setTimeout(reserve); // the browser keeps the old sign until this task ends
+    else if (reserved.length < MAX_RESERVED) setTimeout(reserve); // the browser keeps the old sign until this task ends
     old = new WeakRef(sign);
     sign = {};
   }, LOOK_MS);

@@ -12,7 +12,7 @@ import { preparePrograms, readPrograms, untilDrawn } from '../render/programs-ah
 import { drawGlassOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
-const SETTLE = { sliceMs: 30, mostMs: 10_000 };
+const SETTLE = { sliceMs: 30, maxMs: 10_000 };
 const COMPILE_MS = 15_000;
 /** A few pools hold more than all other objects together. */
 const DRAWN_AT_ONCE = { objects: 24, vertices: 300_000 };
@@ -71,7 +71,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
-  const end = performance.now() + SETTLE.mostMs;
+  const end = performance.now() + SETTLE.maxMs;
   const inSlices = async (step: () => boolean) => {
     while (performance.now() < end && !step()) await yieldToMain();
   };

@@ -23,7 +23,7 @@ type ObservedAirframesOptions = {
   pause?(): Promise<void>;
 };
 
-const MOST_MODELS = 8;
+const MAX_MODELS = 8;
 const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
 const SETTLES_BELOW_M = 10;
 const CLIMB_DEG_PER_M = 0.1;
@@ -62,7 +62,7 @@ function candidatesOf(
   return [...entries.values()]
     .filter((entry) => entry.visible && hasCourse(entry))
     .sort((a, b) => rank(b) - rank(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1))
-    .slice(0, MOST_MODELS);
+    .slice(0, MAX_MODELS);
 }
 
 /** Full models for as many observed aircraft as the budgets allow; the others stay points. */

@@ -28,7 +28,7 @@ export type ObservationView = {
   select(id: string): void;
 };
 
-export const MOST_ENTRIES = 64;
+export const MAX_ENTRIES = 64;
 
 export const isSynthetic = (feed: FeedState | undefined): boolean => feed?.sample_kind === 'synthetic-fixture';
 

@@ -19,8 +19,8 @@ export type GroundJoin = {
 type Drawn = { position: readonly number[]; yaw: number };
 
 /** From farther away it would cross too much. */
-const FARTHEST_M = 60;
-const LEAST_S = 4;
+const MAX_DISTANCE_M = 60;
+const MIN_S = 4;
 /** The steepest share of the curve, and the fastest sideways way, m/s. */
 const PACE = { slope: 1.875, ms: 4 };
 
@@ -54,7 +54,7 @@ export function beginGroundJoin(
   join.drift = isSlower ? [moved[0] - moves[0], moved[1] - moves[1]] : [0, 0];
   join.yaw = wrapAngle(drawn.yaw - (yaw ?? drawn.yaw));
   const distance = Math.hypot(...join.away);
-  join.seconds = distance > FARTHEST_M ? 0 : Math.max(LEAST_S, (PACE.slope * distance) / PACE.ms);
+  join.seconds = distance > MAX_DISTANCE_M ? 0 : Math.max(MIN_S, (PACE.slope * distance) / PACE.ms);
   join.settles = settlingTime(Math.hypot(...join.drift));
   join.at = time;
 }

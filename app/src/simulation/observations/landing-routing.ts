@@ -23,11 +23,11 @@ type TaichungLandingRoutingOptions = {
 };
 
 const BRAKE_MPS2 = 1.25;
-const EXIT = { speedMps: 6, leastM: 80, slowBeforeM: 30 };
+const EXIT = { speedMps: 6, minM: 80, slowBeforeM: 30 };
 const YAW_RATE = 0.2; // rad/s
 const SAME_DIRECTION = 0.99; // cosine
 const APART_M = 3;
-const SHORTEST_BEND_M = 0.01;
+const MIN_BEND_M = 0.01;
 const SAME_STATION_M = 0.001;
 
 /** Takes a landed aircraft whose reports have ended off the runway and to the apron, on the reviewed taxiways. */
@@ -48,7 +48,7 @@ export function createTaichungLandingRouting({
       if (!surface(point)) return null;
       const distance = distances[index];
       if (index && distance - stations[stations.length - 1].distance < SAME_STATION_M) continue;
-      const bend = index && index < points.length - 1 ? curvatureAt(points, index, SHORTEST_BEND_M) : 0;
+      const bend = index && index < points.length - 1 ? curvatureAt(points, index, MIN_BEND_M) : 0;
       const limit = Math.min(
         distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMps,
         curveLimit(bend, YAW_RATE),
@@ -83,7 +83,7 @@ export function createTaichungLandingRouting({
       );
       if (!path || !ground || speed < SLOWEST_LANDING_MPS) return null;
       const exitDistance = path.exitAt - ((x - path.a[0]) * path.u[0] + (z - path.a[1]) * path.u[1]);
-      if (exitDistance < Math.max(EXIT.leastM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
+      if (exitDistance < Math.max(EXIT.minM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });

@@ -11,7 +11,7 @@ import {
   type Raycaster,
   Vector3,
 } from 'three';
-import { MOST_ENTRIES, type ObservationEntry } from './entry';
+import { MAX_ENTRIES, type ObservationEntry } from './entry';
 
 const TAP_PX = 12; // a finger's reach on the screen, however far the point is
 const AIRCRAFT_M = 10; // its height
@@ -25,8 +25,8 @@ gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
 
 /** A point for every observed aircraft that has a place, all in one draw. */
 export function createObservationMarkers(group: Object3D, viewport: () => { height: number }) {
-  const places = new BufferAttribute(new Float32Array(MOST_ENTRIES * 3), 3).setUsage(DynamicDrawUsage);
-  const opacities = new BufferAttribute(new Float32Array(MOST_ENTRIES).fill(1), 1).setUsage(DynamicDrawUsage);
+  const places = new BufferAttribute(new Float32Array(MAX_ENTRIES * 3), 3).setUsage(DynamicDrawUsage);
+  const opacities = new BufferAttribute(new Float32Array(MAX_ENTRIES).fill(1), 1).setUsage(DynamicDrawUsage);
   const geometry = new BufferGeometry().setAttribute('position', places).setAttribute('markerOpacity', opacities);
   geometry.setDrawRange(0, 0);
   const material = new PointsMaterial(LOOK);
@@ -51,14 +51,14 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   /** Of the points within reach, the tap means the one that it came nearest to on the screen. */
   function raycast({ ray, camera }: Raycaster, hits: Intersection[]): void {
     const pixel = (2 * Math.tan(MathUtils.degToRad((camera as PerspectiveCamera).fov) / 2)) / viewport().height;
-    let least = TAP_PX * pixel;
+    let min = TAP_PX * pixel;
     let nearest: Intersection | undefined;
     for (let index = 0; index < geometry.drawRange.count; index++) {
       const point = new Vector3().fromBufferAttribute(places, index).applyMatrix4(points.matrixWorld);
       const distance = point.clone().sub(ray.origin).dot(ray.direction);
       const apart = ray.distanceToPoint(point) / distance;
-      if (distance <= 0 || apart > least) continue;
-      least = apart;
+      if (distance <= 0 || apart > min) continue;
+      min = apart;
       // A tap that falls short of it would first meet the runway that it stands on.
       const low = (point.y + AIRCRAFT_M - ray.origin.y) / ray.direction.y;
       nearest = { distance: low > 0 ? Math.min(low, distance) : distance, point, index, object: points };

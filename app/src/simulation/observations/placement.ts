@@ -6,12 +6,12 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
-import { HIGHEST_M, PRESSURE_ALTITUDE } from './rows';
+import { MAX_HEIGHT_M, PRESSURE_ALTITUDE } from './rows';
 import type { SurfaceAt } from './surfaces';
 
 const IN_LINE = { cosine: Math.cos(MathUtils.degToRad(20)), besideM: 100, beforeM: 6500, beyondM: 1600 };
-/** Lower than `leastM` aircraft fly only over the runway; a report that says much less is not believed at all. */
-const LOW = { leastM: 2, belowGroundM: 15 };
+/** Lower than `minM` aircraft fly only over the runway; a report that says much less is not believed at all. */
+const LOW = { minM: 2, belowGroundM: 15 };
 const REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const WAY_SAMPLES = 4;
 
@@ -41,7 +41,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   /** The height at which something in the air is drawn; NaN where nothing flies so low. */
   function flyingHeight(x: number, y: number, z: number, yaw: number): number {
     const ground = terrainHeight(x, z);
-    if (y > ground + LOW.leastM) return y;
+    if (y > ground + LOW.minM) return y;
     return Number.isNaN(alongRunway(x, z, yaw)) || !surfaceAt(x, z) ? Number.NaN : Math.max(y, ground);
   }
 
@@ -62,7 +62,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
       const ground = terrainHeight(x, z);
       if (!Number.isFinite(ground)) return null;
       if (onGround) return surfaceAt(x, z) ? [x, ground, z] : null;
-      if (!(y <= HIGHEST_M && y >= ground - LOW.belowGroundM)) return null;
+      if (!(y <= MAX_HEIGHT_M && y >= ground - LOW.belowGroundM)) return null;
       const height = flyingHeight(x, y, z, yaw);
       return Number.isNaN(height) ? null : [x, height, z];
     },

@@ -6,14 +6,14 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 
 export const PRESSURE_ALTITUDE = '氣壓高度 AMSL';
-export const HIGHEST_M = 16_000;
+export const MAX_HEIGHT_M = 16_000;
 /** The receiver network of a report that names none. */
 export const USUAL_SOURCE = 'OpenSky';
 
 const BOX = { south: 24.05, north: 24.5, west: 120.35, east: 120.85 };
 const ADDRESS = /^[0-9a-f]{6}$/;
 const FLIGHT_CODE = /^[A-Z0-9]{2}\d{1,4}[A-Z]?$/;
-const FARTHEST_M = 100_000;
+const MAX_DISTANCE_M = 100_000;
 const ABOVE_ROOFS_M = 30;
 
 export function isCurrentObservation(row: ObservationRow | undefined, now: number): row is ObservationRow {
@@ -40,7 +40,7 @@ export function illustrativePosition(
   if (!isIllustration || row.reported_altitude_reference !== PRESSURE_ALTITUDE || row.unplaced_reason !== null)
     return null;
   const [x, y, z] = row.candidate_position;
-  if (!(Math.max(Math.abs(x), Math.abs(z)) <= FARTHEST_M && y <= HIGHEST_M && roofCeiling >= 0)) return null;
+  if (!(Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_HEIGHT_M && roofCeiling >= 0)) return null;
   return y > terrainHeight(x, z) + roofCeiling + ABOVE_ROOFS_M ? [x, y, z] : null;
 }
 

@@ -46,7 +46,7 @@ export type CrewMember = {
 
 export const ESTIMATED = { runtimeOverlay: true, positionKind: 'model_estimated' };
 const TUG_HEIGHT = 0.5; // low enough for the nose of a turboprop
-const TRAIL = { apartM: 0.25, apartRad: 0.025, most: 1024 };
+const TRAIL = { apartM: 0.25, apartRad: 0.025, max: 1024 };
 const MOVED_M = 0.001;
 /** The vests shine at night; the rest is only kept from going black. */
 const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
@@ -84,7 +84,7 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
   member.active = object.visible = true;
   member.fade.set(1);
   if (trail.length === 0 || !isNear(trail[trail.length - 1], pose)) trail.push(copyGroundPose(pose));
-  if (trail.length > TRAIL.most) trail.splice(1, 1);
+  if (trail.length > TRAIL.max) trail.splice(1, 1);
   applyGroundPose(object, pose);
   object.position.y = PAVING_M;
 }

@@ -18,7 +18,7 @@ export type FlightPlans = ReturnType<typeof createFlightPlans>;
 const AT_STAND_S = 1200;
 /** At the stand, for one that is late: half of it lets the crew find its ways. */
 const DELAYED_S = 60;
-const MOST_FINISHED = 800;
+const MAX_FINISHED = 800;
 
 const startOf = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
 
@@ -102,7 +102,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
       return first && (firstBusy(now) ?? other ?? first);
     },
     finish({ key }: ActivityFlight): void {
-      if (finished.size >= MOST_FINISHED) finished.clear();
+      if (finished.size >= MAX_FINISHED) finished.clear();
       finished.add(key);
     },
   };

@@ -3,7 +3,7 @@ import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../.
 import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
 import { expectedTimeMs, isOfToday, scheduledTimeMs } from '../../flights/flight-day';
-import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
+import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import { remarkSays, remarkSaysDone } from '../../flights/remarks';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
 
@@ -57,7 +57,7 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
   if (!board || !Number.isFinite(now)) return false;
   const { airport, contract, service_date: date = '', rows, fetched_at, status } = board;
   if (airport !== 'RCMQ' || contract !== OFFICIAL_DISPLAY_CONTRACT || !DATE.test(date)) return false;
-  if (!Array.isArray(rows) || rows.length > MOST_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
+  if (!Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
     return false;
   const age = now - parseTaipeiTime(fetched_at);
   if (!(age >= -BOARD_AGE_S.ahead && age <= BOARD_AGE_S[replay ? 'replay' : 'live'])) return false;

@@ -15,7 +15,7 @@ export type MeasuredPath = {
 const SAME_POINT_M = 0.001;
 /** The yaw is that of the chord from this far behind to this far ahead. */
 const CHORD_M = 2.5;
-const CORNER = { shortestLegM: 0.01, longestCutM: 25, points: 8 };
+const CORNER = { minLegM: 0.01, maxCutM: 25, points: 8 };
 
 export function measurePath(points: Polyline): MeasuredPath {
   const path: MeasuredPath = { points, segments: [], length: 0 };
@@ -81,8 +81,8 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
   for (let index = 1; index < line.length - 1; index++) {
     const [before, corner, after] = line.slice(index - 1, index + 2);
     const [came, follows] = [distance(before, corner), distance(corner, after)];
-    if (Math.min(came, follows) < CORNER.shortestLegM) continue;
-    const cut = Math.min(CORNER.longestCutM, came / 3, follows / 3);
+    if (Math.min(came, follows) < CORNER.minLegM) continue;
+    const cut = Math.min(CORNER.maxCutM, came / 3, follows / 3);
     const curve = [bezierPoint([corner, before], cut / came), corner, bezierPoint([corner, after], cut / follows)];
     for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
   }

@@ -1,4 +1,4 @@
-import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
+import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
@@ -64,7 +64,7 @@ export function createSimulationScheduleContext({
     const answer = readOfficialDisplay(body);
     const { status, rows } = answer;
     const againS = AGAIN_S.get(status);
-    if (againS === undefined || rows.length > MOST_DISPLAY_ROWS) throw new Error('scope');
+    if (againS === undefined || rows.length > MAX_DISPLAY_ROWS) throw new Error('scope');
     if ((status === 'loading' || status === 'unavailable') && board?.rows.length) keepAsStale();
     else board = answer;
     loadingAnswers = status === 'loading' ? loadingAnswers + 1 : 0;

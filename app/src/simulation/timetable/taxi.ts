@@ -19,7 +19,7 @@ type TaxiOptions = {
 
 const TAXI_MPS = 6;
 const NODE = { apartM: 1.5, samples: 12, reachM: 0.06 };
-const LIMIT = { straight: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, slowestMps: 0.015 };
+const LIMIT = { straight: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, minSpeedMps: 0.015 };
 const BRAKE_MPS2 = 0.45;
 const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
@@ -46,7 +46,7 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
     const bend = Math.max(bends[index - 1] ?? 0, bends[index] ?? 0);
     const limit =
       bend < LIMIT.straight ? cruise : Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
-    return { s: index * step, v: Math.max(LIMIT.slowestMps, limit), time: 0 };
+    return { s: index * step, v: Math.max(LIMIT.minSpeedMps, limit), time: 0 };
   });
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;

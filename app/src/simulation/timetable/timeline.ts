@@ -40,7 +40,7 @@ export const PUSHBACK_CREW = {
   wingOffset: 4,
 } satisfies DispatchOptions;
 
-const TUG = { leastM: 4.6, beforeNoseM: 0.5 };
+const TUG = { minM: 4.6, beforeNoseM: 0.5 };
 
 /** Seconds before the pushback at which each service begins. */
 const BEFORE_PUSHBACK_S = { turnaround: 28, tugIn: 12, hook: 4 };
@@ -53,15 +53,12 @@ const APPROACH_S = APPROACH.lengthM / APPROACH.speedMps;
 const MARSHALLED_S = 15;
 const ARRIVAL_WORK_S = 45;
 const ROTATION = { fromKmh: 190, overKmh: 75, climbsWithinM: 60, tailClearM: 15 };
-const SEARCH = { longestS: 7200, halvings: 24 };
+const SEARCH = { maxDurationS: 7200, halvings: 24 };
 const USUAL: SimulationOptions = {};
 
 /** Metres from the nose gear to the middle of the tug, which faces the aircraft: its cab must stay clear of the nose. */
 export const tugDistanceOf = (profile: AircraftProfile): number =>
-  Math.max(
-    TUG.leastM,
-    profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.beforeNoseM,
-  );
+  Math.max(TUG.minM, profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.beforeNoseM);
 
 export function planSimulationDispatch(
   { pushback }: RunwayPath,
@@ -205,7 +202,7 @@ export function flightSimulationState(
 
 export function activityTiming(path: RunwayPath, direction: MovementKind, options?: SimulationOptions): ActivityTiming {
   function firstTime(holds: (state: SimulationState) => boolean): number {
-    let [low, high] = [0, SEARCH.longestS];
+    let [low, high] = [0, SEARCH.maxDurationS];
     for (let halving = 0; halving < SEARCH.halvings; halving++) {
       const middle = (low + high) / 2;
       if (holds(flightSimulationState(path, direction, middle, options))) high = middle;

@@ -46,7 +46,7 @@ export type Announcement = {
 /** Fields of a row or of a spec that the server sent: any of them may be missing or of another type. */
 type Fields = { readonly [name: string]: unknown };
 
-const LONGEST_TEXT = 240;
+const MAX_TEXT_LENGTH = 240;
 
 const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
@@ -215,7 +215,7 @@ function timeText({ scheduled_time, expected_time }: AnnouncementSpec): string {
 }
 
 const isSpeakable = (text: unknown): boolean =>
-  typeof text === 'string' && text.length > 0 && text.length <= LONGEST_TEXT;
+  typeof text === 'string' && text.length > 0 && text.length <= MAX_TEXT_LENGTH;
 
 /** The Chinese sentence, or an empty text when the call is incomplete. */
 export function announcementChineseText(spec: AnnouncementSpec): string {

@@ -188,12 +188,12 @@ function renderState(subject: Subject): string {
   return `${note}${motion}${aircraft.modelOccluded ? '。位置與場景模型重疊，改用定位標記。' : ''}`;
 }
 
-const STRIP = { besideM: 12, beyondM: 300, ceilingM: 104, leastKmh: 40 };
+const STRIP = { besideM: 12, beyondM: 300, ceilingM: 104, minKmh: 40 };
 
 /** Over or near a runway, the end that an aircraft's course names. */
 function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data']): string {
   const { track, speed_kmh, altitude_m, position } = aircraft;
-  if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.leastKmh)) return NOTHING;
+  if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.minKmh)) return NOTHING;
   if (!isNumber(altitude_m) || altitude_m >= STRIP.ceilingM) return NOTHING;
   const yaw = yawOfHeading(track, data.meta.bearing);
   const used = runwaysOf(data).find((runway) => {

@@ -33,7 +33,7 @@ type FlightBoardOptions = {
 
 const STYLE_SHEET = '/static/airports/RCMQ/flight-board.css?v=2.11.147';
 const LIMIT_MS = 15_000;
-const REFRESH_S = { least: 2, most: 300, afterFailure: 60 };
+const REFRESH_S = { min: 2, max: 300, afterFailure: 60 };
 const OTHER_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #schedule-status, #traffic-source';
 const FEED_STATES: Partial<Record<string, string>> = {
   loading: '正在連接官方當日班表…',
@@ -138,7 +138,7 @@ export function bindFlightBoard({
 
   function schedule(): void {
     clearTimeout(timer);
-    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.least * 1000, dueMs - deviceClock.now()));
+    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.min * 1000, dueMs - deviceClock.now()));
   }
 
   function tick(): void {
@@ -204,6 +204,6 @@ export function bindFlightBoard({
 }
 
 function refreshSecondsOf({ refresh_after_seconds, refresh_seconds, status }: OfficialDisplaySchedule): number {
-  const usual = status === 'unavailable' ? REFRESH_S.afterFailure : REFRESH_S.most;
-  return Math.min(REFRESH_S.most, Math.max(REFRESH_S.least, refresh_after_seconds ?? refresh_seconds ?? usual));
+  const usual = status === 'unavailable' ? REFRESH_S.afterFailure : REFRESH_S.max;
+  return Math.min(REFRESH_S.max, Math.max(REFRESH_S.min, refresh_after_seconds ?? refresh_seconds ?? usual));
 }

@@ -26,7 +26,7 @@ const RESTING_S = 1;
 /** Others move less than the distance kept from them within this time. */
 const LOOK_AGAIN_S = 0.25;
 const SLICE_S = 0.1;
-const LONGEST_STEP_S = 1;
+const MAX_STEP_S = 1;
 const PUSH_STEP_M = 2;
 /** Where estimates must not stand around: after this long they end. */
 const STALLED_S = 90;
@@ -248,7 +248,7 @@ export function createParkedDepartures({
   function taxi(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const since = now - (aircraft.departureUpdated ?? now);
     aircraft.departureUpdated = now;
-    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? LONGEST_STEP_S : SLICE_S), now);
+    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? MAX_STEP_S : SLICE_S), now);
     plan.distance = sample.distance;
     plan.speed = sample.speed;
     place(aircraft, sample.point, sample.yaw);

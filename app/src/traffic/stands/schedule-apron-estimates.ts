@@ -45,7 +45,7 @@ type ScheduleApronEstimatesOptions = {
   now?(): number;
 };
 
-const MOST_AIRCRAFT = 6;
+const MAX_AIRCRAFT = 6;
 const EVERY_S = { update: 1, plan: 30 };
 const FLOOR_M = 0.055;
 const LABEL_LIFT_M = 20;
@@ -85,7 +85,7 @@ export function createScheduleApronEstimates({
     const planned: PlannedEstimate[] = [];
     const taken = [...occupied];
     for (const row of rows) {
-      if (planned.length === MOST_AIRCRAFT) break;
+      if (planned.length === MAX_AIRCRAFT) break;
       const { apronKey: key } = row;
       const type = resolveAircraftType(row.model, row);
       const model = aircraftFamilyOf(type) === 'Unknown' ? 'A320' : type;

@@ -6,9 +6,9 @@ import type { BusArrivalReport, BusNetwork, RouteTexts } from './network';
 import './buses.css';
 
 /** The age in seconds between which a report counts. */
-const REPORT_AGE_S = { least: -60, below: 600 };
+const REPORT_AGE_S = { min: -60, below: 600 };
 
-export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.least;
+export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.min;
 
 /** Unix seconds on Taipei's clock. */
 export const busTimeText = (seconds: number): string =>

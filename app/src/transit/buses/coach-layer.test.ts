@@ -253,8 +253,8 @@ test.each([
   const apart = (one: string, other: string) => page.placeOf(one).clone().distanceTo(page.placeOf(other));
   for (let second = 1; second < 50; second++) {
     page.passTo(second);
-    const least = Math.min(apart('standing', 'coming'), apart('left', 'right'), apart('driving', 'faster'));
-    expect(least).toBeGreaterThan(11.8);
+    const min = Math.min(apart('standing', 'coming'), apart('left', 'right'), apart('driving', 'faster'));
+    expect(min).toBeGreaterThan(11.8);
   }
   page.answer = payload({
     vehicles: [{ ...at('coming', metres, kmh), observed_at: START + 49 }, at('next', -650, 18), ...others],

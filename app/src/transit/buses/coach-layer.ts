@@ -11,7 +11,7 @@ import { coachCard } from './coach-card';
 import { createCoachFleet } from './coach-fleet';
 import { createCoachLabels } from './coach-labels';
 import { ASK_EVERY_S } from './coach-playback';
-import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
+import { createCoachTraffic, MAX_COACHES } from './coach-traffic';
 import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './coaches';
 import { type BusNetwork, isOffline, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
@@ -69,7 +69,7 @@ export function createCoachLayer({
   const group = new Group();
   group.name = 'TDX coaches within 1km of airport bus stops';
   busGroup.add(group);
-  const fleet = createCoachFleet({ parent: group, capacity: MOST_COACHES });
+  const fleet = createCoachFleet({ parent: group, capacity: MAX_COACHES });
   const routeLine = createRouteLine(group);
   const labels = createCoachLabels(labelRoot, camera, (id) => selectEntity('bus', id));
   const traffic = createCoachTraffic({ network, frame, features, slices });

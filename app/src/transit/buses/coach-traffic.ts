@@ -13,7 +13,7 @@ import { joinPieces } from './roads/joined-pieces';
 import { distancesOf } from './roads/road-pose';
 import { createCoachRoadRouterInSlices, type MatchedRoutePath } from './roads/router';
 
-export const MOST_COACHES = 40;
+export const MAX_COACHES = 40;
 
 type CoachTrafficOptions = {
   network: BusNetwork;
@@ -58,7 +58,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     });
     const known = new Map(playback.coaches.map((coach) => [coach.id, coach]));
     const prepared = new Map<string, PreparedCoach>();
-    for (const vehicle of vehicles.slice(0, MOST_COACHES)) {
+    for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const former = known.get(vehicle.id);
       const stays = former?.motionGeneration === on.motionGeneration && former.observed_at >= vehicle.observed_at;
       const coach = stays ? former : prepareCoachVehicle(vehicle, due, on, former);

@@ -24,7 +24,7 @@ export const BAYS_M = 90;
 const TO_BAY_M = 35;
 /** What speaks against a passage, as metres of distance from it: that it runs at a right angle, and twice that if back. */
 const ACROSS_M = 12;
-const UNEXPECTED = { share: 0.01, mostM: 8 };
+const UNEXPECTED = { share: 0.01, maxM: 8 };
 const LATER_SHARE = 0.0001;
 /** A bus on its way, stops included; an estimate. */
 const USUAL_MPS = 6;
@@ -91,7 +91,7 @@ export function likeliestPassage(
     const cost =
       distance +
       (facing ? (1 - cosineBetween(facing, from, to)) * ACROSS_M : 0) +
-      Math.min(UNEXPECTED.mostM, leap * UNEXPECTED.share) -
+      Math.min(UNEXPECTED.maxM, leap * UNEXPECTED.share) -
       along * LATER_SHARE;
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
   }

@@ -125,8 +125,8 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
     false,
   );
   function limitGradient(i: number, neighbour: number): void {
-    const most = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
-    heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - most, heights[neighbour] + most);
+    const max = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
+    heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - max, heights[neighbour] + max);
   }
   for (let i = 1; i < heights.length; i++) limitGradient(i, i - 1);
   for (let i = heights.length - 2; i >= 0; i--) limitGradient(i, i + 1);

@@ -40,9 +40,9 @@ export type GuidedMotionState = {
 
 const PAUSE_S = 2;
 const CLOCK_SET_BACK_S = -0.5;
-const LONGEST_STEP_S = 0.25;
+const MAX_STEP_S = 0.25;
 const CATCH_UP_S = 12;
-const FAR_OFF = { leastM: 30, runningS: 3 };
+const FAR_OFF = { minM: 30, runningS: 3 };
 const SPEED_PROBE_S = 0.5;
 
 /** Moves a drawn vehicle after an estimate that may jump, within what its kind can do. */
@@ -75,7 +75,7 @@ export function stepGuidedMotion(
   if (dt <= 0) return state;
 
   // Slow frames tell less than has passed: with them every vehicle would fall behind.
-  const step = Math.min(Math.max(dt, elapsed), LONGEST_STEP_S);
+  const step = Math.min(Math.max(dt, elapsed), MAX_STEP_S);
   const lag = (target.distance - state.distance) * sign;
   const limit = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
   const base = active && Number.isFinite(targetSpeed) ? MathUtils.clamp(targetSpeed, 0, limit) : 0;
@@ -90,7 +90,7 @@ export function stepGuidedMotion(
   const remaining = Number.isFinite(end) ? Math.max(0, (end - state.distance) * sign) : Infinity;
   state.distance += sign * Math.min(travel, remaining);
   state.speed = travel >= remaining ? 0 : speed;
-  state.correcting = active && Math.abs(lag) > Math.max(FAR_OFF.leastM, FAR_OFF.runningS * base);
+  state.correcting = active && Math.abs(lag) > Math.max(FAR_OFF.minM, FAR_OFF.runningS * base);
   return state;
 }
 

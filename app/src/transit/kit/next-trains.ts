@@ -46,7 +46,7 @@ export type NextTrainRow = {
 
 const FRESH_S = 90;
 const AHEAD_OF_CLOCK_S = 15;
-const LONGEST_DWELL_S = 120;
+const MAX_DWELL_S = 120;
 const WENHU = 'BR';
 const SOUNDING_LINES = [WENHU, 'R', 'G', 'O', 'BL'];
 
@@ -107,7 +107,7 @@ export function buildStationSoundRows(
     const line = estimate.line || WENHU;
     const leaves = seen + dwell;
     const isCurrent = Number.isFinite(expiry) && leaves < expiry && seen <= now && now < expiry;
-    if (!SOUNDING_LINES.includes(line) || !(dwell > 0 && dwell <= LONGEST_DWELL_S) || !isCurrent) continue;
+    if (!SOUNDING_LINES.includes(line) || !(dwell > 0 && dwell <= MAX_DWELL_S) || !isCurrent) continue;
     const trip_id = [line, estimate.station, direction, seen].join('/');
     const row = { station, line, direction, trip_id, time_basis: 'source-update-and-estimated-segment' };
     if (estimate.station === station)

@@ -102,8 +102,8 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
 
   const faults: string[] = [];
   const seed = seedOf(airport, way, station);
-  const periodMs = (turn: number, [least, most]: readonly [number, number]) =>
-    (least + chance(seed, turn) * (most - least)) * 1000;
+  const periodMs = (turn: number, [min, max]: readonly [number, number]) =>
+    (min + chance(seed, turn) * (max - min)) * 1000;
   const fixes = vi.spyOn(page.device, 'send');
   let turn = 0;
   let stage = 0;

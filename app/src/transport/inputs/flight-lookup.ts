@@ -13,7 +13,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
 import { guideAirport } from '../guide/access-guide';
 
-const MOST_ROWS = 64;
+const MAX_ROWS = 64;
 const STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
 const EVENT_TIMES = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
 const CONTRACT = {
@@ -40,8 +40,7 @@ function validateFlightLookup(payload: unknown, airport: string, code: string, d
     normalizeFlightCode(scope.code) === wanted &&
     scope.date === date &&
     STATUSES.includes(answer.lookup_status);
-  if (!wanted || !isAsAsked || !isArrayWithLength(services, 0, MOST_ROWS))
-    throw new Error('航班查詢資料與搜尋條件不符');
+  if (!wanted || !isAsAsked || !isArrayWithLength(services, 0, MAX_ROWS)) throw new Error('航班查詢資料與搜尋條件不符');
   const rows = services.map(asRecord);
   if (!rows.every((row) => row.airport === airport && row.date === date && hasDirection(row) && fliesAs(row, wanted)))
     throw new Error('航班查詢結果不符');

@@ -104,7 +104,7 @@ export function createTransportRouteMap(
       locate.setAttribute('aria-label', '等待可靠位置');
       showPlaceNote('等待可靠位置');
     };
-    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.most - Date.now()));
+    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
   function onState({ following, status, clear }: FollowerReport): void {

@@ -3,11 +3,11 @@ import { distanceToSegment, type PlanPoint, projectOntoSegment } from '../../../
 import type { GuideRoute } from './guide-lines';
 import { stationAfter } from './route-stations';
 
-const SHORTEST_M = 0.01;
+const MIN_LENGTH_M = 0.01;
 
 /** What leads nowhere is left out, as the end of a route tells where it would go on. */
 export function joined(first: GuideRoute, then: GuideRoute): GuideRoute {
-  if (then.length < SHORTEST_M) return first;
+  if (then.length < MIN_LENGTH_M) return first;
   const added = then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
   return { stations: [...first.stations, ...added], length: first.length + then.length };
 }

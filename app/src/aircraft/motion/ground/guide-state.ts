@@ -47,10 +47,10 @@ export type Between = { from: ObservationSample; to: ObservationSample };
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
 export const ASIDE_M = 35; // near enough to move over without a line, as between stands
-export const LONGEST_PREDICTION_S = 16;
-export const LONGEST_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
-export const LONGEST_FRAME_S = 0.1;
-export const FASTEST_MPS = { runway: 90, taxi: 18, backwards: 3 };
+export const MAX_PREDICTION_S = 16;
+export const MAX_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
+export const MAX_FRAME_S = 0.1;
+export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Fills and returns `guided`: the pose, moved to a place on the lines. */
 export function drawGuided(

@@ -11,9 +11,9 @@ import {
   ASIDE_M,
   type Between,
   coveredAt,
-  FASTEST_MPS,
   type GroundGuideState,
-  LONGEST_PREDICTION_S,
+  MAX_PREDICTION_S,
+  MAX_SPEED_MPS,
   OFF_ROUTE_M,
   reportedSpeedOf,
   STANDING_KMH,
@@ -87,7 +87,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       covered = 0;
       const told = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
       const yaw = told ?? lines.wayOut(found.end); // who lands is heard before
-      const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MPS.taxi);
+      const ahead = lines.wayAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = ahead;
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
       isGuess = told === null;
@@ -246,10 +246,10 @@ export function offLinesState(
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
-  const least = rollsAhead({ renderState }, start, pose, { from, to })
+  const min = rollsAhead({ renderState }, start, pose, { from, to })
     ? distance(start.point, [toX, toZ]) / 2
     : -Infinity;
-  const half = Math.max(least, (toX - x) * noseX + (toZ - z) * noseZ) / 2;
+  const half = Math.max(min, (toX - x) * noseX + (toZ - z) * noseZ) / 2;
   const curve = new QuadraticBezierCurve(
     new Vector2(x, z),
     new Vector2(x + half * noseX, z + half * noseZ),

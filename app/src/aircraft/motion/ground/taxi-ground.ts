@@ -60,7 +60,7 @@ const LINE_STEP_M = 8;
 const LINE_SAMPLE: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
-const MOST_KEPT = 8;
+const MAX_KEPT = 8;
 // Too short to turn an aircraft into: what lies on a line must not be tested across it.
 const SAME_PLACE_M = 0.5;
 
@@ -113,7 +113,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     near.sort((left, right) => left.distance - right.distance);
     const kept: NearbySegment[] = [];
     for (const candidate of near.slice(0, NEAREST_TRIED)) {
-      if (kept.length === MOST_KEPT) break;
+      if (kept.length === MAX_KEPT) break;
       if (yield* isLineClear(model, point, candidate.point, options)) kept.push(candidate);
     }
     return kept;

@@ -87,13 +87,13 @@ const AIRBORNE_S = 300;
 const RETRY_S = 30;
 const PLAN_LIVES_S = { moving: 1800, parked: 1200 };
 const HELD_UP_S = 90;
-const LONGEST_GAP_S = 1;
+const MAX_GAP_S = 1;
 const STEP_S = 0.1;
 const RESERVED_EVERY_S = 1;
 
 const ROLLS_KMH = 12;
 const TURN_PER_S = 0.6; // rad; more than any bend of a way asks for
-const MOST_FITS = 16;
+const MAX_FITS = 16;
 const MOVED_ON_M = 0.25;
 const EXIT_M = 70;
 const STAND_NEAR_M = 85;
@@ -189,7 +189,7 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let left = MOST_FITS;
+    let left = MAX_FITS;
     for (const target of gate ? [gate] : stands) {
       for (let tried = 0; left > 0; tried++, left--) {
         let before = tried;
@@ -313,7 +313,7 @@ export function createArrivalContinuation({
   // ── Going on ──
 
   function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
-    let left = MathUtils.clamp(time - plan.motionTime, 0, LONGEST_GAP_S);
+    let left = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
     let sample = occupancy && motion.sample(0, blockers); // whoever has come into its place stops it before it moves
     for (; !sample || left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
     plan.motionTime = time;

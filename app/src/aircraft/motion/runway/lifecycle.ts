@@ -22,7 +22,7 @@ import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidenc
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
 import { createRunwayPace, goOnFrom, type ReportedMotion } from './pace';
-import { createRunwayPhaseModel, LONGEST_PHASE_STEP_S } from './phase-model';
+import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
   aimFinal,
   beginFinal,
@@ -79,12 +79,12 @@ const USUAL_PROFILE = { length: 75, span: 80 };
 const REMEMBERED_S = 120;
 const RETRY_S = 2;
 const JUST_UP_M = 1;
-const DRAWN_POSE = { ageS: 1, leastM: 20 };
+const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
-const CANDIDATE = { livesS: 45, mostClimbMps: 4, beforeTouchdownM: 100 };
+const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
 /** A longer pause is not caught up with. */
-const LONGEST_PAUSE_S = { withRegister: 2, without: 0.5 };
-const LONGEST_FRAME_S = 0.1;
+const MAX_PAUSE_S = { withRegister: 2, without: 0.5 };
+const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
 const RECOVERY_NOTICE_S = 8;
@@ -142,7 +142,7 @@ export function createRunwayLifecycle({
     groundHeight,
     surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
   };
-  const longestPauseS = occupancy ? LONGEST_PAUSE_S.withRegister : LONGEST_PAUSE_S.without;
+  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegister : MAX_PAUSE_S.without;
 
   const release = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
@@ -360,7 +360,7 @@ export function createRunwayLifecycle({
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.mostClimbMps);
+        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.maxClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
@@ -383,7 +383,7 @@ export function createRunwayLifecycle({
   function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): number {
     const elapsed = time - state.lastTime;
     state.step =
-      elapsed >= 0 && elapsed <= longestPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, LONGEST_FRAME_S);
+      elapsed >= 0 && elapsed <= maxPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, MAX_FRAME_S);
     state.lastTime = time;
     return elapsed;
   }
@@ -392,14 +392,14 @@ export function createRunwayLifecycle({
     const elapsed = beginFrame(state, step);
     const { time, occupied = NOBODY } = step;
     if (reported) {
-      if (elapsed > longestPauseS) goOnFrom(state, reported);
+      if (elapsed > maxPauseS) goOnFrom(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
       return;
     }
     let occupants = NOBODY;
     if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
-    for (let left = state.step; left > 1e-9; left -= LONGEST_PHASE_STEP_S) {
-      phases.stepRunwayPhase(state, Math.min(left, LONGEST_PHASE_STEP_S), time, occupants);
+    for (let left = state.step; left > 1e-9; left -= MAX_PHASE_STEP_S) {
+      phases.stepRunwayPhase(state, Math.min(left, MAX_PHASE_STEP_S), time, occupants);
     }
   }
 
@@ -472,7 +472,7 @@ export function createRunwayLifecycle({
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
         if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
           // so long ago that the next frame puts it where its reports are
-          state.lastTime = Math.min(state.lastTime, time - longestPauseS - JUST_BEFORE_S);
+          state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = cutOff;
         } else if (state) {
           endLifecycle(aircraft, time, true);
@@ -511,7 +511,7 @@ function drawnOrObserved(
   if (drawn.groundGuided) return copyAircraftPose(drawn);
   const [x, , z] = observed.position;
   const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
-  if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MPS)) return observed;
+  if (apart > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
   return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 

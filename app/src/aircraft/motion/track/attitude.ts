@@ -171,8 +171,8 @@ export function applyAttitude(
     const drawn = radToDeg(before.pitch);
     const mayRise = !pose.ground || pitch < 0 || pose.runwayPhase === 'rotation';
     if (!mayRise) pitch = Math.min(pitch, Math.max(0, drawn));
-    const most = profile.rate * clamp(dt, 0, 0.1);
-    pitch = drawn + clamp(pitch - drawn, -most, most);
+    const max = profile.rate * clamp(dt, 0, 0.1);
+    pitch = drawn + clamp(pitch - drawn, -max, max);
   }
 
   const recent = isRecent(touchdownAt, time);

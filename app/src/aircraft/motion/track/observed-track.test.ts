@@ -454,7 +454,7 @@ test('a modelled pose leads back to the observed track', () => {
 test.each([
   ['as fast as its track', 25, 18, 24],
   ['faster already', 8, 24, 24.1],
-])('a climb that was modelled too low, %s, makes up for it gently', (_how, lowM, climbMps, mostMps) => {
+])('a climb that was modelled too low, %s, makes up for it gently', (_how, lowM, climbMps, maxMps) => {
   const climbing = { vertical_rate: 3540 }; // 18 m/s
   const at = (time: number) => report(time, { ...climbing, position: [time * 90, 100 + time * 18, 0] });
   const aircraft = observed([0, 5, 10, 15, 20, 25].map(at));
@@ -468,7 +468,7 @@ test.each([
     fastest = Math.max(fastest, (position[1] - height) / 0.1);
     height = position[1];
   }
-  expect(fastest).toBeLessThan(mostMps);
+  expect(fastest).toBeLessThan(maxMps);
   expect(aircraft.motionJoin).toBeUndefined();
 });
 
@@ -528,14 +528,14 @@ test('an aircraft leaves a place that later reports prove wrong at once, and fli
 
 test('through a silence of a minute an aircraft stays where it had come to, and is then where its reports are', () => {
   const aircraft = observed([report(0), report(5), report(10)]);
-  let [x, mostBack] = [0, 0];
+  let [x, maxBack] = [0, 0];
   for (let time = 0.1; time < 78.05; time += 0.1) {
     if (Math.abs(time - 46) < 0.05) for (const at of [75, 80]) appendObservation(aircraft, report(at));
     const { position } = observedMotionPose(aircraft, time, BEARING)!;
-    mostBack = Math.max(mostBack, x - position[0]);
+    maxBack = Math.max(maxBack, x - position[0]);
     x = position[0];
   }
-  expect(mostBack).toBeLessThan(0.01);
+  expect(maxBack).toBeLessThan(0.01);
   expect(x).toBeCloseTo(78 * 90, 0);
 });
 

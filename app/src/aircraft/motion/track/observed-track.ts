@@ -39,7 +39,7 @@ const JOIN = {
   minSeconds: 4,
   minCorrectionMps: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
-  mostClimbMps: 5, // up and down: it is added to its own climb
+  maxClimbMps: 5, // up and down: it is added to its own climb
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
@@ -81,18 +81,18 @@ export function appendObservation(
   }
   track.history = history.filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds);
   while (track.history.length > HISTORY.samples) {
-    const dropped = leastNeeded(track.history);
+    const dropped = minNeeded(track.history);
     track.history = track.history.filter((_, index) => index !== dropped);
   }
 }
 
 /** The oldest sample, unless the page has yet to draw it: reports that come every second or two are thinned. */
-function leastNeeded(history: readonly ObservationSample[]): number {
+function minNeeded(history: readonly ObservationSample[]): number {
   if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
   const gapAt = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
-  let least = 1;
-  for (let index = 2; index < history.length - 1; index += 1) if (gapAt(index) <= gapAt(least)) least = index;
-  return least;
+  let min = 1;
+  for (let index = 2; index < history.length - 1; index += 1) if (gapAt(index) <= gapAt(min)) min = index;
+  return min;
 }
 
 /** A copy with every unknown value undefined, or null for an unusable fix. */
@@ -406,8 +406,8 @@ export function observedMotionPose(
     heard !== track.motionHeard ||
     passesReport(accepted, track.motionTime, time);
   if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
-    const mostM = farthestJoin(track, previous, filtered);
-    startJoin(track, pose, previous, { time, bearing, step: elapsed, mostM });
+    const maxM = farthestJoin(track, previous, filtered);
+    startJoin(track, pose, previous, { time, bearing, step: elapsed, maxM });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -496,7 +496,7 @@ function startJoin(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, bearing, step, mostM }: { time: number; bearing: number; step: number; mostM: number },
+  { time, bearing, step, maxM }: { time: number; bearing: number; step: number; maxM: number },
 ): void {
   const velocity = track.motionVelocity;
   const offset = previous.position.map(
@@ -514,7 +514,7 @@ function startJoin(
   const running = track.motionJoin;
   if (running && isBlended(running, offset, goesOn ? drift : undefined, time, step)) return;
   track.motionJoin = undefined;
-  if (distance > mostM) {
+  if (distance > maxM) {
     pose.reanchored = true;
     return;
   }
@@ -534,7 +534,7 @@ function startJoin(
     duration: Math.max(
       JOIN.minSeconds,
       (JOIN.peakSlope * distance) / fastest,
-      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.mostClimbMps - closes),
+      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.maxClimbMps - closes),
     ),
   };
 }

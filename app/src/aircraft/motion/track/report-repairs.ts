@@ -63,7 +63,7 @@ function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neigh
   };
 }
 
-const FASTEST_MPS = { air: 350, ground: 110 };
+const MAX_SPEED_MPS = { air: 350, ground: 110 };
 const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver's error
 
 /** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
@@ -71,7 +71,7 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
   const course = headingOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const fits = (from: ObservationSample, to: ObservationSample) => {
-    const fastest = from.on_ground || to.on_ground ? FASTEST_MPS.ground : FASTEST_MPS.air;
+    const fastest = from.on_ground || to.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
     return (
       isConnected(from, to) && planDistance(from.position, to.position) < fastest * (to.observed_at - from.observed_at)
     );
@@ -97,12 +97,12 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
   // On the ground, who gathers speed evenly from a standstill, or loses it, is at most twice as fast as on his way.
   const came = since ? planDistance(from.position, sample.position) / since : Infinity;
   const goes = until ? planDistance(sample.position, to.position) / until : Infinity;
-  const most = isDown(sample) ? 2 * Math.min(came, goes) : Infinity;
+  const max = isDown(sample) ? 2 * Math.min(came, goes) : Infinity;
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
   const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : headingOf(from);
   return {
     ...sample,
-    speed_kmh: sample.speed_kmh ?? (moves ? Math.min(most, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
+    speed_kmh: sample.speed_kmh ?? (moves ? Math.min(max, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
     ...(course === null && { track }),
   };
 }
@@ -116,7 +116,7 @@ function flownVelocity(neighbour: ObservationSample, sample: ObservationSample, 
   return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
 }
 
-const STALE = { fromMps: 22, leastMps: 8, mostMps: 30 }; // off by more, it is the place that is wrong
+const STALE = { fromMps: 22, minMps: 8, maxMps: 30 }; // off by more, it is the place that is wrong
 
 /**
  * A fast aircraft's position may come with the speed of an older message. That shows when an even change of speed from
@@ -129,7 +129,7 @@ function renewSpeed(sample: ObservationSample, { before, after }: Neighbours): O
   const goes = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
   const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
   const off = Math.min(Math.abs(since), Math.abs(until));
-  const isStale = off >= STALE.leastMps && off <= STALE.mostMps && since * until > 0;
+  const isStale = off >= STALE.minMps && off <= STALE.maxMps && since * until > 0;
   if (!isStale || Math.min(came, goes) < STALE.fromMps) return sample;
   return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MPS };
 }

@@ -12,7 +12,7 @@ import { buildKaohsiungSkyline } from './skyline';
 
 /** In place of the heights that the map gives them. */
 const HEIGHT_OVERRIDES_M: Record<string, number> = { r14121365: 16, r14121440: 16 };
-const EDGE_FADE = { least: 0.12, withinM: 1800 };
+const EDGE_FADE = { min: 0.12, withinM: 1800 };
 const REGIONAL_WINDOWS = { range: [12_000, 22_000], strength: 1.1 } as const;
 
 const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
@@ -58,7 +58,7 @@ export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCit
     lightingOptions: REGIONAL_WINDOWS,
     edgeOpacity([x, z]) {
       const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-      return MathUtils.lerp(EDGE_FADE.least, 1, MathUtils.smoothstep(fromEdge, 0, EDGE_FADE.withinM));
+      return MathUtils.lerp(EDGE_FADE.min, 1, MathUtils.smoothstep(fromEdge, 0, EDGE_FADE.withinM));
     },
   });
   buildings.name = 'Kaohsiung regional mapped white buildings';

@@ -11,7 +11,7 @@ import type { TerminalDetail } from './records';
 
 // Metres, from an aerial photograph. `out` is measured from the plane of the panes.
 const FRAMES_SEEN_M = 2000;
-const FACE = { shortest: 10, leastFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
+const FACE = { shortest: 10, minFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
   { bottom: 2.4, top: 4.2 },
   { bottom: 7.5, top: 9.3 },
@@ -80,9 +80,9 @@ function photographedFaces({ name, points, height = 0 }: FeaturePart, detail: Te
     const [normalU, normalV] = [turn * line.uz, -turn * line.ux];
     const face = { line, outward: -turn, height };
     if (name === 'transverse-connector') {
-      return normalV >= FACE.leastFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
+      return normalV >= FACE.minFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
     }
-    if (Math.abs(normalU) < FACE.leastFacing) return [];
+    if (Math.abs(normalU) < FACE.minFacing) return [];
     // The hall's windows lie on its side projections, which stand before the part's own wall.
     const covered = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
     return [{ ...face, out: FACE.out + Math.max(0, covered), bands: detail.frontage_glazing }];

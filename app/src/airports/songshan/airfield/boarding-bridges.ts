@@ -6,7 +6,7 @@ import { addGroup, BOTH_SIDES, box, type SongshanBuildTools } from '../build-too
 import type { SongshanMaterials } from '../palette';
 
 const USUAL_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
-const SHORTEST_SEGMENT_M = 0.1;
+const MIN_SEGMENT_M = 0.1;
 const FRAMED_FROM_M = 10;
 
 /** The bridges at rest. The moving set hides their last segments and their cabins by the tags given here. */
@@ -52,7 +52,7 @@ function addTunnel(
   mats: SongshanMaterials,
 ) {
   const run = distance(from, to);
-  if (run < SHORTEST_SEGMENT_M) return;
+  if (run < MIN_SEGMENT_M) return;
   const tunnel = addGroup(parent);
   tunnel.position.set((from[0] + to[0]) / 2, (fromY + toY) / 2, (from[1] + to[1]) / 2);
   tunnel.rotation.set(0, headingOf(from, to), Math.atan2(toY - fromY, run), 'YZX');

@@ -33,16 +33,16 @@ export type MedianLampSite = {
   kerb?: PlanPoint;
 };
 
-const ARTERIAL = { leastWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
+const ARTERIAL = { minWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
 /** Mapped as three carriageways side by side, with a median between each two. */
 const DUNHUA = {
   name: '敦化北路',
   rowsZ: rangeInclusive(850, 2390, 70),
   sameCrossingM: 8,
-  gapM: { least: 18, most: 42 },
+  gapM: { min: 18, max: 42 },
 };
-const SPACING_M = { first: 32, every: 80, least: 60 };
-const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, leastWidths: 0.7 };
+const SPACING_M = { first: 32, every: 80, min: 60 };
+const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, minWidths: 0.7 };
 const LONE_ROAD_WIDTH_M = 20; // without a twin, only so wide a road has a median
 const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
 const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
@@ -70,8 +70,7 @@ export function* planMedianLampSitesInSlices(
     .map((road) => (road.oneway && road.usualWidth ? { ...road, width: road.usualWidth } : road));
   const streets = open.filter(({ bridge }) => !bridge);
   const arterials = streets.filter(
-    ({ width = 0, name = '' }) =>
-      width >= ARTERIAL.leastWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
+    ({ width = 0, name = '' }) => width >= ARTERIAL.minWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
   );
   const byName = groupBy(arterials, ({ name }) => name);
   const sites = planDunhuaRows((byName.get(DUNHUA.name) ?? []).flatMap(segmentsOf), height);
@@ -87,7 +86,7 @@ export function* planMedianLampSitesInSlices(
     raised.map(([x, , z]): PlanPoint => [x, z]),
   );
   const placed = createProximity(
-    SPACING_M.least,
+    SPACING_M.min,
     sites.map(({ x, z }): PlanPoint => [x, z]),
   );
   yield;
@@ -136,7 +135,7 @@ function nearestTwin(
     const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...place));
     const across = Math.abs((point[1] - place[1]) * dx - (point[0] - place[0]) * dz);
     const apart = distance(point, place);
-    if (across >= TWIN.leastWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
+    if (across >= TWIN.minWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
   }
   return twin;
 }
@@ -153,7 +152,7 @@ function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): Med
     }
     crossings.sort((one, other) => one.x - other.x);
     const gaps = crossings.slice(1).map((east, i) => ({ west: crossings[i], east, width: east.x - crossings[i].x }));
-    if (gaps.length !== 2 || gaps.some(({ width }) => width < DUNHUA.gapM.least || width > DUNHUA.gapM.most)) return [];
+    if (gaps.length !== 2 || gaps.some(({ width }) => width < DUNHUA.gapM.min || width > DUNHUA.gapM.max)) return [];
     return gaps.flatMap(({ west, east }, row) => {
       const [x, dx, dz] = [(west.x + east.x) / 2, (west.dx + east.dx) / 2, (west.dz + east.dz) / 2];
       const ground = height(x, z);

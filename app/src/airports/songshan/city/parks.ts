@@ -22,7 +22,7 @@ import { buildRiversidePaths } from './riverside-paths';
 const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
-const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, most: 1801 };
+const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, max: 1801 };
 const HOUSE_CELL_M = 50;
 const HOUSES_PER_STEP = 500;
 
@@ -75,14 +75,14 @@ function* planTreesInSlices(
         if (!pointInPolygon(points, x, z) || landmarks.some((ring) => pointInPolygon(ring, x, z))) continue;
         if (walls.at(x, z).some((outline) => isAt(outline, x, z))) continue;
         trees.push({ place: [x, z], size: 3.5 + Math.sin(a + b) });
-        if (trees.length === TREES.most) return trees;
+        if (trees.length === TREES.max) return trees;
       }
     }
   }
   return trees;
 }
 
-const lattice = (least: number, most: number) => range(least + TREES.insetM, most, TREES.spacingM);
+const lattice = (min: number, max: number) => range(min + TREES.insetM, max, TREES.spacingM);
 
 const isAt = (outline: Polyline, x: number, z: number): boolean =>
   pointInPolygon(outline, x, z) ||

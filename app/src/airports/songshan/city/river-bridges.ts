@@ -40,8 +40,8 @@ const DOUBLE_DECK_Y = 13;
 const RAMP_FOOT_Y = 0.06;
 const BEYOND_BANKS_M = 17;
 const LONG_ARCH_M = 210;
-const SHORTEST_STRUCTURE_M = 30;
-const BESIDE_LANES_M = { step: 0.5, most: 18 };
+const MIN_STRUCTURE_M = 30;
+const BESIDE_LANES_M = { step: 0.5, max: 18 };
 const ON_PIERS = new Set<RiverBridge['style']>(['beam', 'arch-m1', 'double-arch', 'eye']);
 const STREET_LIGHT = {
   color: 0xffe1b3,
@@ -123,7 +123,7 @@ export function* buildTaipeiRiverBridgesInSlices(
     decks.push({ road: bridge, width, ...addGirders(site) });
     if (ON_PIERS.has(style)) addPiers(site);
     streetLights.push(...addLampPosts(site));
-    if (style !== 'beam' && end - start >= SHORTEST_STRUCTURE_M) {
+    if (style !== 'beam' && end - start >= MIN_STRUCTURE_M) {
       SIGNATURE_STRUCTURES[style]({
         ...site,
         material: materials[style],
@@ -164,8 +164,8 @@ export function* buildTaipeiRiverBridgesInSlices(
 
 /** The mapped carriageways may be wider than their bridge: what stands on its edge moves outward until it is clear. */
 function besideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
-  const { step, most } = BESIDE_LANES_M;
-  const free = rangeInclusive(0, most, step).find((out) => {
+  const { step, max } = BESIDE_LANES_M;
+  const free = rangeInclusive(0, max, step).find((out) => {
     const [x, y, z] = deck.at(along, aside + Math.sign(aside) * out);
     return !isLane(x, z, y);
   });

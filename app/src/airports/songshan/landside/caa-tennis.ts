@@ -35,7 +35,7 @@ const COURTS = {
 };
 /** Edges of the office's outline, by their place in it. */
 const EDGES = { front: 9, emblems: [9, 20], lettering: 4 };
-const SHORTEST_FRONT_M = 5;
+const MIN_FRONT_M = 5;
 const OFFICE_M = 12;
 // biome-ignore format: an outline
 const EMBLEM_BIRD: FaceOutline = [
@@ -56,7 +56,7 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
 
   const edges = wallEdges(outline);
   for (const { length, yaw, at } of edges.slice(0, EDGES.front)) {
-    if (length < SHORTEST_FRONT_M) continue;
+    if (length < MIN_FRONT_M) continue;
     const fix = (size: [number, number, number], along: number, y: number, out: number, material: Material) => {
       const [x, z] = at(along, out);
       shapes.box(...size, x, y, z, material, yaw);

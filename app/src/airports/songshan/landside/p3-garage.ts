@@ -10,7 +10,7 @@ import type { SongshanMaterials } from '../palette';
 export type GarageFeature = SceneFeature & { mapped_points?: Polyline; rotation_y?: number };
 
 const WALLS_M = 12.8;
-const SHORTEST_OPEN_WALL_M = 14;
+const MIN_OPEN_WALL_M = 14;
 const DECKS_Y = [2.1, 5.7, 9.3];
 const YAW = 0.02;
 
@@ -20,7 +20,7 @@ export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon
   group.userData.architecture = 'P3';
   group.add(polygon(outline, mats.garageStone, WALLS_M), polygon(outline, mats.roof, 0.35, WALLS_M));
   const shapes = createMergedShapes(group);
-  for (const edge of wallEdges(outline)) if (edge.length > SHORTEST_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
+  for (const edge of wallEdges(outline)) if (edge.length > MIN_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
   addStairTower(shapes, mats);
   addEntrance(shapes, mats);
   shapes.finish();

@@ -5,7 +5,7 @@ import { type WallEdge, wallEdges } from '../edges';
 
 export type Wall = { points: Polyline; base: number; height: number };
 
-const SHORTEST_EDGE_M = 2;
+const MIN_EDGE_M = 2;
 const FACES_APRON_Z = -0.58;
 const BAY_M = 3.65;
 
@@ -28,7 +28,7 @@ export function edgeBox(
 /** Bands, glazing and pilasters round an outline; a concourse shows its gates' windows to the apron. */
 export function dressFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, isConcourse = false): void {
   for (const edge of outwardEdges(wall.points)) {
-    if (edge.length < SHORTEST_EDGE_M) continue;
+    if (edge.length < MIN_EDGE_M) continue;
     const dress = isConcourse && edge.normal[1] < FACES_APRON_Z ? dressApronSide : dressPlainSide;
     dress(group, edge, wall, tools);
   }

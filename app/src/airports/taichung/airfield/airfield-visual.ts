@@ -18,7 +18,7 @@ export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
 type Ground = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
 
 const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
-const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, shortestM: 0.01, seenM: 2000 };
+const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, seenM: 2000 };
 const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
 const LIT_FROM_STREET = 0.1;
 
@@ -86,7 +86,7 @@ function buildCentrePaint(
     run = [];
   };
   for (const [from, to] of lines.flatMap(({ points }) => segmentsOf(points))) {
-    if (distance(from, to) < TAXI_PAINT.shortestM) continue;
+    if (distance(from, to) < TAXI_PAINT.minLengthM) continue;
     for (const point of resample([from, to], TAXI_PAINT.pieceM)) {
       if (runway.holds(point)) endRun();
       else run.push(point);

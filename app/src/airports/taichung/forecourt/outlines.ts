@@ -5,7 +5,7 @@ export type ForecourtLayout = ReturnType<typeof layoutForecourt>;
 
 const CORNER_M = 1.2;
 const BAND_M = 1.2;
-const KERB = { widestM: 0.65, share: 0.25 };
+const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
 // In the reference layout, whose annex ends at x = 180 and whose feeder runs along z = 36.
 // biome-ignore format: round the outline
@@ -53,7 +53,9 @@ export function layoutForecourt(p: TerminalParameters) {
   const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
   const planted = islands.map((island) => {
     const middle = meanPoint(island);
-    return island.map((point) => towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.widestM)));
+    return island.map((point) =>
+      towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.maxWidthM)),
+    );
   });
   const stripZ = feederZ - lane / 2 - 1.3;
   // biome-ignore format: round the outline

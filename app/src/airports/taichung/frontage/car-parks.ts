@@ -6,7 +6,7 @@ import type { TaichungLandsideRecord } from '../surroundings/data';
 import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';
 
-const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, most: 900 };
+const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, max: 900 };
 /** The shape of a car begins above its origin. */
 const CARS = { everyStall: 12, liftM: -0.15 };
 
@@ -15,7 +15,7 @@ export function* markCarParksInSlices(
   street: Street,
   areas: TaichungLandsideRecord['parking_areas'],
 ): SlicedBuild<number> {
-  const { width, depth, rowsApartM, marginM, lineM, most } = STALL;
+  const { width, depth, rowsApartM, marginM, lineM, max } = STALL;
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
   for (const { rectangle, polygons } of areas) {
@@ -25,7 +25,7 @@ export function* markCarParksInSlices(
       yield;
       for (const side of range(marginM - length / 2, length / 2 - width, width)) {
         const outline = [at(side, row), at(side, row + depth), at(side + width, row + depth), at(side + width, row)];
-        if (stalls >= most || !outline.every(isFree)) continue;
+        if (stalls >= max || !outline.every(isFree)) continue;
         for (const points of segmentsOf(outline)) {
           street.paint.push(drapeRibbon({ points, width: lineM }, street.heightAt, STREET_Y.stallPaint));
         }

@@ -17,7 +17,7 @@ export type FrontageConnection = {
   endWidth: number;
 };
 
-export const CONTACT = { width: 6, steps: 8, farthestM: 18 };
+export const CONTACT = { width: 6, steps: 8, maxDistanceM: 18 };
 
 /** Joins the three ends of the terminals' own roads to the street. Throws when one is too far from it. */
 export function planContacts(
@@ -34,7 +34,7 @@ export function planContacts(
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
     const nearest = nearestRoad(streets, toPlanPoint(from));
-    if (!nearest || nearest.away > CONTACT.farthestM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    if (!nearest || nearest.away > CONTACT.maxDistanceM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
     if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
     const { road, place } = nearest;
     const to = atHeight(place, heightAt(...place) + STREET_Y.pavement);

@@ -18,7 +18,7 @@ import { alongStreet, type Carriageway, distanceToPolygonSetEdges, STREET_Y, typ
 const DASHES = { firstM: 8, apartM: 16, lengthM: 6, width: 0.13 };
 const EDGE_LINES = { firstM: 1, apartM: 4, lastM: 3, lengthM: 3.9, width: 0.12, insetM: 0.2, nearKerbM: 0.45 };
 const KERB = { pieceM: 5, width: 0.18 };
-const SHRUBS = { insetM: 2, apartM: 4, most: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
+const SHRUBS = { insetM: 2, apartM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
 
 /** Dashes along the middle, and lines along those edges of the road that are the edge of all pavement. */
 export function* paintLanesInSlices(street: Street, { points, width }: Carriageway): SlicedBuild<void> {
@@ -50,7 +50,7 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
   if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
 
-  const { insetM, apartM, most, liftM, size } = SHRUBS;
+  const { insetM, apartM, max, liftM, size } = SHRUBS;
   const shrubs = outlines
     .map((ring) => boundsOf(ring))
     .flatMap(([minX, maxX, minZ, maxZ]) =>
@@ -59,7 +59,7 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
       ),
     )
     .filter((point) => pointInPolygonSet(geometry.median, ...point) && !isUnderDeck(point))
-    .slice(0, most)
+    .slice(0, max)
     .map((point) => placedAt(atHeight(point, heightAt(...point) + liftM)));
   addInstances(
     root,

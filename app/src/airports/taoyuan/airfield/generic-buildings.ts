@@ -23,7 +23,7 @@ const ROOF = { thickness: 0.8, below: 0.5 }; // its underside lies this far belo
 const LEGACY_UPPER_FLOOR_Y = 10.5;
 const TWO_STOREYS_M = 17;
 const FRAME = {
-  leastEdge: 1,
+  minEdge: 1,
   barHeight: 0.7,
   barDepth: 0.65,
   lowBarY: 2,
@@ -31,7 +31,7 @@ const FRAME = {
   column: 0.7,
   every: 9,
 };
-const FINS = { leastEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
+const FINS = { minEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
 
 /** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
 export function* buildGenericBuildingInSlices(
@@ -115,7 +115,7 @@ function buildRoof(
 /** White bars along a glass wall, and columns before it. */
 function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature, edge: OutlineEdge): void {
   const { length, yaw } = edge;
-  if (length < FRAME.leastEdge) return;
+  if (length < FRAME.minEdge) return;
   const height = heightOf(feature);
   const [x, z] = edge.toWorld(length / 2);
   for (const y of [FRAME.lowBarY, ...FRAME.barShares.map((share) => share * height)]) {
@@ -130,7 +130,7 @@ function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: S
 /** Steel fins along the long sides of Terminal 3's concourses. */
 function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: OutlineEdge): void {
   const { length, yaw } = edge;
-  if (length < FINS.leastEdge) return;
+  if (length < FINS.minEdge) return;
   const bays = Math.ceil(length / FINS.every);
   for (let bay = 0; bay < bays; bay++) {
     const [x, z] = edge.toWorld(((bay + 0.5) * length) / bays);

@@ -8,7 +8,7 @@ import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geom
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 
-const SHORTEST_SEGMENT_M = 0.1;
+const MIN_SEGMENT_M = 0.1;
 /** The middle of a tunnel above the ground. */
 const DECK_M = { t3: 11, others: 7.5 };
 const TUNNEL = { width: 4.1, height: 3.2 };
@@ -81,7 +81,7 @@ function addSegment(
   const { box, mats, jetBridgeWindows } = site;
   const { length, yaw, toWorld } = planLine(a, b);
   const key = bridgeSegmentKey(a, b);
-  if (length < SHORTEST_SEGMENT_M || drawn.has(key)) return false;
+  if (length < MIN_SEGMENT_M || drawn.has(key)) return false;
   drawn.add(key);
 
   const ofT3 = material === mats.t3bridge;

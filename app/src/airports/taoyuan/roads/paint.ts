@@ -7,7 +7,7 @@ import type { Interval } from './underpasses';
 
 const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, longestPiece: 2, longestUncut: 12 };
 const DASH = { width: 0.13, above: 0.1, length: 4, every: 12 };
-const SHORTEST_DASH_M = 0.01;
+const MIN_DASH_M = 0.01;
 const SIDES = [-1, 1] as const;
 
 /** White lines along both edges, but not across the mouths of other roads. */
@@ -122,7 +122,7 @@ function dashesBetween(start: number, end: number): Interval[] {
   const dashes: Interval[] = [];
   for (let at = Math.floor(start / DASH.every) * DASH.every; at < end; at += DASH.every) {
     const [from, to] = [Math.max(at, start), Math.min(at + DASH.length, end)];
-    if (to - from > SHORTEST_DASH_M) dashes.push([(from - start) / (end - start), (to - start) / (end - start)]);
+    if (to - from > MIN_DASH_M) dashes.push([(from - start) / (end - start), (to - start) / (end - start)]);
   }
   return dashes;
 }

@@ -13,9 +13,9 @@ const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471',
 const DECK_M = 0.7;
 const RAISED_ABOVE_M = 0.15;
 const KERB_M = 0.08; // how far a deck's sides stand above its road
-const PARAPET = { leastRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1 };
-const LONGEST_PIECE_M = 1.5; // of a wall that stands or is left out
-const PIER = { width: 1.15, every: 24, leastRise: 2 };
+const PARAPET = { minRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1 };
+const MAX_PIECE_M = 1.5; // of a wall that stands or is left out
+const PIER = { width: 1.15, every: 24, minRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
 const PORTAL = { length: 1.2, height: 0.9, overhang: 2.2, y: -0.45 };
@@ -45,7 +45,7 @@ export function buildRoadStructures(course: RoadCourse, grid: RoadGrid, tools: R
   if (road.buried) buildUndergroundRoof(course, grid, tools);
 }
 
-const piecesOf = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / LONGEST_PIECE_M));
+const piecesOf = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / MAX_PIECE_M));
 
 function buildDeck(
   { road, elevations, line }: RoadCourse,
@@ -82,7 +82,7 @@ function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: 
     for (let i = 1; i < middle.length; i++) {
       const [a, b] = [middle[i - 1], middle[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
-      if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
+      if (Math.min(ya, yb) <= PARAPET.minRise) continue;
       const isFree = (t: number) => {
         const [[x, z], y] = [lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t)];
         return !grid.coveredByOtherRoad(road, x, z, y) && !grid.isLane(x, z, y);
@@ -108,7 +108,7 @@ function buildPiers(
   let next = 0;
   for (let i = 1; i < points.length; i++) {
     const low = Math.min(elevations[i - 1], elevations[i]);
-    if (distances[i - 1] < next || low <= PIER.leastRise) continue;
+    if (distances[i - 1] < next || low <= PIER.minRise) continue;
     const [x, z] = midpoint(points[i - 1], points[i]);
     if (podium && pointInPolygon(podium, x, z)) continue;
     if (grid.roadPassesBelow(road, x, z, low)) continue;

@@ -37,7 +37,7 @@ const PARKING_PODIUM_ID = 'MFB';
 const DECK_TOPS = [4.2, 8.4];
 const DECK_M = 0.5;
 const SAMPLE_EVERY_M = 1.5;
-const SHORTEST_RUN_M = 0.01;
+const MIN_RUN_M = 0.01;
 const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
 const ROAD_ROOM_M = 0.8;
 const SAME_LEVEL_M = 0.08;
@@ -245,7 +245,7 @@ function buildRun(tools: StructureTools, run: Run, material: Material): void {
     if (i < samples && isClear(at)) {
       start ??= at;
     } else if (start !== undefined) {
-      if (at - start > SHORTEST_RUN_M) addBar(tools, run, start, at, material);
+      if (at - start > MIN_RUN_M) addBar(tools, run, start, at, material);
       start = undefined;
     }
   }

@@ -18,7 +18,7 @@ export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: 
 
 const DUE_MINUTES = { since: 15, within: 100 };
 const DAY_MINUTES = 1440;
-const MOST = { placed: 8, domestic: 3, international: 5 };
+const MAX = { placed: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
 
 const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
@@ -92,9 +92,9 @@ export function placeContextAircraft({
   const taken = [...occupied];
   for (const candidate of [...departures, ...ILLUSTRATIONS]) {
     const { key, row, model, domestic } = candidate;
-    if (placed.length >= (row ? MOST.placed : ILLUSTRATIONS.length - observedAtStands)) break;
+    if (placed.length >= (row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands)) break;
     const alike = placed.filter((other) => other.domestic === domestic).length;
-    if (row && alike >= (domestic ? MOST.domestic : MOST.international)) continue;
+    if (row && alike >= (domestic ? MAX.domestic : MAX.international)) continue;
     if (placed.some((other) => other.key === key)) continue;
     const free = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),

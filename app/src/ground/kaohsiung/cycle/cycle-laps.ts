@@ -33,7 +33,7 @@ type CycleLapsOptions = CycleGround & {
 };
 
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
-const TRIP = { speedMps: 1.2, shortestS: 4 };
+const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /** A vehicle on its way out is left to itself shortly before its lane ends, and so does not stop there. */
 const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
 
@@ -125,7 +125,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     const kind = STAGE_VEHICLE[stage]!;
     if (crew.isLeaving(kind)) return void wait(WAITS.crewReturning);
     const path = paths[stage];
-    const seconds = Math.max(TRIP.shortestS, path.length / TRIP.speedMps);
+    const seconds = Math.max(TRIP.minDurationS, path.length / TRIP.speedMps);
     const pose = sampleServicePath(path, (clock + dt) / seconds);
     const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
     if (!crew.canBeAt(kind, pose, occupied)) return void wait(WAITS.vehicle);

@@ -16,7 +16,6 @@ import {
 } from './continuation-planning';
 import {
   evaluateObservedGround,
-  FASTEST_MPS,
   type GroundObservation,
   type GroundRefusal,
   type GroundSample,
@@ -24,6 +23,7 @@ import {
   isKaohsiungObservedGroundEnabled,
   isScenePoint,
   observedGroundLimits as limits,
+  MAX_SPEED_MPS,
   STANDING_KMH,
   validateGroundObservation,
 } from './observed-ground';
@@ -169,7 +169,7 @@ export function createGroundContinuation({
 
   function isValid({ mode, model }: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) {
     const { point, yaw, speed, reverse, parked, finished } = sample;
-    const limit = mode === 'arrival' ? FASTEST_MPS.arrival : reverse ? FASTEST_MPS.pushback : FASTEST_MPS.taxiOut;
+    const limit = mode === 'arrival' ? MAX_SPEED_MPS.arrival : reverse ? MAX_SPEED_MPS.pushback : MAX_SPEED_MPS.taxiOut;
     if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
     if (!(speed >= 0 && speed <= limit + TOLERANCE.limit) || (mode === 'arrival' && reverse)) return false;
     return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
@@ -304,7 +304,7 @@ function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSamp
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];
-  const fastest = mode === 'arrival' ? FASTEST_MPS.arrival : FASTEST_MPS.taxiOut;
+  const fastest = mode === 'arrival' ? MAX_SPEED_MPS.arrival : MAX_SPEED_MPS.taxiOut;
   const onward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
   return (
     Math.hypot(dx, dz) <= fastest * step + TOLERANCE.moveM &&

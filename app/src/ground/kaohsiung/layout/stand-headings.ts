@@ -11,7 +11,7 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 /** The stands of the two piers face against the international terminal's long axis, or along it. */
 const PIER_STANDS = { against: ['21', '22', '23', '27', '28', '29'], along: ['24', '25', '26', '30', '31', '32'] };
-const BRIDGE_ENDS = { reachM: 90, most: 2 };
+const BRIDGE_ENDS = { reachM: 90, max: 2 };
 const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];
 // biome-ignore format: four directions
 const PLAN_AXES: PlanPoint[] = [[0, 1], [0, -1], [1, 0], [-1, 0]];
@@ -37,7 +37,7 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
     .flatMap(({ points }) => [points[0], points[points.length - 1]])
     .filter((end) => distance(center, end) <= BRIDGE_ENDS.reachM)
     .sort((one, other) => distance(center, one) - distance(center, other))
-    .slice(0, BRIDGE_ENDS.most);
+    .slice(0, BRIDGE_ENDS.max);
   const wall = nearestWall(data, center);
   const candidates = [
     ...(stand_heading ? [unit(stand_heading)] : []),

@@ -95,8 +95,8 @@ export function* createKaohsiungStandLayoutInSlices(
   function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
     let has = roomy.get(fit);
     if (has === undefined) {
-      const least = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
-      roomy.set(fit, (has = stands.every(({ center }) => distance(fit.center, center) >= least) && clear(fit)));
+      const min = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
+      roomy.set(fit, (has = stands.every(({ center }) => distance(fit.center, center) >= min) && clear(fit)));
     }
     return has;
   }

@@ -26,7 +26,7 @@ type KaohsiungArrivalRoute = StandRoute & {
 
 export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRoutes>;
 
-const SHORTEST_M = 50;
+const MIN_LENGTH_M = 50;
 const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
 
 /** Ways over the ground to Kaohsiung's stands, each tested from end to end for its type. */
@@ -51,7 +51,7 @@ export function createKaohsiungArrivalRoutes({
     if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
     const pose = layout.docking(model, stand, occupied)?.pose;
     const found = pose && plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
-    if (!pose || !found || found.length < SHORTEST_M) return null;
+    if (!pose || !found || found.length < MIN_LENGTH_M) return null;
     for (let distance = 0; distance < found.length; distance += CLEARANCE_STEP_M) {
       const { point, yaw } = locateOnRoute(found, distance);
       if (!clear(model, point, yaw, occupied)) return null;

@@ -54,7 +54,7 @@ export type SlicedDeparturePlan = Generator<
 
 export type KaohsiungDepartureRoutes = ReturnType<typeof createKaohsiungDepartureRoutes>;
 
-const SHORTEST_M = { push: 12, taxi: 50 };
+const MIN_LENGTH_M = { push: 12, taxi: 50 };
 const SAME_NODE_M = 1e-6;
 
 const refuse = (
@@ -97,7 +97,7 @@ export function createKaohsiungDepartureRoutes({
 
     yield { phase: 'shared-planner' };
     const route = yield* plannerFor(model).departureRouteSteps(pose, model);
-    if (!route || !(route.pushLength > SHORTEST_M.push && route.length > route.pushLength + SHORTEST_M.taxi)) {
+    if (!route || !(route.pushLength > MIN_LENGTH_M.push && route.length > route.pushLength + MIN_LENGTH_M.taxi)) {
       return refuse('shared-planner-no-usable-route');
     }
 

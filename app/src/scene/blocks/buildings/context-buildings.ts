@@ -83,7 +83,7 @@ const NEVER_LIT = 4;
 const LEVEL_M = 0.5;
 const ON_SLOPE_EVERY_M = 10;
 const CITY_MIDDLE: PlanPoint = [0, 260];
-const HAZE = { fromM: 2200, toM: 6500, least: 0.12 };
+const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
@@ -299,7 +299,7 @@ function createExclusion(outlines: readonly FootprintRing[]): (building: Context
 function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
   const away = distance(center, CITY_MIDDLE);
-  return opacity * MathUtils.lerp(1, HAZE.least, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
+  return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
 /** The attribute's bytes, which are zero at first. */

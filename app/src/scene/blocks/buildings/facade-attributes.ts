@@ -8,7 +8,7 @@ import {
   facadeSeedCode,
   resolveRoofMaterial,
 } from './classes';
-import { findBuildingFrontEdge, SHORTEST_WALL_M } from './footprints';
+import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
 /** The seed holds the roof's material, too; only selected buildings show their facade. */
@@ -47,7 +47,7 @@ export function applyRoofReview(
   const [along, across] = [0, 1].map((axis) => rangeOf(corners.map((corner) => corner[axis]!))) as [Range, Range];
   for (let vertex = first; vertex < end; vertex += 1) {
     const [u, v] = measure(position.getX(vertex), position.getZ(vertex));
-    review.set([(u - along.least) / along.extent, (v - across.least) / across.extent, profile], vertex * 3);
+    review.set([(u - along.min) / along.extent, (v - across.min) / across.extent, profile], vertex * 3);
   }
   return geometry;
 }
@@ -74,7 +74,7 @@ export function applyFacadeAttributes(
     const [x, z] = points[corner]!;
     const [endX, endZ] = points[(corner + 1) % points.length]!;
     const length = Math.hypot(endX - x, endZ - z);
-    if (length < SHORTEST_WALL_M) continue;
+    if (length < MIN_WALL_M) continue;
     const span = position.getY(end + 2) - position.getY(end);
     local.set([0, 0, 1, length, 0, 1, 0, span, 1, length, span, 1], end * 3);
     end += 4;
@@ -107,9 +107,9 @@ function frontFrame(building: ContextBuilding): ((x: number, z: number) => [numb
   return (x, z) => [(z - middleZ) * outX - (x - middleX) * outZ, (x - middleX) * outX + (z - middleZ) * outZ];
 }
 
-type Range = { least: number; extent: number };
+type Range = { min: number; extent: number };
 
 function rangeOf(values: readonly number[]): Range {
-  const least = Math.min(...values);
-  return { least, extent: Math.max(...values) - least || 1 };
+  const min = Math.min(...values);
+  return { min, extent: Math.max(...values) - min || 1 };
 }

@@ -15,7 +15,7 @@ export type FrontEdge<Id = string | number> = {
 };
 
 /** Shorter edges of a footprint get no wall. */
-export const SHORTEST_WALL_M = 0.001;
+export const MIN_WALL_M = 0.001;
 
 export const footprintArea = (ring: FootprintRing): number => Math.abs(signedArea(ring));
 
@@ -75,7 +75,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
 /** How many corners the block of a ring has. */
 export function countBlockCorners(ring: FootprintRing): number {
   let corners = ring.length;
-  for (let corner = 0; corner < ring.length; corner++) if (wallLength(ring, corner) >= SHORTEST_WALL_M) corners += 4;
+  for (let corner = 0; corner < ring.length; corner++) if (wallLength(ring, corner) >= MIN_WALL_M) corners += 4;
   return corners;
 }
 
@@ -126,7 +126,7 @@ export function createBlocks(corners: number) {
     const outward = Math.sign(signedArea(ring)) || 1;
     for (let corner = 0; corner < ring.length; corner++) {
       const length = wallLength(ring, corner);
-      if (length < SHORTEST_WALL_M) continue;
+      if (length < MIN_WALL_M) continue;
       const [x, z] = ring[corner]!;
       const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
       const normalX = (outward * (endZ - z)) / length;

@@ -67,7 +67,7 @@ export type MergedShapes = {
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const CHUNK = { first: 96, most: 8192 }; // corners
+const CHUNK = { first: 96, max: 8192 }; // corners
 const STRUT_SIDES = 6;
 const OPEN_STRUT_RADIUS_M = 0.1; // nobody sees into the end of a thinner bar
 const FLAT = 0.99999; // cosine of the sharpest bend between two triangles that count as one face
@@ -198,7 +198,7 @@ function createVertexStore() {
   function corner(x: number, y: number, z: number, nx: number, ny: number, nz: number, u: number, v: number): number {
     if (inChunk * 2 === uvs.length) {
       full.push({ positions, normals, uvs });
-      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.most, inChunk * 2)));
+      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.max, inChunk * 2)));
       inChunk = 0;
     }
     const at = inChunk * 3;

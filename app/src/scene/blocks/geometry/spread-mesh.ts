@@ -3,7 +3,7 @@ import { compactIndex } from './surface-geometry';
 
 const TILES_ACROSS = 8;
 /** Less is drawn as fast in one piece. */
-const LEAST = { acrossM: 4000, triangles: 4000 };
+const MIN = { acrossM: 4000, triangles: 4000 };
 
 /**
  * Puts a mesh for each tile in the place of one that spans kilometres, so that what is out of sight costs nothing. The
@@ -14,7 +14,7 @@ export function spreadMesh(mesh: Mesh): Mesh[] {
   geometry.computeBoundingBox();
   const { min, max } = geometry.boundingBox!;
   const acrossM = Math.max(max.x - min.x, max.z - min.z);
-  if (acrossM < LEAST.acrossM || (geometry.index ?? geometry.getAttribute('position')).count < 3 * LEAST.triangles)
+  if (acrossM < MIN.acrossM || (geometry.index ?? geometry.getAttribute('position')).count < 3 * MIN.triangles)
     return [mesh];
   const tiles = splitGeometry(geometry, min, acrossM / TILES_ACROSS).map((part) => {
     const tile = mesh.clone(false);

@@ -67,11 +67,11 @@ export function ribbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
 
 /** Flat polygons with their holes open, facing up whichever way the rings wind; texture coordinates are (x, −z). */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
-  let most = 0;
-  for (const rings of polygons) for (const ring of rings) most += ring.length + 2; // a hole adds two triangles
-  const positions = new Float32Array(most * 3);
-  const uvs = new Float32Array(most * 2);
-  const index = new Uint32Array(most * 3);
+  let max = 0;
+  for (const rings of polygons) for (const ring of rings) max += ring.length + 2; // a hole adds two triangles
+  const positions = new Float32Array(max * 3);
+  const uvs = new Float32Array(max * 2);
+  const index = new Uint32Array(max * 3);
   let corners = 0;
   let used = 0;
   for (const rings of polygons) {

@@ -27,7 +27,7 @@ const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
 const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
 const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
-const CLOCK = { longestStepS: 1, wrapS: 30 }; // a whole number of flashes, so the wrap is not seen
+const CLOCK = { maxStepS: 1, wrapS: 30 }; // a whole number of flashes, so the wrap is not seen
 
 /** Barrettes on the extended centre line, with a flash that runs in to the threshold twice a second. Built hidden. */
 export function buildApproachLights(
@@ -122,7 +122,7 @@ export function attachFlashers(group: Object3D, flashers: SoftLights, phases: nu
   }
   function update(dt: number): void {
     if (!flashers.visible || !Number.isFinite(dt) || dt < 0) return;
-    sequenceTime.value = (sequenceTime.value + Math.min(dt, CLOCK.longestStepS)) % CLOCK.wrapS;
+    sequenceTime.value = (sequenceTime.value + Math.min(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
   }
   night(false);
   return { night, update };

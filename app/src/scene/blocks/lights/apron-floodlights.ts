@@ -19,12 +19,12 @@ export type ApronFloodlights = {
   dispose(): void;
 };
 
-const MOST_SPOTS = 6;
+const MAX_SPOTS = 6;
 const SPOT = { color: 0xffedcf, intensity: 6000, distance: 240, angle: 1.03, penumbra: 0.85, decay: 2 };
 const LOOK_AGAIN_S = 0.2;
-const LONGEST_STEP_S = 0.1;
+const MAX_STEP_S = 0.1;
 const FADES_PER_S = 7;
-const FARTHEST_M = { fromFocus: 850, fromCamera: 2400 };
+const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
 /** The pool of a farther mast is as bright, but the aircraft in it would stay black: its light shines from this near. */
 const FARTHEST_LAMP_M = 60;
 /** On the squared distance of a pool that is lit already: no light flickers between two gates. */
@@ -42,7 +42,7 @@ export function createApronFloodlights({
   nightLights = airport.root,
   camera,
   focus,
-  budget = MOST_SPOTS,
+  budget = MAX_SPOTS,
 }: {
   airport: Pick<SceneModel, 'root'>;
   /** Takes the lights. */
@@ -57,7 +57,7 @@ export function createApronFloodlights({
   const root = new Group();
   root.name = 'Bounded apron floodlights';
   nightLights.add(root);
-  const slots = Array.from({ length: Math.max(0, Math.min(MOST_SPOTS, budget, candidates.length)) }, () => {
+  const slots = Array.from({ length: Math.max(0, Math.min(MAX_SPOTS, budget, candidates.length)) }, () => {
     const { color, distance, angle, penumbra, decay } = SPOT;
     const light = new SpotLight(color, 0, distance, angle, penumbra, decay);
     root.add(light, light.target);
@@ -72,7 +72,8 @@ export function createApronFloodlights({
     if (!isShown(source.node)) return false;
     locate(candidate);
     const distance = aim.distanceTo(focus);
-    if (distance > FARTHEST_M.fromFocus || lamp.distanceTo(camera.position) > FARTHEST_M.fromCamera) return false;
+    if (distance > MAX_DISTANCE_M.fromFocus || lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera)
+      return false;
     candidate.rank = distance * distance * (slotOf(source) ? SERVED_ADVANTAGE : 1);
     return true;
   }
@@ -112,7 +113,7 @@ export function createApronFloodlights({
       sinceLook = LOOK_AGAIN_S;
       return;
     }
-    const step = Math.min(LONGEST_STEP_S, Math.max(0, dt || 0));
+    const step = Math.min(MAX_STEP_S, Math.max(0, dt || 0));
     sinceLook += step;
     if (sinceLook >= LOOK_AGAIN_S) {
       sinceLook = 0;

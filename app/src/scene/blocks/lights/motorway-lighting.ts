@@ -45,8 +45,8 @@ const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
 /** Where carriageways and slip roads lie side by side without a gap, lamps stand on the outermost kerb. */
 const BEYOND_NEIGHBOURS_M = rangeInclusive(1, 10);
-const SHORTEST_PIECE_M = 0.01;
-const FARTHEST_M = 6500; // from the places that people look at
+const MIN_PIECE_M = 0.01;
+const MAX_DISTANCE_M = 6500; // from the places that people look at
 const OTHER_LAMP_M = { distance: 35, height: 2 };
 /** Lamps in one cell are one: two carriageways share theirs. */
 const SHARED_M = { plan: 30, height: 4 };
@@ -113,11 +113,11 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
     for (let i = 1; i < road.points.length; i++) {
       const [[ax, az], [bx, bz]] = [road.points[i - 1], road.points[i]];
       const length = Math.hypot(bx - ax, bz - az);
-      if (length < SHORTEST_PIECE_M) continue;
+      if (length < MIN_PIECE_M) continue;
       const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
       for (; ahead < length; ahead += LAMP.spacing) {
         const [cx, cz] = [ax + ux * ahead, az + uz * ahead];
-        if (!centers.some(([x, z]) => Math.hypot(cx - x, cz - z) <= FARTHEST_M)) continue;
+        if (!centers.some(([x, z]) => Math.hypot(cx - x, cz - z) <= MAX_DISTANCE_M)) continue;
         const y = surface.at(road, i, ahead / length);
         const [x, z] = [cx - uz * aside, cz + ux * aside];
         const { id: road_id, name: road_name = '' } = road;

@@ -104,7 +104,7 @@ const NARROWEST_LIT_M = 4;
 const WIDE = { fromM: 12, spacingM: 42, heightM: 9, reachM: ARM_REACH_M, headScale: 1 };
 const NARROW = { spacingM: 34, heightM: 7, reachM: 1.5, headScale: 0.85 };
 const FIRST_LAMP = 0.45; // of the spacing
-const SHORTEST_SEGMENT_M = 0.001;
+const MIN_SEGMENT_M = 0.001;
 const CROSSING_GRID_M = 14;
 const KERB_M = 0.65;
 
@@ -145,7 +145,7 @@ export function placeRoadLamps(
     const [fromX, fromZ] = points[i - 1];
     const [toX, toZ] = points[i];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
-    if (length < SHORTEST_SEGMENT_M) continue;
+    if (length < MIN_SEGMENT_M) continue;
     const [dx, dz] = [(toX - fromX) / length, (toZ - fromZ) / length];
     const slope = (heights[i] - heights[i - 1]) / length;
     for (; ahead <= length; ahead += spacingM) {

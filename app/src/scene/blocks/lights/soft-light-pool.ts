@@ -1,7 +1,7 @@
 import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type Object3D, Vector3 } from 'three';
 import { createSoftLights, isPlainSoftLights } from './soft-lights';
 
-const MOST_LIGHTS = 2048;
+const MAX_LIGHTS = 2048;
 /** A larger set is worth its own draw, and stands still as a rule. */
 const LARGEST_SET = 8;
 /** Three numbers of each for every lamp, one after the other: so they reach the graphics card in one piece. */
@@ -14,7 +14,7 @@ export function createSoftLightPool() {
   points.name = 'Pooled soft lights';
   points.frustumCulled = points.matrixAutoUpdate = false;
   points.material.defines['POOLED'] = '';
-  const numbers = new Float32Array(MOST_LIGHTS * STRIDE);
+  const numbers = new Float32Array(MAX_LIGHTS * STRIDE);
   const lamps = new InterleavedBuffer(numbers, STRIDE).setUsage(DynamicDrawUsage);
   ATTRIBUTES.forEach((name, index) => {
     points.geometry.setAttribute(name, new InterleavedBufferAttribute(lamps, 3, index * 3));
@@ -41,7 +41,7 @@ export function createSoftLightPool() {
       const { geometry, material, matrixWorld } = lights;
       const { position, lightColor, lightDirection } = geometry.attributes;
       const isWhole = geometry.drawRange.start === 0 && geometry.drawRange.count >= position.count;
-      if (!isWhole || position.count > LARGEST_SET || count + position.count > MOST_LIGHTS) return false;
+      if (!isWhole || position.count > LARGEST_SET || count + position.count > MAX_LIGHTS) return false;
       const { size, minPixels, maxPixels, brightness } = material.uniforms;
       const diameter = Math.max(size.value, minPixels.value / 3) * matrixWorld.getMaxScaleOnAxis();
       for (let from = 0; from < position.array.length; from += 3, count++) {

@@ -21,7 +21,7 @@ export type DashStyle = { fromRoadWidthM: number; fromPieceM: number; startM: nu
 const DASH = { length: 5, width: 0.16, raise: 0.025 };
 const UNSEEN_M = { plan: 0.05, height: 0.01 }; // less in height than the paint lies above the pavement
 const JOINT_SIDES = 8;
-const LOWEST_M = 0.05; // that a road may come to the ground between two of its points
+const MIN_HEIGHT_M = 0.05; // that a road may come to the ground between two of its points
 
 /** The highest ground under the whole width of a road. */
 export const groundUnderRoad = (heightAt: GroundHeight, x: number, z: number, width: number): number => {
@@ -56,11 +56,11 @@ export function cityRoadProfile(
         groundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
 
       ridges.length = 0;
-      addRidges(ridges, before, point, LOWEST_M, heightAt);
+      addRidges(ridges, before, point, MIN_HEIGHT_M, heightAt);
       for (const share of ridges) {
         const place = lerpPlanPoint(before, point, share);
         const ground = groundUnderRoad(heightAt, ...place, width);
-        if (below + (height - below) * share >= ground + LOWEST_M) continue;
+        if (below + (height - below) * share >= ground + MIN_HEIGHT_M) continue;
         points.push(place);
         heights.push(ground + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * (piece - 1 + share)) / pieces);
       }

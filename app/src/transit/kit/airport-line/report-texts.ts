@@ -10,7 +10,7 @@ import {
   type MetroTrainReport,
 } from './report';
 
-const LISTED = { most: 4, afterLeavingS: 15 };
+const LISTED = { max: 4, afterLeavingS: 15 };
 const COMING_IN_S = 25;
 
 /** Unix seconds as Taipei's 08:05. */
@@ -51,7 +51,7 @@ export function nextArrivalsMarkup(
   const rows = (feed.arrivals[stationId] ?? [])
     .filter((row) => (!direction || row.direction === direction) && row.departure >= now - LISTED.afterLeavingS)
     .sort((a, b) => a.departure - b.departure)
-    .slice(0, LISTED.most);
+    .slice(0, LISTED.max);
   const rowMarkup = (row: AirportLineArrival) => `<div class="metro-arrival">${serviceTag(row.service_type)}
     <span>往 ${escapeHtml(feed.station_names[row.destination] || row.destination)}<small>${escapeHtml(row.platform || '月台未提供')}${arrivalNote(row, now)}</small></span>
     <strong>${clockText(row.departure)} 發車</strong></div>`;

@@ -53,7 +53,7 @@ export type MetroReport = {
 };
 
 const LIVE_FOR_S = 90;
-const TIMETABLE_AGE_S = { least: -120, most: 7200 };
+const TIMETABLE_AGE_S = { min: -120, max: 7200 };
 const JUST_ARRIVED_S = 30;
 
 export const isTimetableBased = (train: Pick<MetroTrainReport, 'position_basis'>): boolean =>
@@ -75,7 +75,7 @@ export function isTrainReportValid(
     return isFeedLive(feed, now, answeredAt) && now - train.observed_at <= LIVE_FOR_S;
   }
   const age = now - train.timetable_fetched_at;
-  return now < train.valid_until && age >= TIMETABLE_AGE_S.least && age <= TIMETABLE_AGE_S.most;
+  return now < train.valid_until && age >= TIMETABLE_AGE_S.min && age <= TIMETABLE_AGE_S.max;
 }
 
 /** Between which stations a train is: as reported, or by its timeline, and then written into `into`. */

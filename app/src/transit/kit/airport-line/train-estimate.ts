@@ -16,11 +16,11 @@ export type TrainEstimate = { distance: number; state: string; next: string };
 export type TrainProgress = Pick<MetroTrainReport, 'segment' | 'timeline' | 'observed_at'> & { direction: string };
 type Anchors = Pick<TrackPath, 'anchor'>;
 
-const NOMINAL = { speed: 22, leastS: 12 };
+const NOMINAL = { speed: 22, minS: 12 };
 const BACK_TIMING = { speed: 25, sinceReportS: 60, slackM: 0.1 };
 const RAMP_SHARE = 0.12;
 /** Only a report lets a train arrive. */
-const MOST_PROGRESS = 0.995;
+const MAX_PROGRESS = 0.995;
 const OVERDUE_S = 15;
 const COMING_IN_S = 25;
 const STILL_AT_STOP_M = 20;
@@ -49,12 +49,12 @@ export function estimateTrainPosition(
 
   const from = entryOf(timeline, segment[0]);
   const to = entryOf(timeline, segment[1]);
-  const nominalS = Math.max(NOMINAL.leastS, Math.abs(end - start) / NOMINAL.speed);
+  const nominalS = Math.max(NOMINAL.minS, Math.abs(end - start) / NOMINAL.speed);
   let arrival = to?.arrival ?? Number.NaN;
   if (Number.isNaN(arrival)) arrival = timeBackFromLaterStop(report, path, end, sign);
   if (Number.isNaN(arrival)) arrival = report.observed_at + nominalS / 2;
   const departure = from && from.departure < arrival ? from.departure : arrival - nominalS;
-  const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MOST_PROGRESS);
+  const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
   into.distance = start + (end - start) * (from && to ? easeRun(progress, RAMP_SHARE) : progress);
 
   into.next = segment[1];

@@ -104,8 +104,7 @@ export function buildViaduct(
   terrainHeight: GroundHeight,
   { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M } = {},
 ) {
-  const isRaised = (distance: number, least = VIADUCT_FROM_M) =>
-    heightAbove(terrainHeight, path.sample(distance)) > least;
+  const isRaised = (distance: number, min = VIADUCT_FROM_M) => heightAbove(terrainHeight, path.sample(distance)) > min;
   const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isRaised(distance, fromM));
   const supports = (path.piers ?? pierPlaces(path))
     .filter((distance) => isRaised(distance))

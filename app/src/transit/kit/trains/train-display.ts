@@ -12,7 +12,7 @@ type TrainDisplayOptions = {
   ghostParent?: Object3D;
   camera: Camera;
   /** So many trains at most are drawn in full, the nearest first: each takes some sixty draws. */
-  mostNear?: number;
+  maxNear?: number;
 };
 
 const NEAR_M = 600; // a car is then some 45 px long on a phone
@@ -22,7 +22,7 @@ const STAYS_NEAR = 0.85; // a train at the limit must not flicker
  * Draws trains: the few nearest with their own models, all others in two draws together. It alone adds models and
  * ghosts to the scene, and only while they are near, so that the others cost the renderer nothing.
  */
-export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }: TrainDisplayOptions) {
+export function createTrainDisplay({ parent, ghostParent, camera, maxNear = 3 }: TrainDisplayOptions) {
   const farCars = createFarCars();
   const farGhosts = createFarCars({ unlit: true });
   parent.add(farCars.mesh);
@@ -63,7 +63,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }
     if (distances[index] > NEAR_M) return false;
     let nearer = 0;
     for (let i = 0; i < count; i++) if (distances[i] < distances[index]) nearer++;
-    return nearer < mostNear;
+    return nearer < maxNear;
   }
 
   function drawFar(model: TrainModel, { ghost, cabinLit = false }: DisplayedTrain): void {

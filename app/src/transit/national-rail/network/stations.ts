@@ -19,7 +19,7 @@ import type { RailLooks } from './tracks';
 const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
 const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
 const RING = { baseM: 0.12, heightM: 0.9 };
-const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, leastM: 4, alongShare: 0.89 };
+const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, minM: 4, alongShare: 0.89 };
 const AROUND_M = 60; // beyond a platform's ends and sides no track can matter
 
 /** A station's group, on its track and turned with it. `allPaths` are the tracks that platforms must keep clear of. */
@@ -98,7 +98,7 @@ function boardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
-    const runsAlong = length >= EDGE.leastM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
+    const runsAlong = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
     if (boardingSegments === undefined ? !runsAlong : index >= boardingSegments) return [];
     const [dx, dz] = [fromZ - toZ, toX - fromX].map((part) => (part / length) * inward * EDGE.insetM);
     const line: PlanPoint[] = [

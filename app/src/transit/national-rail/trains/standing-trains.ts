@@ -15,7 +15,7 @@ import type { NationalTrain, TrainPool } from './train-pool';
 const TYPES: Record<RailSystem, NationalTrainType[]> = { TRA: ['EMU900', 'EMU3000'], THSR: ['700T'] };
 const SPARE_TRACK_M = 2;
 const APART_M = 30;
-const DEMONSTRATION = { acceleration: 0.65, longestStepS: 0.1 };
+const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 
 const onTrack = (path: RailPath, distance: number, length: number) =>
   MathUtils.clamp(distance, length / 2, path.length - length / 2);
@@ -98,7 +98,7 @@ export function createDepartureDemonstration(
     },
     updateDeparture(dt: number): void {
       if (!run?.started || !root.visible) return;
-      run.seconds += Math.min(dt, DEMONSTRATION.longestStepS);
+      run.seconds += Math.min(dt, DEMONSTRATION.maxStepS);
       const covered = Math.min(run.room, (DEMONSTRATION.acceleration / 2) * run.seconds ** 2);
       placeOn(train!, run.path, run.start + run.sign * covered, -run.sign);
       if (covered >= run.room) stopDeparture();

@@ -36,8 +36,8 @@ function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNa
     if (distance > SAME_LINE_M) return center;
     from = at;
   } else if (lastSign !== sign) return center;
-  const mostM = RAIL_SYSTEMS[route.stop.system].mostMps * Math.max(0, now - lastDrawnAt);
-  return from + sign * MathUtils.clamp((center - from) * sign, 0, mostM);
+  const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - lastDrawnAt);
+  return from + sign * MathUtils.clamp((center - from) * sign, 0, maxM);
 }
 
 const SAME_LINE_M = 55;

@@ -107,7 +107,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     if (!trip || !isShown()) return;
     const { state } = trip;
     notices.weak(state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak', noticeKeyOf(trip));
-    const isLost = state.lastPosition !== null && pageNow() - state.lastPosition.stamp > FIX_AGE_MS.most;
+    const isLost = state.lastPosition !== null && pageNow() - state.lastPosition.stamp > FIX_AGE_MS.max;
     if (isLost && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
       dropEvidence(state);

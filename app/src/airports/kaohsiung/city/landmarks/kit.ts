@@ -21,7 +21,7 @@ export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonl
 
 const UP = new Vector3(0, 1, 0);
 const UNIT_STRUT = bare(new CylinderGeometry(1, 1, 1, 6));
-const SHORTEST_EDGE_M = 0.01;
+const MIN_EDGE_M = 0.01;
 const SAME_AREA_M2 = 0.01;
 
 const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
@@ -113,7 +113,7 @@ export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'cente
     };
   let best = { angle: 0, area: Infinity };
   for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
-    if (Math.hypot(bx - ax, bz - az) < SHORTEST_EDGE_M) continue;
+    if (Math.hypot(bx - ax, bz - az) < MIN_EDGE_M) continue;
     const along = Math.atan2(bz - az, bx - ax);
     const { spanX, spanZ } = extentsOf(points.map(turnedBy(along)));
     if (spanX * spanZ >= best.area - SAME_AREA_M2) continue;

@@ -22,7 +22,7 @@ import {
 } from '../kit';
 
 /** Its front looks at the North Gate, however the frame lies. */
-const FRONT = { towards: [-0.64, -0.768] as PlanPoint, leastCosine: 0.985, withinM: 0.8 };
+const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;
 // Sills and heights of the storeys.
 const SIDE_WINDOWS = [
@@ -59,7 +59,7 @@ export const taipeiPost: LandmarkModel = (b, frame) => {
   const towards = turnInto(frame, FRONT.towards);
   const farthest = Math.max(...ring.map((point) => dot(point, towards)));
   const isFront = ({ normal, a, b: end }: EdgeFrame) =>
-    dot(normal, towards) > FRONT.leastCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
+    dot(normal, towards) > FRONT.minCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
   const start = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
   if (start < 0) return;
   const around = [...faces.slice(start), ...faces.slice(0, start)];

@@ -13,7 +13,7 @@ import {
   unitSquareRing,
 } from '../kit';
 
-const LARGEST_M = 100;
+const MAX_SIZE_M = 100;
 const FLOOR_M = 1.52;
 /** From the eave to the ridge: scale along x, scale along z, height. */
 const ROOF = [
@@ -26,7 +26,7 @@ const ROOF = [
 ];
 
 export const sunYatSen: LandmarkModel = (b, { ring, width, depth }) => {
-  const size = Math.min(LARGEST_M, width, depth);
+  const size = Math.min(MAX_SIZE_M, width, depth);
   const wall = 0.395 * size;
   b.prism('stone', ring, 0, 0.32);
   b.block('stone', 0.96 * size, 1.2, 0.96 * size, 0, 0.32, 0);
