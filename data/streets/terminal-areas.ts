@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { centroid } from '../../app/src/core/plan';
-import type { AirportAreas } from '../../app/src/journeys/transit/answers';
+import type { AirportAreas } from '../../app/src/journeys/transit/responses';
 import { unprojectorOf } from '../frames';
 import { cityRecord, readCityBuildings } from '../lib/city-map';
 import { RECORDS } from '../lib/records';

@@ -6,8 +6,8 @@ import { carryOut, fitFootprintFrame, type Ring } from '../../app/src/airports/s
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import { buildTaipeiLandmarksInSlices } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
-import { withoutPauses } from '../../app/src/scene/blocks/geometry/build-steps';
 import { TAP_LAYER } from '../../app/src/scene/blocks/geometry/drawn-together';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { freezeMatrices } from '../../app/src/scene/contracts/resting-matrices';
 import { REPOSITORY } from '../lib/sources';
 

@@ -1,10 +1,10 @@
 import { type AnnouncementPlan, PLAN_CONTRACT } from '../../app/src/audio/speech/assembly';
 import { SPEECH_FORMAT } from '../../app/src/audio/speech/wav';
-import { asRecord } from '../../app/src/core/shape';
+import { asRecord } from '../../app/src/core/readers';
 import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announcement-text';
 import { once } from '../../data/lib/once';
 import { readSpeechClips } from '../../data/sounds/made-sounds';
-import { isSceneAirport, Refusal } from '../world/answers/asked';
+import { isSceneAirport, Refusal } from '../world/responses/asked';
 import { wordsOfCall } from './call-words';
 
 const speechClips = once(readSpeechClips);

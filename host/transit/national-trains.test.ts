@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setPageVisible } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
 import { nearestTrackPoint, type TrackPath } from '../../app/src/transit/kit/track-path';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
@@ -16,7 +16,7 @@ import {
   type NationalTrainLabelOptions,
 } from '../../app/src/transit/national-rail/train-labels';
 import type { NationalTrain } from '../../app/src/transit/national-rail/trains/train-pool';
-import { answerApi } from '../world/answers/answers';
+import { answerApi } from '../world/responses/responses';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
 const MAX_SPEED_MPS = 95;

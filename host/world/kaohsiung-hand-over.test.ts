@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
 import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
-import { sceneAnswer } from './answers/positions';
+import { sceneAnswer } from './responses/positions';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
 import { flightsOf } from './world';

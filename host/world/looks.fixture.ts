@@ -1,6 +1,6 @@
 import type { Vector3 } from 'three';
 import { vi } from 'vitest';
-import { setPageVisible } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FrameLoop } from '../../app/src/scene/frame/loop';
 import { playFrames } from '../../app/src/scene/frame/loop.fixture';
 

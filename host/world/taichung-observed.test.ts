@@ -7,7 +7,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
 import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
 import { pointInPolygon } from '../../app/src/core/plan';
-import { setPageVisible } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
 import { createObservationPreview } from '../../app/src/simulation/observations/layer';
@@ -15,8 +15,8 @@ import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { trueMovements } from '../../tools/watch/true-movements';
-import { taichungAnswer } from './answers/positions';
 import { findApart, type Look, takeLooks } from './looks.fixture';
+import { taichungAnswer } from './responses/positions';
 import { standPlacesOf } from './true-places';
 
 const PLAYED_S = 2400;

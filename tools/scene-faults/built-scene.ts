@@ -7,7 +7,7 @@ import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import type { PlacedTerminalStudy } from '../../app/src/airports/taichung/terminals/terminal-pair';
 import type { AirportCode, SceneCapabilities } from '../../app/src/core/capabilities';
 import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
-import { finishNow } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
 import { addLandside, attachToModel, terrainOf } from '../../app/src/scene/composition/attachments';
 import { chooseBuilder } from '../../app/src/scene/composition/builders';

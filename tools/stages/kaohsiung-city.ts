@@ -2,7 +2,7 @@ import { CircleGeometry, Group, Mesh, MeshStandardMaterial, type Object3D } from
 import { buildKaohsiungLandmarksInSlices } from '../../app/src/airports/kaohsiung/city/landmarks/landmarks';
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
 import { buildKaohsiungSkyline } from '../../app/src/airports/kaohsiung/city/skyline';
-import { withoutPauses } from '../../app/src/scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
 import type { StageScene, StageView } from '../model-picture/page';
 

@@ -2,7 +2,7 @@ import { addKaohsiungAirportLighting } from '../../app/src/airports/kaohsiung/ai
 import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
 import { drawKaohsiungTogetherInSlices } from '../../app/src/airports/kaohsiung/draw-together';
 import { attachKaohsiungSurroundings } from '../../app/src/airports/kaohsiung/surroundings/surroundings';
-import { finishNow } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { applyFacilityFacades } from '../../app/src/scene/render/facility-facades';
 import type { StageScene, StageView } from '../model-picture/page';
 

@@ -4,7 +4,7 @@ import {
   buildContextLandmarksInSlices,
   type ContextFeature,
 } from '../../app/src/scene/blocks/buildings/context-landmarks';
-import { finishNow } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 

@@ -5,7 +5,7 @@ import {
   switchNightGlow,
 } from '../../app/src/airports/taoyuan/night-glow';
 import { buildT2TerminalInSlices } from '../../app/src/airports/taoyuan/terminals/t2/terminal';
-import { withoutPauses } from '../../app/src/scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { StageScene, StageView } from '../model-picture/page';
 
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);

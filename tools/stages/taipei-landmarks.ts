@@ -4,7 +4,7 @@ import { fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit
 import { buildTaipeiLandmarksInSlices } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
 import { buildTaipeiSkylineInSlices } from '../../app/src/airports/songshan/skyline/taipei-skyline';
-import { withoutPauses } from '../../app/src/scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
 import type { StageScene, StageView } from '../model-picture/page';
 

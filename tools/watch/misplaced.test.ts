@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { FollowTarget } from '../../app/src/scene/contracts/thing';
+import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { createLeapWatch } from './leaps';
 import { findMisplaced } from './misplaced';

@@ -1,5 +1,5 @@
 import { distanceToSegment, type PlanPoint } from '../../app/src/core/plan';
-import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/thing';
+import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 
 /** A coach may have halted since its last report, or driven on: a page that stays has it up to 430 m from its true place. */

@@ -1,6 +1,6 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { storedSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
-import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
 import { followMoves } from '../scene/contracts/resting-matrices';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';

@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../runtime/page/page-visibility';
 import { readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';

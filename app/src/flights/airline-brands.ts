@@ -1,4 +1,4 @@
-import { asRecord } from '../core/shape';
+import { asRecord } from '../core/readers';
 import { escapeHtml } from '../core/text';
 import { ctaIcon } from '../runtime/page/page-utilities';
 import { type Feed, startFeed } from '../runtime/requests/feed';

@@ -1,4 +1,4 @@
-import { asRecord } from '../core/shape';
+import { asRecord } from '../core/readers';
 import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { appFetch } from '../runtime/requests/app-fetch';
 import { pageNow } from '../runtime/requests/page-clock';

@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../runtime/page/page-visibility';
 import {
   type ArrivalEstimate,
   actualDepartureMs,

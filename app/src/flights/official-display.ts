@@ -1,4 +1,4 @@
-import { asRecord } from '../core/shape';
+import { asRecord } from '../core/readers';
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from './schedule-payload';
 import { readSchedulePayload } from './schedule-reader';
 

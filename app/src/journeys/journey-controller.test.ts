@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../flights/schedule-payload';
-import { setPageVisible } from '../runtime/page/sight.fixture';
-import { announceSchedule } from '../runtime/requests/live-answers';
+import { setPageVisible } from '../runtime/page/page-visibility.fixture';
+import { announceSchedule } from '../runtime/requests/live-responses';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
 import { type JourneyView, noJourneys } from './journey-state';
 import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';

@@ -3,7 +3,7 @@ import type { HomeNavigation } from '../home/shell/navigation';
 import type { AppConfig } from '../runtime/app-config';
 import { getMemberClient, type MemberClient } from '../runtime/member/client';
 import { nativeApp } from '../runtime/native/native-bridge';
-import { createForegroundInterval, onVisibilityChange } from '../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../runtime/page/page-visibility';
 import { currentRuntime } from '../runtime/runtime-object';
 import { bindFlightDetailPage } from './detail/page';
 import { createSettingsSheet } from './detail/settings-sheet';

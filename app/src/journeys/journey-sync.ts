@@ -1,7 +1,7 @@
 import type { MapUpdateRow } from '../home/packages/manager';
 import type { MemberClient, MemberState } from '../runtime/member/client';
 import { deviceClock } from '../runtime/page/device-clock';
-import { isPageVisible } from '../runtime/page/sight';
+import { isPageVisible } from '../runtime/page/page-visibility';
 import { isLiveAllowed } from '../runtime/requests/app-fetch';
 import { readStored } from '../runtime/settings/storage';
 import type { JourneyChanges, JourneysPlugin } from './journey-plugin';

@@ -6,7 +6,7 @@ import { trackAppForeground } from './native/app-foreground';
 import { installBrandAssets } from './native/brand-assets';
 import { installDeviceLoadBridge } from './native/device-load';
 import { loadingPlaceholder } from './page/loading-placeholder';
-import { isPageVisible } from './page/sight';
+import { isPageVisible } from './page/page-visibility';
 import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 

@@ -12,7 +12,7 @@ import { createPackageData } from './packages/data';
 import { type MapPackageStatus, MapPackages } from './packages/map-packages';
 import { installVehicleAssets } from './packages/vehicle-assets';
 import { loadingPlaceholder } from './page/loading-placeholder';
-import { isPageVisible } from './page/sight';
+import { isPageVisible } from './page/page-visibility';
 import { withJsonFromBlobs } from './requests/app-fetch';
 import { createBusHandler } from './requests/bus-handler';
 import { createConnectionNote } from './requests/connection-note';

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { parseTrafficSnapshot } from '../aircraft/motion/track/position-snapshot';
-import type { SelectEntity } from '../scene/contracts/thing';
-import { openTestSelection } from '../scene/selection/chosen.fixture';
+import type { SelectEntity } from '../scene/contracts/entity';
+import { openTestSelection } from '../scene/selection/entity-selection.fixture';
 import { freshBoardingNotices } from './boarding/notices';
 import { createFlightList } from './panels/flight-list';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './panels/flight-page.fixture';

@@ -6,8 +6,8 @@ import { createDelayedRenderClock, OBSERVATION_DISPLAY_DELAY } from '../aircraft
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
-import { isPageVisible } from '../runtime/page/sight';
-import { finishNow, type SlicedBuild } from '../scene/blocks/geometry/build-steps';
+import { isPageVisible } from '../runtime/page/page-visibility';
+import { finishNow, type SlicedBuild } from '../scene/blocks/geometry/sliced-build';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';

@@ -9,10 +9,10 @@ import { aircraftFootprint } from '../aircraft/placement/footprints';
 import { SCENE_CAPABILITIES } from '../airports/facts';
 import type { AirportCode } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
-import { setPageVisible } from '../runtime/page/sight.fixture';
+import { setPageVisible } from '../runtime/page/page-visibility.fixture';
 import { createPageClock } from '../runtime/requests/page-clock';
+import { findEntity } from '../scene/contracts/entity';
 import type { AirportSceneData } from '../scene/contracts/scene-data';
-import { findEntity } from '../scene/contracts/thing';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 import { createTrafficLayer, type TrafficLayerOptions } from './traffic-layer';
 

@@ -1,7 +1,7 @@
 import { PerspectiveCamera, Scene } from 'three';
 import { vi } from 'vitest';
 import { createPageClock, type PageClock } from '../runtime/requests/page-clock';
-import { openTestSelection } from '../scene/selection/chosen.fixture';
+import { openTestSelection } from '../scene/selection/entity-selection.fixture';
 import type { MetroLayer, MetroLayerOptions } from './kit/metro-layer';
 import type { MetroNetworkData } from './kit/network-data';
 import { createTrainOverlapCuller } from './kit/train-overlaps';

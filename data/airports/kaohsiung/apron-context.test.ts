@@ -9,8 +9,8 @@ import { createKaohsiungApronContext } from '../../../app/src/ground/kaohsiung/c
 import type { ObservedFlight } from '../../../app/src/ground/kaohsiung/context/context-options';
 import { groundCycleStageNames } from '../../../app/src/ground/kaohsiung/cycle/stages';
 import { createKaohsiungParkingPreview } from '../../../app/src/ground/kaohsiung/parking-preview';
-import type { EntitySource } from '../../../app/src/scene/contracts/thing';
-import { openTestSelection } from '../../../app/src/scene/selection/chosen.fixture';
+import type { EntitySource } from '../../../app/src/scene/contracts/entity';
+import { openTestSelection } from '../../../app/src/scene/selection/entity-selection.fixture';
 import { createScheduleApronEstimates } from '../../../app/src/traffic/stands/schedule-apron-estimates';
 import { buildKaohsiungApron, type KaohsiungApron } from './apron';
 import { planGroundCycle } from './ground-cycle';

@@ -2,7 +2,7 @@ import { SPEECH_FORMAT, writeSpeechWav } from '../../../app/src/audio/speech/wav
 import { buildAnnouncement, isAnnouncementEligible } from '../../../app/src/traffic/boarding/announcement-text';
 import { CALLING_AIRPORTS, COMMON_WORDS, namesOfCall, type Word } from '../../../host/sound/call-words';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
-import { boardRowsAt } from '../../../host/world/answers/board';
+import { boardRowsAt } from '../../../host/world/responses/board';
 import { midnightOf, nextDate } from '../../../host/world/taipei';
 import { SPEECH_FOLDER } from '../../sounds/made-sounds';
 import { level, toPcm } from './samples';

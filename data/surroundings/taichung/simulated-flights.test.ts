@@ -12,9 +12,9 @@ import {
   registerServiceStructuresInSlices,
   serviceStructuresFor,
 } from '../../../app/src/ground/routing/static-collision';
-import { advanceFrames } from '../../../app/src/runtime/page/played-time.fixture';
-import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/build-steps';
-import { openTestSelection } from '../../../app/src/scene/selection/chosen.fixture';
+import { advanceFrames } from '../../../app/src/runtime/page/frame-time.fixture';
+import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/sliced-build';
+import { openTestSelection } from '../../../app/src/scene/selection/entity-selection.fixture';
 import type { ObservationPosition } from '../../../app/src/simulation/observations/layer';
 import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
 import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
@@ -22,7 +22,7 @@ import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-j
 import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
 import { PHASE } from '../../../app/src/simulation/timetable/simulation-state';
 import { createTaichungSimulationInSlices } from '../../../app/src/simulation/timetable/taichung-simulation';
-import { scheduleAnswer } from '../../../host/world/answers/schedules';
+import { scheduleAnswer } from '../../../host/world/responses/schedules';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { joinAprons } from './apron-join';
 import { buildTaichungSurroundingsData } from './step';

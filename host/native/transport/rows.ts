@@ -1,4 +1,4 @@
-import { asRecord } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/readers';
 import { escapeHtml } from '../../../app/src/core/text';
 import type { NativeTransportRow as Row } from '../../../app/src/transport/native/records';
 

@@ -1,4 +1,4 @@
-import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-answers';
+import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
 import { headwayMinutesOf } from '../../../data/bus/headways';
 import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';

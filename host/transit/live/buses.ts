@@ -6,8 +6,8 @@ import { FRAMES, unprojectorOf } from '../../../data/frames';
 import { readMade } from '../../../data/lib/made-files';
 import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
-import { DEMONSTRATION } from '../../world/answers/labels';
 import { chance, deviation, seedOf } from '../../world/random';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
 import { type CoachRun, coachAt, coachRunsBetween, type Drive, drivesOf } from './coach-runs';
 

@@ -4,7 +4,7 @@ import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { geoToScene } from '../../../app/src/core/geo-frame';
 import { distance } from '../../../app/src/core/plan';
-import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { distancesOf } from '../../../app/src/transit/buses/roads/road-pose';

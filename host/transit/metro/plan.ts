@@ -1,6 +1,6 @@
-import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/answers';
+import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
-import { Refusal } from '../../world/answers/asked';
+import { Refusal } from '../../world/responses/asked';
 import { MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';
 import { changeSecondsAt, railChanges } from '../planner/changes';

@@ -1,8 +1,8 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
-import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-answers';
-import type { TransitLeg } from '../../../app/src/journeys/transit/answers';
+import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
 import { isRideLeg } from '../../../app/src/journeys/transit/identity';
+import type { TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
 import { placeBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';

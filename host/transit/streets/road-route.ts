@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { polylineLength } from '../../../app/src/core/plan';
-import { asRecord } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/readers';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
 import { cityRecord } from '../../../data/lib/city-map';
@@ -9,9 +9,9 @@ import { stateOf } from '../../../data/lib/credits';
 import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
-import { Refusal } from '../../world/answers/asked';
-import { DEMONSTRATION } from '../../world/answers/labels';
 import { seedOf } from '../../world/random';
+import { Refusal } from '../../world/responses/asked';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { airportRound, COVERED_AIRPORTS, streetEndsAt, streetSearchOf } from './coverage';
 import { turnsOf } from './turns';
 

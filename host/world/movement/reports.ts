@@ -1,7 +1,7 @@
-import { DEMONSTRATION } from '../answers/labels';
 import type { Flight } from '../flight';
 import { chance, deviation, seedOf } from '../random';
 import { isCovered, type RegionPoint, turnBetween } from '../region';
+import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
 import { createPose, durationOf, poseAt, type Track } from './track';

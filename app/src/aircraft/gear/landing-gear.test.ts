@@ -1,6 +1,6 @@
 import { type Group, Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { finishNow } from '../../scene/blocks/geometry/build-steps';
+import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import { buildAircraftModel } from '../aircraft-model';
 import { fuselageStations } from '../airframe/fuselage-loft';
 import { gearUnderside } from '../airframe/underside';

@@ -8,7 +8,7 @@ import {
   Mesh,
   MeshStandardMaterial,
 } from 'three';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { Triple } from '../airframe/build';
 import type { FuselageStation } from '../airframe/fuselage-loft';
 import { gearUnderside, type Underside, type WingLookup } from '../airframe/underside';

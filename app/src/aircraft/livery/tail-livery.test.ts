@@ -2,7 +2,7 @@
 import type { Mesh, MeshStandardMaterial } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AirlineBrand } from '../../flights/airline-brands';
-import { finishNow } from '../../scene/blocks/geometry/build-steps';
+import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import { buildAircraftModel } from '../aircraft-model';
 import { disposeAircraftModel } from '../placement/model-placement';
 import { describeAircraftModel } from '../types/model-description';

@@ -1,6 +1,6 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 import { createCanvas, loadImage } from '../../flights/artwork-canvas';
-import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 
 type Box = { x: number; y: number; width: number; height: number };
 

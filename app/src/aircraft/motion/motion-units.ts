@@ -1,4 +1,4 @@
-import { MAX_STEP_S } from '../../runtime/page/played-time';
+import { MAX_STEP_S } from '../../runtime/page/frame-time';
 
 export const KMH_PER_MPS = 3.6;
 /** Metres a second in a foot a minute. */

@@ -2,7 +2,7 @@ import { CircleGeometry, Group, Mesh, MeshBasicMaterial, type Object3D } from 't
 import { isPlanPoint } from '../../core/plan';
 import { buildRunwayEndPaving } from '../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
-import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';

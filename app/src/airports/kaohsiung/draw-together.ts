@@ -1,7 +1,7 @@
 import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 

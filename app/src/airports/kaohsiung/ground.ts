@@ -1,7 +1,7 @@
 import { boundsRing, planLine } from '../../core/plan';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from '../../scene/blocks/geometry/ground-pictures';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import {
   addOuterGround,
   buildPolygonGeometry,

@@ -1,5 +1,5 @@
 import type { Mesh, Object3D } from 'three';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { VisualDescription } from '../../scene/contracts/scene-model';
 import { buildControlTower } from './airfield/control-tower';

@@ -1,5 +1,5 @@
 import { Group } from 'three';
-import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';

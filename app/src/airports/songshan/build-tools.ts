@@ -1,9 +1,9 @@
 import { BoxGeometry, type BufferGeometry, Group, type Material, Matrix4, Mesh, type Object3D } from 'three';
 import type { Polyline } from '../../core/plan';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { mergeAndDispose } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { spreadMesh } from '../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';

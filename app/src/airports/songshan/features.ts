@@ -1,6 +1,6 @@
 import { CircleGeometry, Group, Mesh, MeshBasicMaterial } from 'three';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../scene/blocks/geometry/drawn-together';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneGroupName } from '../../scene/contracts/scene-model';
 import { buildRunway } from './airfield/runway';

@@ -1,8 +1,8 @@
 import { Group } from 'three';
 import type { PlanPoint } from '../../core/plan';
 import { buildPerimeterWall } from '../../scene/blocks/airfield/perimeter-wall';
-import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook } from '../../scene/blocks/geometry/ground-look';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';

@@ -3,9 +3,9 @@ import { standGuideSegments } from '../../aircraft/placement/taoyuan-gate-plans'
 import type { PlanPoint } from '../../core/plan';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/buildings/context-buildings';
-import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from '../../scene/blocks/geometry/ground-pictures';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';

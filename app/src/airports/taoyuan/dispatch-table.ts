@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { buildAirportHeadquarters } from './airfield/airport-headquarters';
 import { buildControlTowerInSlices } from './airfield/control-tower';

@@ -1,6 +1,6 @@
 import { MathUtils, type Vector3Like } from 'three';
 import { AIRPORT_FACTS } from '../../airports/facts';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings, type SoundState } from '../../runtime/settings/sound-settings-store';

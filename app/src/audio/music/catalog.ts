@@ -1,4 +1,4 @@
-import { asRecord, type Fields, text } from '../../core/shape';
+import { asRecord, type Fields, text } from '../../core/readers';
 
 /** Fields that the app does not know travel on to the native player. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };

@@ -1,5 +1,5 @@
-import { asRecord, isFiniteNumber } from '../../core/shape';
-import { isPageVisible } from '../../runtime/page/sight';
+import { asRecord, isFiniteNumber } from '../../core/readers';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { readStoredJson, writeStored } from '../../runtime/settings/storage';
 import type { AirportMusicCatalog, MusicTrack } from './catalog';

@@ -1,7 +1,7 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { icon } from '../../runtime/page/markup';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../../runtime/runtime-object';
 import { parseAirportMusicCatalog } from './catalog';
 import { createAirportMusicController } from './controller';

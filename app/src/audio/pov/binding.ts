@@ -1,6 +1,6 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { askForOffer } from './offer';

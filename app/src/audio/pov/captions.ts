@@ -1,4 +1,4 @@
-import { asRecord, isFiniteNumber } from '../../core/shape';
+import { asRecord, isFiniteNumber } from '../../core/readers';
 
 const POLL_MS = 5000;
 const READ_MS = 8000;

@@ -1,5 +1,5 @@
-import { asRecord } from '../../core/shape';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { asRecord } from '../../core/readers';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
 type OfferOptions = {

@@ -1,4 +1,4 @@
-import { asRecord, isArrayWithLength } from '../../core/shape';
+import { asRecord, isArrayWithLength } from '../../core/readers';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, speechWavHeader } from './wav';
 

@@ -1,9 +1,9 @@
-import { asRecord, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/readers';
 import type { AppConfig } from '../../runtime/app-config';
 import { convertFileSrc, type NativeHttp, nativeHttp } from '../../runtime/native/native-bridge';
 import type { MapPackagesPlugin } from '../../runtime/packages/map-packages';
 import { requestPath } from '../../runtime/requests/app-fetch';
-import { BRIDGE_DEFAULTS } from '../../runtime/requests/live-answers';
+import { BRIDGE_DEFAULTS } from '../../runtime/requests/live-responses';
 import type { PackageAudio } from '../../runtime/requests/scene-router';
 import { type AudioFile, assembleAnnouncementWav, type PackageAudioCatalog } from './assembly';
 

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { SECTION_ID, showTowerStatus, type TowerStatus } from './markup';
 import type { PreparedATCPlayer } from './prepared-player';
 import {

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import {
   createPlayerFrame,
   type EmbeddedPlayer,

@@ -2,7 +2,7 @@ import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh } from 'three';
 import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
-import { withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { standIn } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
 import { createOrientedBox, orientedBoxesOverlap, serviceFootprint, setOrientedBox } from './boxes';

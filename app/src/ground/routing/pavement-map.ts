@@ -8,7 +8,7 @@ import {
   projectOntoSegment,
   ribbonCorners,
 } from '../../core/plan';
-import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';

@@ -1,4 +1,4 @@
-import { frameSteadyMs } from '../../runtime/page/played-time';
+import { frameSteadyMs } from '../../runtime/page/frame-time';
 import { framesIn } from './search';
 
 export type RouteJob<Route> = {

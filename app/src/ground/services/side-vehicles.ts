@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
-import { MAX_STEP_S } from '../../runtime/page/played-time';
+import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxPoint, createOrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';

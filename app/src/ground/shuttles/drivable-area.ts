@@ -10,7 +10,7 @@ import {
   type Polyline,
   projectOntoSegment,
 } from '../../core/plan';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
 import { createPavementMapInSlices } from '../routing/pavement-map';

@@ -14,7 +14,7 @@ import {
   type Polyline,
   resample,
 } from '../../core/plan';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boundsOverlapBox } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';

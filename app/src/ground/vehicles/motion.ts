@@ -2,7 +2,7 @@ import { MathUtils, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type WritablePoint } from '../../core/plan';
-import { MAX_STEP_S } from '../../runtime/page/played-time';
+import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { serviceFadeOut } from './material-fade';
 
 // Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is

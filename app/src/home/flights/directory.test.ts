@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportInfo } from '../../runtime/app-config';
-import { setPageVisible } from '../../runtime/page/sight.fixture';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { renderFlightBoard } from '../page/flight-board-markup';
 import { bindFlightAirportDirectory, restoreBoardAirport } from './directory';
 

@@ -1,4 +1,4 @@
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import type { AirportInfo } from '../../runtime/app-config';
 import { startFeed } from '../../runtime/requests/feed';
 import { readStored, writeStored } from '../../runtime/settings/storage';

@@ -2,7 +2,7 @@ import { taipeiDate } from '../../core/taipei-time';
 import { createBoards, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { onVisibilityChange } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';

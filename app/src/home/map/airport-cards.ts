@@ -1,5 +1,5 @@
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadInTurn } from '../../runtime/page/picture-turn';
-import { onVisibilityChange } from '../../runtime/page/sight';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';

@@ -1,4 +1,4 @@
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { overlaps, type Rect } from './label-room';
 
 const EDGE_PX = 12;

@@ -1,6 +1,6 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type MapStage } from './painter';

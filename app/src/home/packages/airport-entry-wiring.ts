@@ -1,7 +1,7 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { createAirportEntryArtwork } from '../../runtime/native/entry-artwork';
 import { type EntryLoadingRequest, MapPackages } from '../../runtime/packages/map-packages';
-import { onVisibilityChange } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { type AirportEntry, type AirportEntryOptions, createAirportEntryController } from './airport-entry';
 
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {

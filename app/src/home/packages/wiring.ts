@@ -1,4 +1,4 @@
-import { onVisibilityChange } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { renderDownloadDialog, renderPackageSettings } from '../page/package-markup';
 import type { PackageDownloads } from './downloads';
 import type { PackageManager } from './manager';

@@ -1,7 +1,7 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
-import { isRecord, listOf, recordOf, text } from '../../core/shape';
+import { isRecord, listOf, recordOf, text } from '../../core/readers';
 import { readScheduleRow } from '../../flights/schedule-reader';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';

@@ -1,10 +1,10 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
-import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { startFeed } from '../../runtime/requests/feed';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';

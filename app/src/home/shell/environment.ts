@@ -1,7 +1,7 @@
-import { isRecord, text } from '../../core/shape';
+import { isRecord, text } from '../../core/readers';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { createForegroundInterval, onVisibilityChange } from '../../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { RememberedEnvironment } from '../../scene/environment/scene-theme';

@@ -1,5 +1,5 @@
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { RefreshOutcome } from '../flights/board';
 
 const READY_PX = 64;

@@ -1,4 +1,4 @@
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 
 const FADE = { duration: 120 };
 const SLIDE = { duration: 700, easing: 'cubic-bezier(.16,1,.3,1)' };

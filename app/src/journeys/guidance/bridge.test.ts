@@ -2,7 +2,7 @@
 
 import { afterEach, expect, test, vi } from 'vitest';
 import { ask } from '../../../../host/transit/ask.fixture';
-import { setPageVisible } from '../../runtime/page/sight.fixture';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { pageClock, pageNow } from '../../runtime/requests/page-clock';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { offlineMetroNetwork } from '../transit/offline-network';

@@ -1,11 +1,11 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { aheadOfDeviceMs } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
-import type { RoutePreview } from '../routes/road-answers';
 import { createWalkingManeuverClient } from '../routes/road-clients';
+import type { RoutePreview } from '../routes/road-responses';
 import type { GuidanceNotice, TransferReminderNotice } from './notices';
 import type { BoardingReminder, GuidanceSummary, LaterRide, NativeGuidanceProgress, WalkTarget } from './summary';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { answerApi } from '../../../../host/world/answers/answers';
+import { answerApi } from '../../../../host/world/responses/responses';
 import type { GeoPoint } from '../../core/geo-frame';
 import { flatOffset } from '../../flights/geo-helpers';
 import { networkSegmentForLeg, offlineMetroNetwork } from '../transit/offline-network';

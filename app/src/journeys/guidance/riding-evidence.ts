@@ -1,10 +1,10 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { LegGeometry, TransitLeg } from '../transit/answers';
 import { isAccurateFix } from '../transit/proximity';
+import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
 const MAX_INACCURATE_M = 40; // a street beside the line is seldom farther away

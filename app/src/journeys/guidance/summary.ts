@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { TravelMode } from '../transit/answers';
 import type { TransitSystemIdentity } from '../transit/identity';
+import type { TravelMode } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
 /** What the rail guidance and the mixed one tell the rest of the app, and what they are told. */

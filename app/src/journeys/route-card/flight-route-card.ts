@@ -2,7 +2,7 @@ import { escapeHtml } from '../../core/text';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon } from '../../runtime/page/page-utilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isOnline } from '../../runtime/requests/app-fetch';
 import { startFeed } from '../../runtime/requests/feed';
 import { pageNow } from '../../runtime/requests/page-clock';

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { abortError, isOnline, postJson } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isInTaiwanBounds, parseRetryAfter, usualWaitSeconds } from '../../runtime/requests/request-rules';
@@ -9,7 +9,7 @@ import {
   type JourneyRequest,
   journeyRideModes,
   validateJourneyPreview,
-} from './journey-answers';
+} from './journey-responses';
 
 const TOO_MANY = 429;
 const LIMIT_TEXTS = new Map([

@@ -1,5 +1,5 @@
 import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { byDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';

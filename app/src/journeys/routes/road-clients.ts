@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { isRouteEndpoint, isValidCoordinate, METRES_PER_DEGREE } from '../../flights/geo-helpers';
 import { abortError, postJson } from '../../runtime/requests/app-fetch';
 import type { WalkTarget } from '../guidance/summary';
@@ -10,7 +10,7 @@ import {
   routePreviewErrorTexts,
   validateRoutePreview,
   validateWalkingManeuvers,
-} from './road-answers';
+} from './road-responses';
 
 const PATH = '/api/transit/route-preview';
 const NOT_READY = '測試路線服務尚未就緒，請使用外部地圖。';

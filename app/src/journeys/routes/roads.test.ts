@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { offsetGeoPoint } from '../transit/transit.fixture';
-import type { RoutePreviewRequest } from './road-answers';
-import { validateRoutePreview, validateWalkingManeuvers } from './road-answers';
 import { createRoutePreviewClient, createWalkingManeuverClient } from './road-clients';
+import type { RoutePreviewRequest } from './road-responses';
+import { validateRoutePreview, validateWalkingManeuvers } from './road-responses';
 
 const request: RoutePreviewRequest = {
   mode: 'walking',

@@ -1,8 +1,8 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord, isArrayWithLength, isFiniteNumber } from '../../core/shape';
+import { asRecord, isArrayWithLength, isFiniteNumber } from '../../core/readers';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { TransitItinerary } from '../transit/answers';
+import type { TransitItinerary } from '../transit/responses';
 
 const MAX = { parts: 100, positions: 50_000 };
 

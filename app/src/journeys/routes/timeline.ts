@@ -1,6 +1,5 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
-import type { ServiceFields, TransitItinerary, TransitLeg } from '../transit/answers';
 import { clockOf, minutesUp } from '../transit/clock';
 import {
   busIconPath,
@@ -13,9 +12,10 @@ import {
   transitSystemIdentity,
 } from '../transit/identity';
 import { isLightLineColor, lineColor } from '../transit/lines';
+import type { ServiceFields, TransitItinerary, TransitLeg } from '../transit/responses';
 import { SUMMARY_ARROW } from '../transit/route-cards';
 import { isMetroSystem, stripStationSystem } from '../transit/stations';
-import type { JourneyAlternative, JourneyPreview } from './journey-answers';
+import type { JourneyAlternative, JourneyPreview } from './journey-responses';
 import './timeline.css';
 
 const WALKER =

@@ -1,9 +1,9 @@
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
-import type { AirportAreas } from './answers';
 import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
+import type { AirportAreas } from './responses';
 
 const PRESENCE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;

@@ -1,8 +1,8 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
-import type { ServiceFields } from './answers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
+import type { ServiceFields } from './responses';
 import { isMetroSystem } from './stations';
 
 /** Where the metros of the airports stop and how long they take, for guidance in a tunnel. Made by `npm run data`. */

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAirportAreaWatcher } from './airport-area-watcher';
-import type { AirportAreas } from './answers';
 import { currentStation, detectAirportPresence, nearbyStations } from './proximity';
+import type { AirportAreas } from './responses';
 import { createTestLocation, fixAt, NOW, offsetGeoPoint } from './transit.fixture';
 
 beforeEach(() => void vi.useFakeTimers({ now: NOW }));

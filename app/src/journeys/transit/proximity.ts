@@ -1,9 +1,9 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
-import { isArrayWithLength } from '../../core/shape';
+import { isArrayWithLength } from '../../core/readers';
 import { byDistance, flatOffset, footOnSegment, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
-import type { AirportAreas } from './answers';
+import type { AirportAreas } from './responses';
 
 const AMBIGUOUS_M = 30; // of two candidates nearer to each other than this, or than the accuracy, neither is named
 const STICKY_M = 100;

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { METRES_PER_DEGREE } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isAppForeground } from '../../runtime/page/sight';
+import { isAppForeground } from '../../runtime/page/page-visibility';
 
 export const NOW = Date.parse('2026-03-09T10:05:00+08:00');
 export const HOSTILE = '<img src=x onerror="alert(1)">站\'&';

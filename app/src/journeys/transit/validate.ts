@@ -9,7 +9,7 @@ import {
   number,
   recordOf,
   text,
-} from '../../core/shape';
+} from '../../core/readers';
 import type {
   LegGeometry,
   ServiceFields,
@@ -20,7 +20,7 @@ import type {
   TransitPayloads,
   TransitPlan,
   TransitStation,
-} from './answers';
+} from './responses';
 import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
 
 const MAX = { stations: 1500, itineraries: 20, legs: 30 };

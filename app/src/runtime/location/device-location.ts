@@ -1,6 +1,6 @@
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 import { MapPackages, type MapPackagesPlugin } from '../packages/map-packages';
-import { isAppForeground, onVisibilityChange } from '../page/sight';
+import { isAppForeground, onVisibilityChange } from '../page/page-visibility';
 import { readStored, writeStored } from '../settings/storage';
 
 export type PositionFix = {

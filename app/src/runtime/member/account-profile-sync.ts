@@ -1,5 +1,5 @@
-import { isRecord } from '../../core/shape';
-import { onVisibilityChange } from '../page/sight';
+import { isRecord } from '../../core/readers';
+import { onVisibilityChange } from '../page/page-visibility';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
 import { type MemberSettings, readSettings } from './settings';

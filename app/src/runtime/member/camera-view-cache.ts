@@ -1,5 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
 import { type CameraViews, type Choices, choicesOf, choicesText, sanitizeCameraViews } from './choices';

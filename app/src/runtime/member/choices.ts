@@ -1,5 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { asRecord, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/readers';
 import {
   type CameraPreset,
   isValidCameraPreset,

@@ -1,6 +1,6 @@
-import { isRecord, text } from '../../core/shape';
+import { isRecord, text } from '../../core/readers';
 import { nativeApp, registerPlugin } from '../native/native-bridge';
-import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../page/sight';
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { jsonResponse, requestPath, withNativeTimeout } from '../requests/app-fetch';
 import { writeStored } from '../settings/storage';
 import { type MemberSettings, readSettings } from './settings';

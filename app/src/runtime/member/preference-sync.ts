@@ -1,5 +1,5 @@
-import { asRecord, isRecord } from '../../core/shape';
-import { isPageVisible, onVisibilityChange } from '../page/sight';
+import { asRecord, isRecord } from '../../core/readers';
+import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chance } from '../../../../host/world/random';
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import type { AirportAppRuntime } from '../runtime-object';
 import { createCameraPresetStore } from '../settings/camera-preset-store';
 import { createDisplaySettingsStore } from '../settings/display-settings';

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import type { SoundKey } from '../settings/sound-settings-store';
 
 /** The sound switches that are the same on all devices of a member. */

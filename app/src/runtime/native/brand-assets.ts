@@ -1,4 +1,4 @@
-import { asRecord, type FieldReaders, flag, type Reader, text } from '../../core/shape';
+import { asRecord, type FieldReaders, flag, type Reader, text } from '../../core/readers';
 import { WEB_ORIGINS } from '../../core/sources';
 import { type AirlineBrand, loadCachedAirlineBrands, refreshAirlineBrands } from '../../flights/airline-brands';
 import { airlineBrands } from '../../flights/brand-table';

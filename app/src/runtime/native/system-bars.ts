@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../page/sight';
+import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
 
 /** What the page says about itself on its root element and that decides about the bars. */

@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from './sight';
+import { isPageVisible, onVisibilityChange } from './page-visibility';
 
 // The fade of the style; a transition that never reports its end is not waited for longer than this.
 const FADE_LIMIT_MS = 680;

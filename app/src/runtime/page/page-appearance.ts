@@ -1,5 +1,5 @@
 import { readStored, writeStored } from '../settings/storage';
-import { isPageVisible, onVisibilityChange } from './sight';
+import { isPageVisible, onVisibilityChange } from './page-visibility';
 
 const APPEARANCE_KEY = 'airport-app-appearance-v1';
 const DARK_SCHEME = '(prefers-color-scheme: dark)';

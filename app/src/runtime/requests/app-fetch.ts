@@ -1,4 +1,4 @@
-import { isPageVisible } from '../page/sight';
+import { isPageVisible } from '../page/page-visibility';
 import { yieldToMain } from '../page/yield-to-main';
 import { currentRuntime } from '../runtime-object';
 import { readStored } from '../settings/storage';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setPageVisible } from '../page/sight.fixture';
+import { setPageVisible } from '../page/page-visibility.fixture';
 import { startFeed } from './feed';
 import { createPageClock } from './page-clock';
 

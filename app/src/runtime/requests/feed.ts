@@ -1,5 +1,5 @@
 import { deviceClock } from '../page/device-clock';
-import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../page/sight';
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { appFetch } from './app-fetch';
 import { type PageClock, pageClock } from './page-clock';
 

@@ -1,4 +1,4 @@
-import { frameNowS } from '../page/played-time';
+import { frameNowS } from '../page/frame-time';
 
 /** Servers tell whole seconds, and answers take their time: to follow each of them would move things back and forth. */
 const UNSURE_S = 1.5;

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { sceneAirports } from '../app-config';
 import { pageNow } from './page-clock';
 

@@ -13,7 +13,7 @@ import {
   withNativeTimeout,
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
-import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
+import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-responses';
 import { soundOfBase64 } from './sound-of-base64';
 
 const ANNOUNCEMENT = '/api/announcement';

@@ -1,5 +1,5 @@
 import { type ListenerHandle, nativeApp } from '../native/native-bridge';
-import { onVisibilityChange } from '../page/sight';
+import { onVisibilityChange } from '../page/page-visibility';
 import { watchAssignments } from '../page/watch-assignments';
 import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
 import { createListKeys, focusedIndex, focusFirstRow, focusOption } from './select-focus';

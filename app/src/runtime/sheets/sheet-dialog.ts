@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../page/sight';
+import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './viewport';
 
 const MOTION = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;

@@ -1,5 +1,5 @@
 import { type PerspectiveCamera, Vector3 } from 'three';
-import type { SceneEntity } from '../contracts/thing';
+import type { SceneEntity } from '../contracts/entity';
 import type { SceneControls } from './orbit-controls';
 
 export type RememberedView = { position: Vector3; target: Vector3; topView: boolean };

@@ -1,5 +1,5 @@
 import { MOUSE, TOUCH } from 'three';
-import { onVisibilityChange } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
 /** A longer way makes a press a drag, and a click as far from the release is no tap. Pixels. */

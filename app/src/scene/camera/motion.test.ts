@@ -2,8 +2,8 @@
 import { Group, type Object3D, PerspectiveCamera, Scene, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createSceneContext } from '../composition/create-context';
+import { findEntity } from '../contracts/entity';
 import type { FollowCandidate } from '../contracts/follow-candidate';
-import { findEntity } from '../contracts/thing';
 import { createMapInstruments } from '../panels/map-instruments';
 import type { SceneContext } from '../start/scene-context';
 import { bindCameraButtons, bindEscapeKey, keepCameraAboveTerrain } from './controls';

@@ -1,7 +1,7 @@
 import { Spherical, Vector3 } from 'three';
+import { type EntityKind, findEntity, type SceneEntity } from '../contracts/entity';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
-import { type EntityKind, findEntity, type SceneEntity } from '../contracts/thing';
-import type { EntitySelection } from '../selection/chosen';
+import type { EntitySelection } from '../selection/entity-selection';
 import type { SelectionOperations } from '../selection/selection';
 import type { FollowedScene, SceneSession } from '../start/scene-context';
 import { createFollowStatus } from './follow-status';

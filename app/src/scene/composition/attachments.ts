@@ -2,7 +2,7 @@ import type { PlanPoint } from '../../core/plan';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { addMotorwayLightingInSlices } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { SceneFeature } from '../contracts/scene-data';

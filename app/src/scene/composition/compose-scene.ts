@@ -6,7 +6,7 @@ import { layPavementInSlices } from '../../ground/routing/pavement-map';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
 import { bindCameraButtons, bindEscapeKey } from '../camera/controls';
 import type { SceneLoadStatus } from '../contracts/load-status';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { buildAircraftModel } from '../../aircraft/aircraft-model';
-import type { SceneEntity } from '../contracts/thing';
+import type { SceneEntity } from '../contracts/entity';
 import { openTestScene } from '../start/scene-context.fixture';
 import { addDetailLevels } from './detail-levels';
 

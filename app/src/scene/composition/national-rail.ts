@@ -4,7 +4,7 @@ import type { NationalRailModel } from '../../transit/national-rail/layer';
 import type { NationalRailStation } from '../../transit/national-rail/rail-data';
 import { stationMapLink } from '../../transit/national-rail/station-link';
 import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { NationalRailInputs } from '../start/scene-inputs';

@@ -6,7 +6,7 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
 import { applyBuildingReview } from '../blocks/buildings/review';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { addMotorwayLightingInSlices } from '../blocks/lights/motorway-lighting';
 import type { SceneLoadStatus, SceneProgress } from '../contracts/load-status';
 import type { AirportSceneData } from '../contracts/scene-data';

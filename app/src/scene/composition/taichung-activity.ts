@@ -1,6 +1,6 @@
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { pageClock } from '../../runtime/requests/page-clock';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 

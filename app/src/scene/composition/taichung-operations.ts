@@ -1,5 +1,5 @@
 import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import type { SelectEntity } from '../contracts/thing';
+import type { SelectEntity } from '../contracts/entity';
 import type { SceneLayers } from '../start/scene-context';
 
 type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;

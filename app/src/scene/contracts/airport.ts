@@ -1,5 +1,5 @@
 import type { MetroNetworkData } from '../../transit/kit/network-data';
-import type { SlicedBuild } from '../blocks/geometry/build-steps';
+import type { SlicedBuild } from '../blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneDataLoader, SceneFeature } from './scene-data';
 import type { SceneModel } from './scene-model';
 

@@ -1,7 +1,7 @@
 import type { MeshStandardMaterial, Object3D } from 'three';
-import { asRecord, text } from '../../core/shape';
+import { asRecord, text } from '../../core/readers';
+import { isAppForeground, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { isAppForeground, onVisibilityChange } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored, writeStored } from '../../runtime/settings/storage';

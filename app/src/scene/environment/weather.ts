@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { number, text } from '../../core/shape';
+import { number, text } from '../../core/readers';
 
 /** The latest report of an airport's weather station, as /api/environment sends it and as `normalizeWeather` checks it. */
 export type WeatherObservation = {

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { Spherical, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { frameNowS, frameSteadyMs } from '../../runtime/page/played-time';
-import { finishNow } from '../blocks/geometry/build-steps';
+import { frameNowS, frameSteadyMs } from '../../runtime/page/frame-time';
+import { finishNow } from '../blocks/geometry/sliced-build';
 import type { CameraTween } from '../camera/tween';
 import type { FrameLayers } from './layers';
 import { openFrameLoop, playFrames } from './loop.fixture';

@@ -1,8 +1,8 @@
 import { MathUtils, Matrix4, type PerspectiveCamera } from 'three';
-import { advanceInSteps, MAX_STEP_S } from '../../runtime/page/played-time';
-import { isPageVisible } from '../../runtime/page/sight';
+import { advanceInSteps, MAX_STEP_S } from '../../runtime/page/frame-time';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import type { SlicedBuild } from '../blocks/geometry/build-steps';
+import type { SlicedBuild } from '../blocks/geometry/sliced-build';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
 import type { SceneModel } from '../contracts/scene-model';

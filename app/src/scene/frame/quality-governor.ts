@@ -1,5 +1,5 @@
 import type { Object3D, WebGLRenderer } from 'three';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { DisplayMode, DisplaySettings } from '../../runtime/settings/display-settings';
 import { type DeviceHardware, deviceLevelOf, type RenderProfile, renderProfileFor } from '../contracts/render-profile';

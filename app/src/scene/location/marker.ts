@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
-import { frameSteadyMs } from '../../runtime/page/played-time';
+import { frameSteadyMs } from '../../runtime/page/frame-time';
 import { USELESS_FROM_M } from './panel';
 
 const MARKUP =

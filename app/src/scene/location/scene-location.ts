@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import './marker.css';
 import type { Group, PerspectiveCamera, Scene, Vector3 } from 'three';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';

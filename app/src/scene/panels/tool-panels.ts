@@ -1,6 +1,6 @@
 import { createLayoutReader } from '../../runtime/page/after-layout';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
-import { onVisibilityChange } from '../../runtime/page/sight';
 
 /** Parts of the page that leave more or less room when they grow, shrink or disappear. */
 const toolPanelObstacles = [

@@ -2,9 +2,9 @@ import { escapeHtml, safeAppLink } from '../../core/text';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { showDetail } from '../../runtime/page/panel-registry';
+import type { EntityCard } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { VisualDescription } from '../contracts/scene-model';
-import type { EntityCard } from '../contracts/thing';
 import type { Fact } from './feature-facts';
 import './detail-card.css';
 

@@ -2,7 +2,7 @@
 import { BoxGeometry, Group, Mesh } from 'three';
 import { expect, test, vi } from 'vitest';
 import { TAP_LAYER } from '../blocks/geometry/drawn-together';
-import { readUserData } from '../contracts/thing';
+import { readUserData } from '../contracts/entity';
 import type { SceneContext } from '../start/scene-context';
 import { openTestScene } from '../start/scene-context.fixture';
 import { bindScenePicking } from './picking';

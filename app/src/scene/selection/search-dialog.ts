@@ -1,5 +1,5 @@
 import { escapeHtml, searchForm } from '../../core/text';
-import type { EntityKind } from '../contracts/thing';
+import type { EntityKind } from '../contracts/entity';
 
 export type SearchItem = {
   id: string;

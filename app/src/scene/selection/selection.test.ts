@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, Mesh, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
-import { createNationalTrainEntities } from '../../transit/national-rail/things';
+import { createNationalTrainEntities } from '../../transit/national-rail/entities';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindScenarioButtons } from '../panels/scenario-switch';
 import type { SceneContext } from '../start/scene-context';

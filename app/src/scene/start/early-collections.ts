@@ -1,4 +1,4 @@
-import { createForegroundInterval } from '../../runtime/page/sight';
+import { createForegroundInterval } from '../../runtime/page/page-visibility';
 
 /** Room comes 40 s after the last collection at the latest, and more of it each 20: the browser waits 100 before it tidies up. */
 const LOOK_MS = 20_000;

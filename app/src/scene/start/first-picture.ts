@@ -1,8 +1,8 @@
 import type { Mesh, Object3D } from 'three';
 import { createGhostLooks } from '../../aircraft/motion/track/last-position-ghost';
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { ComposedScene } from '../composition/compose-scene';
 import { withTimeout } from '../contracts/load-status';
 import { freezeMatrices } from '../contracts/resting-matrices';

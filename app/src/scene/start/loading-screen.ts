@@ -1,6 +1,6 @@
 import { markLoadingArtReady } from '../../runtime/page/loading-overlay';
 import { landscapePicture, portraitPicture } from '../../runtime/page/loading-screen-markup';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
 export type LoadingBackgroundOptions = {
   interval?: number;

@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { NO_GRAPHICS, showErrorPanel } from './error-panel';
 
 const RETURNS_WITHIN_MS = 10_000;

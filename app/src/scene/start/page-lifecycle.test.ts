@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { setPageVisible } from '../../runtime/page/sight.fixture';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { solveCameraFraming } from '../camera/framing';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindPageLifecycle } from './page-lifecycle';

@@ -1,5 +1,5 @@
 import { watchViewportResize } from '../../runtime/page/page-utilities';
-import { onVisibilityChange } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { measureViewport } from '../../runtime/page/viewport-size';
 import type { FrameLoop } from '../frame/loop';
 import type { QualityGovernor } from '../frame/quality-governor';

@@ -1,5 +1,5 @@
 import type { InstancedMesh, Intersection, Points } from 'three';
-import { type EntityKind, type FollowTarget, findEntity } from '../contracts/thing';
+import { type EntityKind, type FollowTarget, findEntity } from '../contracts/entity';
 import type { SceneContext } from './scene-context';
 
 /** What the last picture cost. */

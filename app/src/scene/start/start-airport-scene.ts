@@ -1,11 +1,11 @@
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { sceneFramingPoints } from '../camera/framing';
 import { updateGestureHint } from '../camera/gestures';
 import { chooseBuilder } from '../composition/builders';

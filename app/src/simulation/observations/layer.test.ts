@@ -7,7 +7,7 @@ import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import { pageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { openTestSelection } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { at, boardRow, openTaichungPage, part } from '../taichung-page.fixture';
 import { buildRunwayPaths } from '../timetable/runway-paths';

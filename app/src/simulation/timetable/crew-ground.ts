@@ -5,7 +5,7 @@ import { boxCorners, createOrientedBox, serviceFootprint, setOrientedBox } from 
 import { createPavementMapInSlices } from '../../ground/routing/pavement-map';
 import { serviceStructuresFor } from '../../ground/routing/static-collision';
 import { yawTowards } from '../../ground/vehicles/motion';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { apronJoinPolygons } from './apron-join';
 

@@ -14,8 +14,8 @@ import {
   type TowPose,
 } from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
-import type { BuildResult } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
+import type { BuildResult } from '../../scene/blocks/geometry/sliced-build';
 import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createCrewGroundInSlices, MARGIN_M } from './crew-ground';
 import {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';

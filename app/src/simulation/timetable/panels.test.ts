@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
-import { openTestSelection } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { openTaichungPage, part } from '../taichung-page.fixture';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { bindSimulationPanels } from './panels';

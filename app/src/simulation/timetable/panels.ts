@@ -4,8 +4,8 @@ import { codeshareLine, flightTailBadgeWithAirline, parseFlightDisplay } from '.
 import { directionName, routeText } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { setText } from '../../runtime/page/page-utilities';
+import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
-import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/thing';
 import { detailGrid } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';

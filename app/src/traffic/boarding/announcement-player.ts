@@ -1,6 +1,6 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../audio/pov/state';
 import { setText } from '../../runtime/page/page-utilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';

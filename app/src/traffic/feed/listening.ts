@@ -1,5 +1,5 @@
 import { isPovLivePlaying } from '../../audio/pov/state';
-import { createForegroundInterval, isAppForeground, isPageVisible } from '../../runtime/page/sight';
+import { createForegroundInterval, isAppForeground, isPageVisible } from '../../runtime/page/page-visibility';
 
 const BAR_MS = 5000;
 

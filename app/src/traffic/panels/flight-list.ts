@@ -6,7 +6,7 @@ import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
 import './flight-list.css';
 import { POSITION_SOURCES } from '../../core/sources';
-import type { SelectEntity } from '../../scene/contracts/thing';
+import type { SelectEntity } from '../../scene/contracts/entity';
 import { writeTrafficStatus } from '../feed/status';
 import type { TrafficView } from '../traffic-view';
 import { TAB_CONTENTS, type TrafficTab } from './flight-list-rows';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest';
-import { openTestSelection } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './flight-page.fixture';
 import { createFlightPanel } from './flight-panel';
 

@@ -3,7 +3,7 @@ import { flightLabel } from '../../flights/flight-identity';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { parkedDepartureRows } from '../../ground/services/turnaround';
 import { setText } from '../../runtime/page/page-utilities';
-import type { SceneEntity, SelectEntity } from '../../scene/contracts/thing';
+import type { SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import { freshBoardingNotices } from '../boarding/notices';
 import { isClockOnlySchedule } from '../feed/scene-schedule';
 import { followPosition } from '../tour/follow-candidates';

@@ -6,7 +6,7 @@ import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/
 import { deviceClock } from '../../runtime/page/device-clock';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { addStyleSheet } from '../../runtime/page/style-sheet';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';

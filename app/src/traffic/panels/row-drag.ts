@@ -1,4 +1,4 @@
-import { onVisibilityChange } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 
 const STARTS_PX = 5;
 const SCROLL = { px: 12, topPx: 50, bottomPx: 40 };

@@ -8,9 +8,9 @@ import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/st
 import { aircraftFamilyOf } from '../../aircraft/types/families';
 import type { AirportCode } from '../../core/capabilities';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
-import { finishNow } from '../../scene/blocks/geometry/build-steps';
+import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { openTestSelection } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { createOccupancyFor } from '../fleet/ground-traffic';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';

@@ -12,11 +12,11 @@ import {
   removeEstimate,
   standAircraft,
 } from '../../ground/kaohsiung/estimate-aircraft';
+import { frameNowS } from '../../runtime/page/frame-time';
 import { setText } from '../../runtime/page/page-utilities';
-import { frameNowS } from '../../runtime/page/played-time';
+import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/thing';
 import { createFlightLabels } from '../fleet/flight-labels';
 import { apronEstimateCard } from './apron-estimate-card';
 import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';

@@ -1,7 +1,7 @@
 import { sameFlight } from '../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/services/turnaround';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../boarding/notices';
 
 /** A departure that gets an aircraft at a stand, or the reason why not. */

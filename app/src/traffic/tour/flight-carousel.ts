@@ -1,4 +1,4 @@
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { addCarouselPanel } from './carousel-panel';
 import { type CarouselState, createCarouselScheduler } from './carousel-scheduler';

@@ -1,10 +1,10 @@
 import { type Camera, Color, Group, type Object3D, Vector3 } from 'three';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import type { SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import type { SliceOptions } from '../../scene/blocks/geometry/sliced-build';
+import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/thing';
 import { isCardShown } from '../../scene/selection/detail-card';
 import { refreshArrivalSections } from './arrivals';
 import { coachCard } from './coach-card';

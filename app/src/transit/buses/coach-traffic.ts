@@ -3,7 +3,7 @@ import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import { finishInSlices, type SlicedBuild, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import { finishInSlices, type SlicedBuild, type SliceOptions } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createCoachPlayback } from './coach-playback';
 import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';

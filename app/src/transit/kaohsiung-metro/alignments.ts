@@ -1,7 +1,7 @@
 // The timetable measures "source" distances along its own simple paths; the scene has "physical" ones along smooth
 // lines. An alignment joins the two, pinned at every station.
 import { MathUtils } from 'three';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type SampledPath, type TrackPath } from '../kit/track-path';

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { buildMetroNetworkInSlices } from '../kit/network/metro-network';
 import type { PlatformLayout } from '../kit/network/platform-layout';

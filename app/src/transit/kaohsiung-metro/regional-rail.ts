@@ -9,7 +9,7 @@ import {
   PointsMaterial,
   Vector3,
 } from 'three';
-import type { SlicedBuild } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';

@@ -1,5 +1,5 @@
 // All times are Unix seconds; a service day is a day in Taipei.
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { taipeiDate } from '../../core/taipei-time';
 import { kaohsiungTerminusName } from '../kit/cards/identity';
 import { fieldsOf, itemsOf } from '../kit/feed-fields';

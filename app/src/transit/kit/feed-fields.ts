@@ -1,5 +1,5 @@
 // For the parsers of feeds: a field of the wrong kind reads as a missing one.
-import { isRecord, number, text } from '../../core/shape';
+import { isRecord, number, text } from '../../core/readers';
 
 const LATEST_S = 32_503_680_000; // the year 3000
 

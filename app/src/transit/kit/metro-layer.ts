@@ -1,6 +1,6 @@
 import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
+import type { EntitySource, SelectEntity } from '../../scene/contracts/entity';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import type { EntitySource, SelectEntity } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { MetroNetworkData } from './network-data';
 import type { DisplayedTrain } from './trains/train-display';

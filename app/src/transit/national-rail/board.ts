@@ -1,4 +1,4 @@
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { SceneFeature } from '../../scene/contracts/scene-data';

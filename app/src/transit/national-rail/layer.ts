@@ -8,17 +8,17 @@ import {
   Scene,
   type WebGLRenderer,
 } from 'three';
-import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { freezeMatrices } from '../../scene/contracts/resting-matrices';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { drawOverPicture } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';
+import { createNationalTrainEntities } from './entities';
 import { createPathMaker, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
 import { addTracksInSlices, addViaductsInSlices, createRailLooks } from './network/tracks';
 import type { NationalRailData } from './rail-data';
-import { createNationalTrainEntities } from './things';
 import { addStandingTrainsInSlices, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
 

@@ -1,6 +1,6 @@
 import type { Vector3 } from 'three';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { appFetch } from '../../runtime/requests/app-fetch';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';

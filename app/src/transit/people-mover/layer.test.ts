@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { PerspectiveCamera, Scene, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { openTestSelection } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { closeCard, find, openAirportPage, textOf } from '../page.fixture';
 import { createApmAnnouncer } from './announcer';

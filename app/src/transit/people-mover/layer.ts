@@ -1,7 +1,7 @@
 import { type Camera, Group, type Object3D, type Scene, Vector3 } from 'three';
 import { setText } from '../../runtime/page/page-utilities';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } from '../../scene/contracts/thing';
+import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } from '../../scene/contracts/entity';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { applyRailIdentity, serviceHeadline } from '../kit/cards/identity';
 import { createTransitLabel, WHOLE_VIEW } from '../kit/cards/labels';

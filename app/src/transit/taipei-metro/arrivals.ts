@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { railSystems } from '../kit/cards/identity';
 import { type Fields, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 import type { TaipeiArrivalEstimate, TaipeiMetroArrivals } from '../kit/next-trains';

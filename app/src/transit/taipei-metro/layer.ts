@@ -1,7 +1,7 @@
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/build-steps';
-import { type EntitySource, readUserData } from '../../scene/contracts/thing';
+import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
+import { type EntitySource, readUserData } from '../../scene/contracts/entity';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { prepareAirportMrtCarsInSlices } from '../kit/airport-line/train-models';
 import { nameView } from '../kit/cards/metro-panel';
@@ -13,6 +13,7 @@ import { taipeiStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
 import { createA1Feed } from './a1-feed';
 import { createCityTrains } from './city-trains';
+import { createTaipeiEntities, EXIT_PREFIX, type StationPlayers } from './entities';
 import { startTaipeiFeeds } from './feeds';
 import { buildHighCapacityTrain } from './high-capacity-model';
 import { createTaipeiLabels, isLabelledStation } from './labels';
@@ -20,7 +21,6 @@ import { createTaipeiNetworkInSlices } from './network';
 import { bindTaipeiPanel } from './panel';
 import { exitTitle } from './place-cards';
 import { identityOf, type TaipeiMetroData, WENHU } from './rail-data';
-import { createTaipeiEntities, EXIT_PREFIX, type StationPlayers } from './things';
 import { createTrainEntries } from './train-entries';
 import { buildWenhuTrain } from './wenhu-model';
 

@@ -1,5 +1,5 @@
 import { Group, type Mesh, type Object3D } from 'three';
-import { withoutPauses } from '../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createNetworkMaterials } from '../kit/network/materials';
 import { orientMetroNetwork } from '../kit/network/orientation';
 import { mergeStaticMeshesInSlices } from '../kit/network/still-batches';

@@ -1,14 +1,14 @@
 import { escapeHtml } from '../../core/text';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
-import { readUserData, type SceneEntity } from '../../scene/contracts/thing';
+import { finishInSlices } from '../../scene/blocks/geometry/sliced-build';
+import { readUserData, type SceneEntity } from '../../scene/contracts/entity';
 import { prepareAirportMrtCarsInSlices } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
 import { nameView } from '../kit/cards/metro-panel';
+import { createStationEntity, createTrainEntity } from '../kit/metro-entities';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
-import { createStationEntity, createTrainEntity } from '../kit/metro-things';
 import { buildMetroNetworkInSlices } from '../kit/network/metro-network';
 import { buildFarLine, createFarView } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';

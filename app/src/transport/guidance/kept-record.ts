@@ -1,4 +1,4 @@
-import { asRecord, type Fields, isFiniteNumber } from '../../core/shape';
+import { asRecord, type Fields, isFiniteNumber } from '../../core/readers';
 import { pageNow } from '../../runtime/requests/page-clock';
 
 const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-mixed-guidance-v1' };

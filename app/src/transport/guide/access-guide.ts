@@ -2,7 +2,7 @@ import { parseTaipeiTime } from '../../core/taipei-time';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/answers';
+import type { TravelMode } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TabState } from '../page/state';
 import { airportTransportGuide } from './guide-texts';

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { distanceText } from '../../journeys/routes/timeline';
 import { minutesUp } from '../../journeys/transit/clock';

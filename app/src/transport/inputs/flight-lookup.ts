@@ -1,4 +1,4 @@
-import { asRecord, isArrayWithLength } from '../../core/shape';
+import { asRecord, isArrayWithLength } from '../../core/readers';
 import { scheduleFreshness } from '../../flights/boards';
 import { serviceDate } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';

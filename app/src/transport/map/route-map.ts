@@ -2,7 +2,7 @@ import { FIX_AGE_MS, type GeoPoint, isPositionFixUsable } from '../../core/geo-f
 import { EXTERNAL_PAGES } from '../../core/sources';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { elementFromMarkup, setHidden } from '../page/elements';
 import type { TileStatus, TransportBasemap } from './basemap';

@@ -1,10 +1,10 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { pageGeolocation, pageLocationSettings } from '../guidance/common';
 import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';

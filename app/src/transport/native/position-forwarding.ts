@@ -1,6 +1,6 @@
 import { isPositionFixUsable } from '../../core/geo-frame';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../runtime/location/device-location';
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { WATCH_OPTIONS } from '../guidance/common';
 import { createHeadingFollower } from '../map/heading-follower';
 import type { NativeTransportMapPlugin, TransportMapPosition } from './records';

@@ -1,4 +1,4 @@
-import { asRecord } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';

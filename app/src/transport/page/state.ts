@@ -1,6 +1,6 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/answers';
+import type { TravelMode } from '../../journeys/transit/responses';
 import {
   guideAirport,
   guideItem,

@@ -1,8 +1,8 @@
-import { asRecord, isFiniteNumber } from '../../core/shape';
+import { asRecord, isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
-import type { JourneyPreview } from '../../journeys/routes/journey-answers';
 import { journeyAlternativesMarkup, journeyMapSections } from '../../journeys/routes/journey-cards';
 import { buildJourneyRequest, journeyErrorMessage } from '../../journeys/routes/journey-client';
+import type { JourneyPreview } from '../../journeys/routes/journey-responses';
 import { instantOf } from '../../journeys/transit/clock';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { ChosenJourney, JourneysMode, JourneysModeHost } from './planner-types';

@@ -1,7 +1,7 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
 import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { roundedUpAccuracy } from './markup';
 import type { OriginPicker } from './origin-picker';

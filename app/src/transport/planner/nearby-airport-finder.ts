@@ -1,9 +1,9 @@
-import type { TransitCatalog } from '../../journeys/transit/answers';
 import { createTransitClient } from '../../journeys/transit/client';
 import { type AirportPresence, currentStation, detectAirportPresence } from '../../journeys/transit/proximity';
+import type { TransitCatalog } from '../../journeys/transit/responses';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 
 const WATCH_TIMEOUT_MS = 10_000;

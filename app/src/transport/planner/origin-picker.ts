@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import { gpsOrigin, type JourneyOrigin, type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
-import type { TransitStation } from '../../journeys/transit/answers';
+import type { TransitStation } from '../../journeys/transit/responses';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { locateButton, roundedUpAccuracy, skeleton } from './markup';

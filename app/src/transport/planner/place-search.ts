@@ -1,6 +1,6 @@
 import { type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isPageVisible } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
 export const QUERY_LENGTH = { min: 2, max: 160 };

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { TransitCatalog } from '../../journeys/transit/answers';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
+import type { TransitCatalog } from '../../journeys/transit/responses';
 import { fixAt, HOSTILE, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import {
   enter,

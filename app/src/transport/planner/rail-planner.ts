@@ -7,7 +7,7 @@ import {
   type ForegroundInterval,
   isPageVisible,
   onVisibilityChange,
-} from '../../runtime/page/sight';
+} from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';

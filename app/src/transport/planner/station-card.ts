@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../core/text';
-import type { TransitCatalog } from '../../journeys/transit/answers';
+import type { TransitCatalog } from '../../journeys/transit/responses';
 import { stationOptionsMarkup } from '../../journeys/transit/station-options';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';

@@ -4,7 +4,7 @@ import {
   type BusRouteList,
   readBusRouteList,
   validateBusRoute,
-} from '../../journeys/routes/bus-answers';
+} from '../../journeys/routes/bus-responses';
 import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import type { RouteMapPreview } from '../map/map-types';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { GeoPoint } from '../../core/geo-frame';
-import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
+import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-responses';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
 import { createPreviewTurns } from '../map/preview-turns';

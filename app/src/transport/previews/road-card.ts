@@ -1,10 +1,10 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { escapeHtml } from '../../core/text';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
-import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-answers';
 import { createRoutePreviewClient, pointOf } from '../../journeys/routes/road-clients';
+import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-responses';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { isPageVisible, onVisibilityChange } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { actionRow } from '../guidance/common';
 import { elementFromMarkup } from '../page/elements';

@@ -1,4 +1,4 @@
-import { text as anyText, flag, isRecord, listOf, number } from '../../../core/shape';
+import { text as anyText, flag, isRecord, listOf, number } from '../../../core/readers';
 import { safeLink } from '../../../core/text';
 import type { ObservedIdentity } from '../../../flights/flight-identity';
 import type { ScheduleRow } from '../../../flights/schedule-payload';

@@ -1,7 +1,7 @@
 import { Box3, Group, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { ElevationGrid, SkylineTower } from './records';
 import { buildCityRoadsInSlices } from './roads';

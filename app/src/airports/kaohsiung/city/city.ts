@@ -1,8 +1,8 @@
 import type { Group } from 'three';
 import type { ContextBuildingGroup } from '../../../scene/blocks/buildings/context-buildings';
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
-import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
 import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';

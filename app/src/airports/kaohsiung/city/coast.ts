@@ -1,7 +1,7 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch, copyPatched, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';

@@ -1,5 +1,5 @@
 import { isPlanPoint } from '../../../core/plan';
-import { asRecord, isFiniteNumber } from '../../../core/shape';
+import { asRecord, isFiniteNumber } from '../../../core/readers';
 import type { KaohsiungCityData, KaohsiungCityElevation, KaohsiungHorizonData } from './records';
 
 export type KaohsiungCityRecords = {

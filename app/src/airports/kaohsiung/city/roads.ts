@@ -1,8 +1,8 @@
 import { type BufferGeometry, DoubleSide, type Group, type Material, type Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';

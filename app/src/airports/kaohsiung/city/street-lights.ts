@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';

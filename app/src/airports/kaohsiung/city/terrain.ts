@@ -8,10 +8,10 @@ import {
   type Object3D,
 } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../kit/meshes';

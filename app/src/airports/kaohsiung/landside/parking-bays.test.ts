@@ -1,7 +1,7 @@
 import { Group, type InstancedMesh } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { createKaohsiungMaterials } from '../materials';
 import type { KaohsiungLandsideLayout } from './layout';
 import { buildParkingBaysInSlices } from './parking-bays';

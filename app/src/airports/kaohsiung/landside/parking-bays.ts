@@ -9,7 +9,7 @@ import {
 } from 'three';
 import { groupBy } from '../../../core/group-by';
 import { edgesOf, lerpPlanPoint, meanPoint, type PlanPoint, pointInPolygon } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { hideBeyond } from '../../../scene/contracts/drawing';

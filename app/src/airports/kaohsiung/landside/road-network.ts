@@ -1,7 +1,7 @@
 import type { Group, Matrix4, Object3D } from 'three';
 import { type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { hideBeyond } from '../../../scene/contracts/drawing';

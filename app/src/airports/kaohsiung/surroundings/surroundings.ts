@@ -2,7 +2,7 @@ import {
   buildContextBuildingSteps,
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
-import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import {
   addRegionalRoadLightsInSlices,
   convertLegacyStreetLights,

@@ -1,8 +1,8 @@
 import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object3D } from 'three';
 import { edgesOf, evenlySpaced, planLine, signedArea } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
 import { evenlySpacedWithin } from '../kit/profiles';

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
 import { buildCentralHallDetail, buildHallSideProjections } from './central-hall';

@@ -1,7 +1,7 @@
 import { DoubleSide, Group, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { BasinElevation } from '../scene-data';
 import { createTaipeiBasinTerrainInSlices } from './basin-terrain';
 

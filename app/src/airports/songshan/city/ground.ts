@@ -1,11 +1,11 @@
 import type { Material } from 'three';
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import {
   drawSurroundingsTextureInSlices,
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';

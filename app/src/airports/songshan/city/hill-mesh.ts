@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { smoothstep } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { Cutting } from './portal-cutting';

@@ -12,7 +12,7 @@ import {
   projectOntoSegment,
   rangeInclusive,
 } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type LampPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';

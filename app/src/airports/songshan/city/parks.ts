@@ -8,8 +8,8 @@ import {
   pointInPolygon,
   range,
 } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';

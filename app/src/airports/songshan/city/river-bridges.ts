@@ -1,7 +1,7 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
 import { distance, type PlanPoint, range, rangeInclusive, resample, smoothstep } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';

@@ -1,5 +1,5 @@
 import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
-import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { liftOnRamp, measureFromBridgesInSlices, rampLength, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';

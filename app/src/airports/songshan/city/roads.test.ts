@@ -1,6 +1,6 @@
 import { Box3, Group, type Mesh, MeshStandardMaterial } from 'three';
 import { expect, test } from 'vitest';
-import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { createSurfaceBatches } from '../build-tools';
 import { drapeRibbonOnTerrain } from './draping';

@@ -1,6 +1,6 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';

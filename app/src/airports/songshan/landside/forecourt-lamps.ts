@@ -1,7 +1,7 @@
 import { type Group, type Material, type Object3D, PointLight } from 'three';
 import { type PlanPoint, range } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { type LampPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';

@@ -9,7 +9,7 @@ import {
   SpotLight,
 } from 'three';
 import { expect, test } from 'vitest';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { rectRing } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';

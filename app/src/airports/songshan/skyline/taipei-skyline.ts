@@ -1,5 +1,5 @@
 import type { Group, Object3D } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneLight } from '../../../scene/contracts/scene-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';

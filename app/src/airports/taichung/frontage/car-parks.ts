@@ -1,5 +1,5 @@
 import { type PlanPoint, pointInPolygonSet, range, segmentsOf } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { rectangleFrame } from '../rectangle-frame';
 import type { TaichungLandsideRecord } from '../surroundings/data';

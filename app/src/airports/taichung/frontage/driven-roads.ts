@@ -1,6 +1,6 @@
 import type { BufferGeometry, Object3D } from 'three';
 import { boundsOf, distance, meanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { STREET_Y, type Street } from './street';

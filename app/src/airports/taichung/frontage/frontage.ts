@@ -1,8 +1,8 @@
 import { Group, type Material, type Mesh, type MeshStandardMaterial } from 'three';
 import { distanceToSegment, meanPoint, type Polyline, segmentsOf } from '../../../core/plan';
-import type { BuildResult } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';

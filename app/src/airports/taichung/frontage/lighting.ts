@@ -10,8 +10,8 @@ import {
   Vector3,
 } from 'three';
 import { distance, type Polyline, pointInPolygonSet, range } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';

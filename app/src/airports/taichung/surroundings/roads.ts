@@ -1,5 +1,5 @@
 import type { Material, Object3D } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import {
   buildMappedRoadsInSlices,
   type MappedRoadLook,

@@ -1,7 +1,7 @@
 import { Box3, Group, type InstancedMesh, MeshBasicMaterial } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface, RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { TAICHUNG_FRAME } from '../frame';
 import { taichungPlaces } from '../places';

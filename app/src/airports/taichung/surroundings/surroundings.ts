@@ -1,12 +1,12 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
 import { boundsRing, offsetPolyline } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import type { BuildResult, SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import {
   drawSurroundingsTextureInSlices,
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BuildResult, SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';

@@ -1,6 +1,6 @@
 import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { type LampSurroundings, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';

@@ -1,5 +1,5 @@
 import { Group, type Mesh } from 'three';
-import type { BuildResult } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import { buildElevatedEntry } from '../forecourt/elevated-entry';
 import { buildTerminalForecourt } from '../forecourt/layout';
 import { paintForecourtMarkings } from '../forecourt/markings';

@@ -1,6 +1,6 @@
 import { Box3, Group } from 'three';
-import type { BuildResult } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { VisualDescription } from '../../../scene/contracts/scene-model';
 import { takeInventory } from '../inventory';
 import { atHeight, toPlanPoint } from '../sheets';

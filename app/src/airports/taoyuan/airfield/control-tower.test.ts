@@ -1,6 +1,6 @@
 import { Group, type Mesh } from 'three';
 import { expect, test } from 'vitest';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { buildControlTowerInSlices } from './control-tower';
 
 const buildControlTower = withoutPauses(buildControlTowerInSlices);

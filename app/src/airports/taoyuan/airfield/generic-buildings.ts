@@ -1,7 +1,7 @@
 import type { Mesh, Object3D } from 'three';
 import { edgesOf, lerpPlanPoint } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { buildConcourseRoofOpenings } from '../terminals/concourse-roofs';

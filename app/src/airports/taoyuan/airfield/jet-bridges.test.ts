@@ -2,7 +2,7 @@ import { type BoxGeometry, Group, Mesh, type Object3D, Raycaster, Vector3 } from
 import { expect, test } from 'vitest';
 import type { Polyline } from '../../../core/plan';
 import { joinFixedBridges } from '../../../scene/blocks/airfield/joined-bridges';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../../scene/contracts/scene-data';
 import { createBuildOperations, type TaoyuanSite } from '../build-operations';
 import { createTaoyuanMaterials, paletteMaterial } from '../palette';

@@ -1,6 +1,6 @@
 import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
 import { offsetPoint, type PlanLine, type PlanPoint, planLine, pointsAlongPolyline } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import {
   applyApronIllumination,
   buildApronMasts,

@@ -1,8 +1,8 @@
 import { Group, type Material, Mesh } from 'three';
 import { boundsOf, edgesOf, type PlanPoint, planLine, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars } from '../../../scene/blocks/roads/parked-cars';
 import type { RoadSpan } from '../../../scene/blocks/roads/road-index';

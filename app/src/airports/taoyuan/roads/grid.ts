@@ -1,5 +1,5 @@
 import { type PlanPoint, projectOntoSegment } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import {
   endsAt,

@@ -1,7 +1,7 @@
 import { Box3, Group, type InstancedMesh, type Mesh, Raycaster, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createBuildOperations } from '../build-operations';

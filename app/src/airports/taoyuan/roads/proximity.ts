@@ -1,5 +1,5 @@
 import { boundsOf, type PlanBounds, projectOntoSegment } from '../../../core/plan';
-import { finishNow } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
 import { indexRoadsInSlices, isWithin, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadLine } from './lines';

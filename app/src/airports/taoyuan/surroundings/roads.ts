@@ -1,7 +1,7 @@
 import { type BufferGeometry, DoubleSide, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanBounds, Polyline } from '../../../core/plan';
-import { withProgress } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { placeRoadLamps, placeRoadLampsInSlices, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';

@@ -7,9 +7,9 @@ import {
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
-import { finishNow, withoutPauses, withProgress } from '../../../scene/blocks/geometry/build-steps';
 import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
+import { finishNow, withoutPauses, withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';

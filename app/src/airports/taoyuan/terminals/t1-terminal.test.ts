@@ -1,6 +1,6 @@
 import { Group, type Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { buildT1TerminalInSlices, t1RoofHeight } from './t1-terminal';
 import { buildTerminalBodyInSlices } from './terminals';
 

@@ -1,7 +1,7 @@
 import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors, createInteriorLightMaterial } from './interior-floors';

@@ -12,7 +12,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { expect, test } from 'vitest';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { createBuildOperations } from '../build-operations';
 import { applyCloudBounceShader, buildT3CloudCeiling } from './t3-cloud-ceiling';
 import { buildT3ConcourseRoadFacade } from './t3-concourse-facades';

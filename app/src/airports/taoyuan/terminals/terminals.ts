@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { buildT1TerminalInSlices } from './t1-terminal';
 import { buildT2TerminalInSlices } from './t2/terminal';

@@ -5,7 +5,7 @@ import { updateAircraftEngines } from '../../../aircraft/engines/fans';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance } from '../../../core/plan';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
-import type { SceneEntity } from '../../../scene/contracts/thing';
+import type { SceneEntity } from '../../../scene/contracts/entity';
 import {
   buildEstimateAircraft,
   contextTags,

@@ -3,7 +3,7 @@ import { EXTERNAL_PAGES } from '../../../core/sources';
 import { escapeHtml, safeLink } from '../../../core/text';
 import { tailBadgeMarkup } from '../../../flights/airline-brands';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
-import type { EntityCard } from '../../../scene/contracts/thing';
+import type { EntityCard } from '../../../scene/contracts/entity';
 import { detailGrid, followButton } from '../../../scene/selection/detail-card';
 import { cardHeader } from '../../../traffic/panels/flight-card';
 import type { KaohsiungGroundWorkflow } from '../cycle/ground-workflow';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, Object3D } from 'three';
 import { expect, test } from 'vitest';
-import { openTestSelection } from '../../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../../scene/selection/entity-selection.fixture';
 import type { ApronScene } from './context-options';
 import { bindContextSection } from './context-section';
 import { createRunwayDemo } from './runway-demo';

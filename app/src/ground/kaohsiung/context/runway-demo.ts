@@ -14,8 +14,8 @@ import { resolveAircraftType } from '../../../aircraft/types/families';
 import { flightSeenInObservations } from '../../../flights/boards';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
+import type { SceneEntity } from '../../../scene/contracts/entity';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
-import type { SceneEntity } from '../../../scene/contracts/thing';
 import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
 import {
   buildEstimateAircraft,

@@ -4,7 +4,7 @@ import type { TaxiMotionRoute } from '../../../aircraft/motion/ground/taxi-motio
 import { isNumber } from '../../../aircraft/motion/motion-units';
 import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
-import { asRecord } from '../../../core/shape';
+import { asRecord } from '../../../core/readers';
 import { offsetPose } from '../../vehicles/motion';
 
 /** A straight lane beside the parked aircraft: metres ahead of its middle, and `lateral` metres to its right. */

@@ -1,7 +1,7 @@
 import { Box3, type InstancedMesh, Matrix4, type Mesh, type Object3D } from 'three';
 import type { Footprint, FootprintPart, HeightBand, PlanBox } from '../../../aircraft/placement/footprints';
 import { boxesOverlap } from '../../../aircraft/placement/ground-obstacles';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createPlanCells } from '../../routing/plan-cells';
 
 type StructureBox = PlanBox & HeightBand;

@@ -21,8 +21,8 @@ import {
 } from '../../../core/plan';
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/build-steps';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
+import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,

@@ -1,7 +1,7 @@
 import { Box3, Group, type Mesh, type Object3D } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishNow } from '../geometry/build-steps';
+import { finishNow } from '../geometry/sliced-build';
 import { buildContextLandmarksInSlices, type ContextFeature } from './context-landmarks';
 
 const GROUND_M = 5;

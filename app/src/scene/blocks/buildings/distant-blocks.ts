@@ -14,7 +14,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
-import type { SlicedBuild } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 
 /** How an object is drawn as a plain shape from afar. */
 export type DistantBlockDefinition = {

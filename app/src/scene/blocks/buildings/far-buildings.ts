@@ -1,6 +1,6 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
-import { type SlicedBuild, withoutPauses } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
+import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
 import type { ContextBuilding } from './classes';

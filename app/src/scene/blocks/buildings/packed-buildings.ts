@@ -1,4 +1,4 @@
-import type { SlicedBuild } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { FarBuilding } from './far-buildings';
 
 /** Buildings as the bytes of their JSON. As objects, a city's were a fifth of all that the browser visits to find garbage. */

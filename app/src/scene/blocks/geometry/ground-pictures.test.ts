@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import { finishNow } from './build-steps';
 import type { GroundPicture } from './ground-look';
 import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from './ground-pictures';
+import { finishNow } from './sliced-build';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],

@@ -1,8 +1,8 @@
 import { boundsOf, distance, type PlanBounds, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import type { SlicedBuild } from './build-steps';
 import type { GroundPicture } from './ground-look';
 import { addAt, gridOver, markInside, type PlanGrid, planTexture, spreadInSlices } from './plan-map';
+import type { SlicedBuild } from './sliced-build';
 
 // How strong and how wide each trace and each glow is: by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };

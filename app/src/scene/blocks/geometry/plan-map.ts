@@ -1,6 +1,6 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFormat } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-import type { SlicedBuild } from './build-steps';
+import type { SlicedBuild } from './sliced-build';
 
 /** Samples on the ground plan, row by row from (left, top). */
 export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };

@@ -1,7 +1,7 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishNow } from '../geometry/build-steps';
+import { finishNow } from '../geometry/sliced-build';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { registerDrivingSurface } from '../roads/surfaces';
 import { bothKerbs, type LampPlace, type LampSurroundings, placeLampsInSlices } from './lamp-places';

@@ -9,7 +9,7 @@ import {
   projectOntoSegment,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import type { SlicedBuild } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
 import { ARM_REACH_M } from './road-lamp-parts';
 

@@ -1,7 +1,7 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { withoutPauses } from '../geometry/build-steps';
+import { withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from '../roads/surfaces';
 import { addRegionalRoadLightsInSlices, convertLegacyStreetLights } from './regional-road-lights';
 

@@ -1,7 +1,7 @@
 import type { PlanBounds, PlanPoint, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import type { SlicedBuild } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { RoadSegment } from '../roads/surfaces';
 import {
   buildRoadLampSteps,

@@ -1,7 +1,7 @@
 import { Box3, Group, type Mesh, type MeshBasicMaterial, type MeshStandardMaterial, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanBounds, PlanPoint } from '../../../core/plan';
-import { withoutPauses } from '../geometry/build-steps';
+import { withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from '../roads/surfaces';
 import { buildRoadLampSteps, placeRoadLamps, type RoadLampSite } from './road-lamps';
 

@@ -22,7 +22,7 @@ import {
   type Polyline,
   pointInPolygon,
 } from '../../../core/plan';
-import type { SlicedBuild } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import { compactIndex } from '../geometry/surface-geometry';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';

@@ -1,7 +1,7 @@
 import { Group, type InstancedMesh, type Mesh, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishNow } from '../geometry/build-steps';
+import { finishNow } from '../geometry/sliced-build';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import { indexRoadsInSlices } from './road-index';
 

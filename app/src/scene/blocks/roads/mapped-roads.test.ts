@@ -2,8 +2,8 @@ import { type BufferGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from 'th
 import { expect, test } from 'vitest';
 import type { RenderProfile } from '../../contracts/render-profile';
 import { createDistanceCulling } from '../../render/distance-culling';
-import { finishNow } from '../geometry/build-steps';
 import { mergeAndDispose } from '../geometry/join-geometries';
+import { finishNow } from '../geometry/sliced-build';
 import { buildMappedRoadsInSlices, type MappedRoadLook } from './mapped-roads';
 
 const LOOK: MappedRoadLook = {

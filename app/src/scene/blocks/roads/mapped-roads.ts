@@ -3,9 +3,9 @@ import { distancesAlong, type PlanPoint, pointAlongPolyline, range, resample } f
 import { type DistanceFlags, hideBeyond } from '../../contracts/drawing';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { withProgress } from '../geometry/build-steps';
 import { mergeAndDispose } from '../geometry/join-geometries';
 import { slabUnderRibbon } from '../geometry/slab';
+import { withProgress } from '../geometry/sliced-build';
 import { spreadInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';

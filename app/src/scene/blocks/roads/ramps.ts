@@ -1,6 +1,6 @@
 import type { AirportFacts } from '../../../airports/facts';
 import { distance, type PlanPoint } from '../../../core/plan';
-import { type SlicedBuild, withoutPauses } from '../geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
 /** Metres above the ground. */

@@ -1,5 +1,5 @@
 import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
-import type { SlicedBuild } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
 type Road = { points: Polyline; buried?: boolean };

@@ -1,5 +1,5 @@
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
 import type { RoadPose } from './road-pose';

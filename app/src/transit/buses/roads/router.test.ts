@@ -1,7 +1,7 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { addRoad } from './roads.fixture';
 import { createCoachRoadRouterInSlices } from './router';
 

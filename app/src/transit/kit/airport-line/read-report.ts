@@ -1,4 +1,4 @@
-import { text } from '../../../core/shape';
+import { text } from '../../../core/readers';
 import { type Fields, fieldsOf, itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
 import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
 

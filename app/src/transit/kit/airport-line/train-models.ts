@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { carCentreDistances } from '../trains/car-poses';
 import { giveOwnGlass, type TrainModel } from '../trains/train-model';
 import { buildAirportMrtCar } from './cars';

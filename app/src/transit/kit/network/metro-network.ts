@@ -1,5 +1,5 @@
 import { Group, type Object3D } from 'three';
-import { withoutPauses } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroNetworkData, MetroStation, MetroTrack } from '../network-data';
 import { type TrackPath, trackYaw } from '../track-path';

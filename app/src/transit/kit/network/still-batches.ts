@@ -8,8 +8,8 @@ import {
   type Object3D,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { type DistanceFlags, hideBeyond } from '../../../scene/contracts/drawing';
 import { freezeMatrices } from '../../../scene/contracts/resting-matrices';
 

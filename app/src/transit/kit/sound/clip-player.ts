@@ -1,6 +1,6 @@
 import { createMediaSessionClient, type MediaSessionClient } from '../../../audio/media-session';
 import { isPovLivePlaying, onPovLivePlaying, releasePovScope, setPovScope } from '../../../audio/pov/state';
-import { isPageVisible, onVisibilityChange } from '../../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
 

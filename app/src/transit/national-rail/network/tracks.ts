@@ -7,8 +7,8 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { buildViaduct, instancePiers, type Pier } from '../../kit/network/track-parts';

@@ -1,5 +1,5 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../../audio/pov/state';
-import { isPageVisible, onVisibilityChange } from '../../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import type { SoundSettings } from '../../../runtime/settings/sound-settings-store';
 import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../../kit/sound/clip-player';
 import type { NationalDepartureRow } from './departures';

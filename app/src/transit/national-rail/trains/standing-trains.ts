@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import type { SlicedBuild } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { TrackPoint } from '../../kit/network-data';
 import type { RailPath } from '../network/paths';
 import type { NationalRailStation, RailSystem } from '../rail-data';

@@ -7,7 +7,7 @@ import {
   leavePage,
   startPhone,
 } from '../../../../../host/native/journeys/guided-phone.node';
-import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
+import type { JourneyPreview } from '../../../journeys/routes/journey-responses';
 import { isRideLeg } from '../../../journeys/transit/identity';
 import { offlineMetroNetwork } from '../../../journeys/transit/offline-network';
 import { fixAt, offsetGeoPoint } from '../../../journeys/transit/transit.fixture';

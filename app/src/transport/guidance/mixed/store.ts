@@ -1,9 +1,9 @@
-import { asRecord } from '../../../core/shape';
+import { asRecord } from '../../../core/readers';
 import {
   type JourneyPreview,
   type JourneyRequest,
   validateJourneyPreview,
-} from '../../../journeys/routes/journey-answers';
+} from '../../../journeys/routes/journey-responses';
 import { instantOf } from '../../../journeys/transit/clock';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceContext } from '../../page/parts';

@@ -1,5 +1,5 @@
-import { isFiniteNumber } from '../../../core/shape';
-import type { TransitItinerary } from '../../../journeys/transit/answers';
+import { isFiniteNumber } from '../../../core/readers';
+import type { TransitItinerary } from '../../../journeys/transit/responses';
 import { awaitedRideIndex, type GuidedLeg, legsOf, nextRideIndex, type RailTrip } from './trip';
 
 /** When the whole trip ends. Times are Unix seconds. */

@@ -10,7 +10,7 @@ import {
 import type { GeoPoint } from '../../../core/geo-frame';
 import { taipeiTimeFormat } from '../../../core/taipei-time';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
-import type { TransitPlan } from '../../../journeys/transit/answers';
+import type { TransitPlan } from '../../../journeys/transit/responses';
 import { fixAt, HOSTILE, offsetGeoPoint } from '../../../journeys/transit/transit.fixture';
 import { enter, find, settle, tap, texts } from '../../page/page-fixture.node';
 import type { RailGuidanceOptions } from '../../page/parts';

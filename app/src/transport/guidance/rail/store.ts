@@ -1,4 +1,4 @@
-import { asRecord, type Fields, isArrayWithLength, isRecord } from '../../../core/shape';
+import { asRecord, type Fields, isArrayWithLength, isRecord } from '../../../core/readers';
 import { type GuidanceContext, type GuidanceState, guidancePhases } from '../../../journeys/guidance/state';
 import { createKeptRecord } from '../kept-record';
 

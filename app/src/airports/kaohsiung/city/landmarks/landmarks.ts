@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
 import type { SourceLink } from '../../../../core/capabilities';
 import type { Polyline } from '../../../../core/plan';
-import type { SlicedBuild } from '../../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
 import { applyWindowLighting } from '../../../../scene/blocks/lights/window-lighting';
 import type { SceneFeature } from '../../../../scene/contracts/scene-data';

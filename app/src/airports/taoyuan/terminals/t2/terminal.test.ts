@@ -1,7 +1,7 @@
 import { Box3, type Intersection, Mesh, type MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import { withoutPauses } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { withoutPauses } from '../../../../scene/blocks/geometry/sliced-build';
 import { buildT2TerminalInSlices } from './terminal';
 
 const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);

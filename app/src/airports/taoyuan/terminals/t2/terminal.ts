@@ -1,6 +1,6 @@
 import { Group, Mesh } from 'three';
-import type { SlicedBuild } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';

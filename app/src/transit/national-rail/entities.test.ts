@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { Group } from 'three';
 import { expect, test, vi } from 'vitest';
-import { setPageVisible } from '../../runtime/page/sight.fixture';
-import { createNationalTrainEntities } from './things';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
+import { createNationalTrainEntities } from './entities';
 import { bindNationalTrainLabels } from './train-labels';
 
 test('after a look away no train is gone before its station has answered', async () => {

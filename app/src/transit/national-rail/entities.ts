@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { escapeHtml } from '../../core/text';
-import { type EntitySource, readUserData, type SceneEntity } from '../../scene/contracts/thing';
+import { type EntitySource, readUserData, type SceneEntity } from '../../scene/contracts/entity';
 import { followButton, locateButton } from '../../scene/selection/detail-card';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { NationalTrain } from './trains/train-pool';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { coalesceBuilds, finishInSlices, type SlicedBuild, withoutPauses } from './build-steps';
+import { coalesceBuilds, finishInSlices, type SlicedBuild, withoutPauses } from './sliced-build';
 
 test('a build pauses when its slice of time is over, and gives the same result at once', async () => {
   let now = 0;

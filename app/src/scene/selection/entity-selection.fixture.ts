@@ -1,6 +1,6 @@
-import type { EntitySource, FollowTarget, SceneEntity } from '../contracts/thing';
-import { createEntitySelection, type SelectionMotion } from './chosen';
+import type { EntitySource, FollowTarget, SceneEntity } from '../contracts/entity';
 import { createDetailCard } from './detail-card';
+import { createEntitySelection, type SelectionMotion } from './entity-selection';
 
 /** What chooses the things of a layer in its test, with a camera that only remembers. */
 export function openTestSelection(sources: readonly EntitySource[]) {

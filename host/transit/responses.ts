@@ -1,4 +1,4 @@
-import { type Handler, Refusal, sceneAirport } from '../world/answers/asked';
+import { type Handler, Refusal, sceneAirport } from '../world/responses/asked';
 import { busRouteAnswer, busRoutesAnswer } from './bus-routes';
 import { journeyAnswer, journeyCapabilities } from './journeys/preview';
 import { airportMrtAnswer } from './live/airport-mrt';

@@ -1,4 +1,4 @@
-import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '../../core/shape';
+import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { type RouteSection, type RouteStop, routeGeometrySections } from './sections';
 

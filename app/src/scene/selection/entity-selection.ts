@@ -5,7 +5,7 @@ import {
   findEntity,
   isSameEntity,
   type SceneEntity,
-} from '../contracts/thing';
+} from '../contracts/entity';
 import { showToast } from '../panels/toast';
 import type { DetailCard } from './detail-card';
 

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { advanceInSteps } from './played-time';
+import { advanceInSteps } from './frame-time';
 
 /**
  * Plays so many seconds of a page that draws a picture every `frameS`. A test with fake timers has them moved along:

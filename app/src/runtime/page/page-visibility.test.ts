@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { trackAppForeground } from '../native/app-foreground';
 import { nativeApp } from '../native/native-bridge';
 import type { AirportAppRuntime } from '../runtime-object';
-import { createForegroundInterval, isAppForeground } from './sight';
+import { createForegroundInterval, isAppForeground } from './page-visibility';
 
 vi.mock('../native/native-bridge', () => ({ nativeApp: { addListener: vi.fn() } }));
 

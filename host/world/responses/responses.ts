@@ -4,7 +4,7 @@ import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
-import { TRANSIT_ANSWERS } from '../../transit/answers';
+import { TRANSIT_ANSWERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
 import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
 import { environmentAnswer } from './environment';

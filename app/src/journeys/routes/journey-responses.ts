@@ -8,10 +8,10 @@ import {
   number,
   recordOf,
   text,
-} from '../../core/shape';
+} from '../../core/readers';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
-import type { ServiceFields } from '../transit/answers';
+import type { ServiceFields } from '../transit/responses';
 import { serviceReaders } from '../transit/validate';
 
 /** Whole journeys to a terminal, on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */

@@ -4,8 +4,8 @@ import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { AIRLINES } from '../places';
 import { midnightOf } from '../taipei';
 import { flightsOnDate } from '../world';
-import { answerApi } from './answers';
 import type { ApiRequest } from './asked';
+import { answerApi } from './responses';
 
 const DATE = '2026-03-20';
 const at = (hour: number) => (midnightOf(DATE) + hour * 3600) * 1000;

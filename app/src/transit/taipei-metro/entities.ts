@@ -1,7 +1,7 @@
-import type { SceneEntity, SelectEntity } from '../../scene/contracts/thing';
+import type { SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import { isCardShown } from '../../scene/selection/detail-card';
 import { onRowPressed } from '../kit/cards/live-card';
-import { createPlaceEntity, createStationEntity, createTrainEntity } from '../kit/metro-things';
+import { createPlaceEntity, createStationEntity, createTrainEntity } from '../kit/metro-entities';
 import { buildStationSoundRows } from '../kit/next-trains';
 import type { StationAudio } from '../kit/sound/station-audio';
 import type { A1Feed } from './a1-feed';

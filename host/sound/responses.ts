@@ -1,6 +1,6 @@
 import type { HostClock } from '../server/clock';
 import type { HostAnswer } from '../server/router';
-import { type ApiRequest, Refusal, sceneAirport } from '../world/answers/asked';
+import { type ApiRequest, Refusal, sceneAirport } from '../world/responses/asked';
 import { musicCatalog, musicFile } from './music';
 import { planAnswer } from './plan';
 import { createLiveStream, readStreamChoice } from './stream';

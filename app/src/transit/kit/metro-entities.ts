@@ -1,5 +1,5 @@
 import { Vector3 } from 'three';
-import type { SceneEntity } from '../../scene/contracts/thing';
+import type { SceneEntity } from '../../scene/contracts/entity';
 import { stationTitle } from './cards/train-card';
 import type { MetroTrain } from './metro-layer';
 import type { TrackPoint } from './network-data';

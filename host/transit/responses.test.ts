@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readBusRouteList, validateBusRoute } from '../../app/src/journeys/routes/bus-answers';
+import { readBusRouteList, validateBusRoute } from '../../app/src/journeys/routes/bus-responses';
 import { ask, at } from './ask.fixture';
 import type { busRoutesAnswer } from './bus-routes';
 

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/shape';
+import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { type RouteSection, routeGeometrySections } from './sections';
 
 /** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */
