@@ -1,10 +1,9 @@
 import { MAX_STEP_S } from '../../runtime/page/frame-time';
 
 export const KMH_PER_MPS = 3.6;
-/** Metres a second in a foot a minute. */
 export const MPS_PER_FPM = 0.3048 / 60;
 
-/** A time step that can be trusted: none when it is not finite, and no jump after a page has hung. */
+/** Limits a frame's time step, so that nothing jumps after a long task. Returns 0 for a step that is not finite. */
 export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
   Number.isFinite(dt) ? Math.min(maxS, Math.max(0, dt)) : 0;
 
@@ -15,15 +14,15 @@ export const STEEPEST_ENDS = 3;
 export const cubicDistance = (f: number, seconds: number, leaves: number, mean: number, comes: number): number =>
   seconds * f * ((1 - f) ** 2 * leaves + f * (3 - 2 * f) * mean - f * (1 - f) * comes);
 
-/** An angle, or a difference of two, brought into (−π, π]. */
+/** Brings an angle, or the difference of two, into (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 
-/** A course clockwise from north as a yaw of the scene, whose x axis the airport's bearing turns. */
+/** Converts a compass heading into a yaw of the scene. `bearingDeg` is the compass direction of the scene's x axis. */
 export const yawOfHeading = (courseDeg: number, bearingDeg: number): number =>
   ((bearingDeg - courseDeg) * Math.PI) / 180;
 
 export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** Turns from one angle towards another, the short way round and by `max` at the most. */
+/** Turns from one angle towards another, the shorter way round, by `max` radians at most. */
 export const turnTowards = (from: number, to: number, max: number): number =>
   wrapAngle(from + Math.max(-max, Math.min(max, wrapAngle(to - from))));

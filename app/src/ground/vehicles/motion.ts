@@ -5,8 +5,8 @@ import { distance, type PlanPoint, type WritablePoint } from '../../core/plan';
 import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { serviceFadeOut } from './material-fade';
 
-// Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is
-// given, is a record to write into instead. A yaw θ points along (cos θ, −sin θ).
+// Each function returns a new record, so that its caller can test the new pose and keep the old one. Per-frame code passes a
+// record to write into as the last argument. A yaw θ points along (cos θ, −sin θ).
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
@@ -46,7 +46,7 @@ export function offsetPose(
   return setGroundPose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
 }
 
-/** A share of the way from one pose to another, turning the short way round. */
+/** Interpolates between two poses and turns the shorter way round. */
 export const lerpGroundPose = (
   from: GroundPose,
   to: GroundPose,

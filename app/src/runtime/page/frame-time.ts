@@ -1,23 +1,22 @@
 import { deviceClock } from './device-clock';
 
-/** What moves is made for ten steps a second and more. */
+/** Longest time step that motion is designed for. */
 export const MAX_STEP_S = 0.1;
 
-/** How long before now the moment lies that is being played. */
+/** How far the moment that is being simulated lies before now. */
 let behindMs = 0;
 
-/** Unix seconds by the device's clock: at the moment that a frame plays. */
+/** The moment that the current frame shows, in Unix seconds by the device's clock. */
 export const frameNowS = (): number => (deviceClock.now() - behindMs) / 1000;
-/** A steady clock, milliseconds, at the moment that a frame plays. */
+/** The same moment on the monotonic clock of `performance.now()`, milliseconds. */
 export const frameSteadyMs = (): number => performance.now() - behindMs;
 
-/** None: played up to now. */
 const notLate = () => 0;
 
 /**
- * Plays the time since the last picture. A slow page plays it in several steps, and in each of them both clocks tell its
- * moment: so whatever moves does the same there as on a fast page, and is only drawn less often. `lateMs` tells how long
- * ago the moment of the picture was: a display frame that had to wait for a long task shows the time before that.
+ * Simulates the time since the last frame. A slow page does it in several steps, and both clocks above return the moment of
+ * each step. So everything moves as on a fast page, and is only drawn less often. `lateMs` returns how long ago the moment
+ * of the frame was, because a frame that had to wait for a long task shows the time before that task.
  */
 export function advanceInSteps(elapsedS: number, move: (dt: number) => void, lateMs = notLate): void {
   const steps = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - 0.001));

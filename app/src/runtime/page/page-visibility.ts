@@ -1,16 +1,16 @@
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { deviceClock } from './device-clock';
 
-/** What the browser and the app say when somebody looks away or back. Each may come alone, first, or twice. */
+/** The browser's event and the app's. Either may come alone, first, or twice for one change. */
 const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as const;
 
 type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
 
-/** Somebody looks: the page is shown, and the app is in front. */
+/** Whether the browser shows the page and the app is in the foreground. */
 export const isPageVisible = (page: Document = document): boolean =>
   !page.hidden && currentRuntime()?.foreground !== false;
 
-/** Whether the page may work on: a hidden browser tab does, the hidden app rests. */
+/** Whether the page may go on working. A hidden browser tab may; the app in the background may not. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
@@ -23,11 +23,11 @@ export function isAppForeground({
 }
 
 /**
- * Calls back once for each look away and each look back, however many events tell of it. `awayS` is how long nobody
- * looked: by the calendar, as steady clocks stand still while a phone sleeps.
+ * Calls back once each time the page becomes hidden or visible, however many events report it. `hiddenS` is how long the
+ * page was hidden. It is measured by the calendar, because monotonic clocks stand still while a phone sleeps.
  */
 export function onVisibilityChange(
-  listener: (seen: boolean, awayS: number) => void,
+  listener: (isVisible: boolean, hiddenS: number) => void,
   signal?: AbortSignal,
   page: Document = document,
 ): void {
@@ -53,8 +53,8 @@ export type ForegroundIntervalOptions = {
 };
 
 /**
- * A repeating timer that rests while the page may not work. The first call comes one full period after the
- * start and after each return, so whoever needs data at once asks for it himself.
+ * Starts a repeating timer that pauses while the app is in the background. The first call comes one full period after the
+ * start, and after each return to the foreground.
  */
 export function createForegroundInterval(
   callback: () => void,
@@ -85,7 +85,7 @@ export function createForegroundInterval(
   function tick(): void {
     if (disposed) return;
     if (inForeground()) callback();
-    else sync(); // the app left a moment ago and its event is still under way
+    else sync(); // the app has just gone to the background, and its event has not arrived yet
   }
 
   function dispose(): void {

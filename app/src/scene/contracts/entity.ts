@@ -18,56 +18,60 @@ export type EntityKind =
   | 'nationalTrain';
 
 export type FollowTarget = { readonly kind: EntityKind; readonly id: string };
-/** Opens a thing's card, and takes the camera there. */
+/** Selects an entity: opens its card and moves the camera to it. */
 export type SelectEntity = (kind: EntityKind, id: string) => void;
 
 export type EntityCard = {
-  /** All but the close button. Whoever shows the card serves its `followButton` and its `locateButton`. */
+  /** The card's content without its close button. The detail card handles `followButton` and `locateButton`. */
   markup: string;
-  /** What its other buttons do, by their ids. */
+  /** Handlers of the other buttons, by element id. */
   actions?: Readonly<Record<string, () => void>>;
   className?: string;
-  /** Writes what changes within the markup: once that is on the page, and then every second. */
+  /** Updates the content. Called when the markup is on the page, and then every second. */
   refresh?(card: HTMLElement): void;
 };
 
-/** What can be chosen and followed. It may be gone one day; then it still answers. */
+/**
+ * Something in the scene that the user can select and the camera can follow: an aircraft, train, coach, station or building.
+ * Its methods may still be called after it has left the scene.
+ */
 export type SceneEntity = FollowTarget & {
-  /** In the bar that says what the camera follows. */
+  /** Name in the bar that says what the camera follows. */
   followName(): string;
-  /** In the page's top bar, if it is called otherwise there. */
+  /** Name in the page's top bar, if it differs from `followName`. */
   title?(): string;
-  /** Valid until the next question; null while it is not drawn. */
+  /** Scene position, or null while the entity is not drawn. The vector is only valid until the next call. */
   position(): Vector3 | null;
-  /** False: the camera goes there, and does not stay with it. */
+  /** False if the camera only moves to the entity and does not follow it. */
   readonly isFollowed?: false;
-  /** For good. The camera lets go of it, and its card says so or closes. */
+  /** Whether the entity has left the scene for good. The camera then stops following it, and its card says so or closes. */
   isGone(): boolean;
-  /** Null if there is nothing to tell, or nothing any more. */
+  /** Content of the detail card, or null if there is none (any more). */
   card(): EntityCard | null;
-  /** Metres between it and the camera: when it is chosen or followed, and for its card's `locateButton`. */
+  /** Distance of the camera when the entity is selected or followed, metres. */
   readonly viewDistanceM: number;
+  /** Distance of the camera after a press on the card's `locateButton`, metres. By default `viewDistanceM`. */
   readonly locateDistanceM?: number;
-  /** From it towards the camera, which else keeps its bearing. */
+  /** Direction from the entity to the camera. By default the camera keeps its bearing. */
   readonly viewDirection?: readonly [number, number, number] | undefined;
-  /** Its model, if it is an aircraft: that is seen as large as it fits. */
+  /** The model of an aircraft, which the camera frames as large as it fits. */
   aircraft?(): Object3D | null;
-  /** Told when it is chosen and when it no longer is; for its label, its sound, its line on the road. */
+  /** Called when the entity is selected and when it no longer is. Updates its label, its sound or its route. */
   onSelectionChange?(isSelected: boolean): void;
-  /** Every second while it is chosen. */
+  /** Called every second while the entity is selected. */
   refresh?(): void;
-  /** Chosen again while its card is still there: true if that goes on as it is. */
+  /** Called when the entity is selected again while its card is open. True keeps the card as it is. */
   keepsCard?(): boolean;
-  /** What its card tells of when it is gone. */
+  /** Entity that the card shows once this one has left the scene. */
   readonly successor?: FollowTarget;
 };
 
-/** A layer's things of one kind. */
+/** The entities of one kind in a layer. */
 export type EntitySource = {
   readonly kind: EntityKind;
-  /** May answer with another thing that stands for it. */
+  /** May return another entity that has replaced the one with this id. */
   find(id: string): SceneEntity | undefined;
-  /** The id of the thing that an object draws, asked for what a tap has hit and for all that hold it. */
+  /** Returns the id of the entity that an object belongs to. Called for the object that a tap hit, and its parents. */
   idOf?(object: Object3D, hit: Intersection): string | undefined;
 };
 
@@ -82,8 +86,8 @@ export function findEntity(sources: readonly EntitySource[], { kind, id }: Follo
 export const isSameEntity = (one: FollowTarget | null, other: FollowTarget | null): boolean =>
   one !== null && one.kind === other?.kind && one.id === other.id;
 
-/** For things whose meshes carry their id in the user data, under this name. */
+/** Makes an `idOf` for meshes that have the entity's id in their user data under `key`. */
 export const readUserData =
-  (mark: string) =>
+  (key: string) =>
   ({ userData }: Object3D): string | undefined =>
-    userData[mark] ?? undefined;
+    userData[key] ?? undefined;

@@ -2,7 +2,7 @@ import { Matrix4, Object3D } from 'three';
 
 const NO_PLACE = new Matrix4();
 
-/** How often what `holdStill` was called for has changed. */
+/** How often what `freezeMatrices` was called for has changed. */
 const partChanges = new WeakMap<Object3D, number>();
 const movers = new WeakSet<Object3D>();
 

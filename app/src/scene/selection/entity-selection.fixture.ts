@@ -2,7 +2,7 @@ import type { EntitySource, FollowTarget, SceneEntity } from '../contracts/entit
 import { createDetailCard } from './detail-card';
 import { createEntitySelection, type SelectionMotion } from './entity-selection';
 
-/** What chooses the things of a layer in its test, with a camera that only remembers. */
+/** A selection for the entities of one layer under test. Its camera only records what it should follow. */
 export function openTestSelection(sources: readonly EntitySource[]) {
   let followed: SceneEntity | null = null;
   const motion: SelectionMotion = {
@@ -24,7 +24,7 @@ export function openTestSelection(sources: readonly EntitySource[]) {
   const onClose = () => document.getElementById('detail')?.toggleAttribute('hidden', true);
   return Object.assign(createEntitySelection({ sources, motion, card: createDetailCard(), session, onClose }), {
     session,
-    /** What the bar names. */
+    /** The name that the bar shows for the followed entity. */
     followedName: () => followed?.followName(),
   });
 }

@@ -11,30 +11,30 @@ import type { DetailCard } from './detail-card';
 
 type Point = readonly [number, number, number];
 
-/** What the camera does for whatever is chosen. */
+/** What the selection needs of the camera. */
 export type SelectionMotion = {
   readonly followed: SceneEntity | null;
-  /** Without a thing, it only ends what it did by itself. */
+  /** Follows an entity. Without one, only ends the camera's automatic movements. */
   beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
-  /** In the page's top bar; without a name, the airport's. */
+  /** Writes a name into the page's top bar, by default the airport's. */
   nameView(name?: string): void;
   leaveEmptySky(): void;
-  /** Unlike the user's own, such a change lets the flight tour go on. */
+  /** Marks changes that the program makes. Unlike the user's own, they do not stop the flight tour. */
   asRuntimeChange(action: () => void): void;
 };
 
 export type EntitySelection = {
   selectEntity(kind: FollowTarget['kind'], id: string): void;
-  /** Nothing is chosen any more. Card and camera stay as they are. */
+  /** Deselects the entity. Card and camera stay as they are. */
   clearSelection(): void;
-  /** Every frame; milliseconds. */
+  /** Called in every frame, with the time in milliseconds. */
   update(now: number): void;
 };
 
 type EntitySelectionOptions = {
-  /** Grows while layers are created. */
+  /** Layers add theirs while they are created. */
   sources: readonly EntitySource[];
   motion: SelectionMotion;
   card: DetailCard;
@@ -44,7 +44,10 @@ type EntitySelectionOptions = {
 
 const REFRESH_MS = 1000;
 
-/** The one thing that the user has chosen: its card, and the camera that goes there and stays with it until it is gone. */
+/**
+ * Keeps the entity that the user has selected: opens its card, moves the camera to it, and follows it until it leaves the
+ * scene.
+ */
 export function createEntitySelection({
   sources,
   motion,
@@ -111,14 +114,14 @@ export function createEntitySelection({
     const isAgain = isSameEntity(selected, entity) && card.isKept;
     if (isAgain) card.show();
     if (!isAgain || !selected?.keepsCard?.()) take(entity);
-    if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName()); // or the camera stays with what it shows
+    if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName()); // otherwise the camera stays
     goTo(entity);
     syncFollow();
   }
 
   /**
-   * Who stands for a thing that is gone: the reported aircraft for the one that the schedule had put at its gate. Taichung's
-   * next simulated flight only bears the same id.
+   * Returns the entity that has replaced one that is gone, as a reported aircraft replaces the one that the schedule had put
+   * at its gate. Not the next simulated flight at Taichung, which only has the same id.
    */
   function heirOf(gone: SceneEntity): SceneEntity | undefined {
     const heir = findEntity(sources, gone);
@@ -138,7 +141,7 @@ export function createEntitySelection({
     motion.leaveEmptySky();
   }
 
-  /** What it showed is gone, and has no more to tell. */
+  /** Handles an open card whose entity is gone and has no content any more. */
   function onUnavailable(gone: SceneEntity): void {
     const next = gone.successor ? findEntity(sources, gone.successor) : heirOf(gone);
     if (next) return void take(next);

@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex } from './surface-geometry';
 
-/** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */
+/** Merges geometries into one and disposes them. All need the same attributes, and either all or none an index. */
 export function mergeAndDispose(parts: readonly BufferGeometry[]): BufferGeometry {
   const merged = new BufferGeometry();
   for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {

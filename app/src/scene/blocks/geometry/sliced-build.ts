@@ -1,13 +1,14 @@
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 
-/** A build that may be interrupted wherever it yields. */
+/** A build that can be paused wherever it yields, so that it does not block the main thread. */
 export type SlicedBuild<Result> = Generator<unknown, Result, void>;
-/** What the function's steps have made in the end. */
+/** What a function that returns a sliced build finally produces. */
 export type BuildResult<Build extends (...args: never) => SlicedBuild<unknown>> =
   ReturnType<Build> extends SlicedBuild<infer Result> ? Result : never;
 
-const SLICE_MS = 4; // a quarter of a frame: the rest is for whatever the page shows meanwhile
+const SLICE_MS = 4; // a quarter of a frame, so that the page can go on drawing meanwhile
 
+/** Runs a build to its end without a pause. */
 export function finishNow<Result>(build: SlicedBuild<Result>): Result {
   for (;;) {
     const step = build.next();
@@ -15,7 +16,7 @@ export function finishNow<Result>(build: SlicedBuild<Result>): Result {
   }
 }
 
-/** Says the same of each step, for builds that tell how far they are. */
+/** Runs a build as a part of one that yields its progress: yields `progress` at every pause. */
 export function* withProgress<Progress, Result>(
   build: SlicedBuild<Result>,
   progress: Progress,
@@ -27,7 +28,7 @@ export function* withProgress<Progress, Result>(
   }
 }
 
-/** The same build in one piece, for those who cannot wait. */
+/** Turns a function that returns a sliced build into one that builds at once. For callers that cannot wait. */
 export function withoutPauses<Args extends unknown[], Result>(
   build: (...args: Args) => SlicedBuild<Result>,
 ): (...args: Args) => Result {
@@ -36,7 +37,7 @@ export function withoutPauses<Args extends unknown[], Result>(
 
 export type SliceOptions = { yieldControl?(): Promise<unknown>; clock?(): number };
 
-/** Gives each slice of time a task of its own, between what its caller did before and what he does next. */
+/** Runs a build in time slices. Each slice is a task of its own, separate from the caller's code before and after it. */
 export async function finishInSlices<Result>(
   build: SlicedBuild<Result>,
   { yieldControl = yieldToMain, clock = () => performance.now() }: SliceOptions = {},
@@ -52,7 +53,10 @@ export async function finishInSlices<Result>(
   }
 }
 
-/** A build that is wanted again and again, one at a time: whoever asks during one gets the next when it is done. */
+/**
+ * Returns a function that runs the build in time slices, one run at a time. All calls during a run share one further run,
+ * which starts when the present one ends.
+ */
 export function coalesceBuilds(build: () => SlicedBuild<void>, options?: SliceOptions): () => Promise<void> {
   let last = Promise.resolve();
   let next: Promise<void> | null = null;
