@@ -87,7 +87,7 @@ export type TrafficLayerOptions = {
   /** A steady clock, milliseconds. */
   wallClock?(): number;
   /** Lets the page draw between two long steps. */
-  pause?(): Promise<void>;
+  yieldControl?(): Promise<void>;
   buildModel?(type: string): SlicedBuild<AircraftModel>;
 };
 
@@ -108,7 +108,7 @@ export function createTrafficLayer({
   fetcher,
   clock = pageClock,
   wallClock = frameSteadyMs,
-  pause = yieldToMain,
+  yieldControl = yieldToMain,
   buildModel,
   ...callbacks
 }: TrafficLayerOptions): TrafficLayer {
@@ -162,9 +162,9 @@ export function createTrafficLayer({
   // ── Data ──
 
   /** After a pause, until the server has been asked: what is missing may be heard again in a moment. */
-  let isCatchingUp = false;
+  let isResuming = false;
   const options = { icao, fetcher };
-  const slices = { pause, clock: wallClock };
+  const slices = { yieldControl, clock: wallClock };
   const feed =
     capabilities.traffic && !capabilities.receivedDisplay
       ? pollTraffic({
@@ -172,14 +172,14 @@ export function createTrafficLayer({
           clock,
           async merge(snapshot, isReturn) {
             await finishInSlices(fleet.mergeInSlices(snapshot, matchFlight), slices);
-            if (isReturn && isCatchingUp) lifecycle.resume(flights.values(), nowS()); // after a moment all went on
-            isCatchingUp = false;
+            if (isReturn && isResuming) lifecycle.resume(flights.values(), nowS()); // after a moment all went on
+            isResuming = false;
             await syncStands(); // who is heard now no longer stands there by the schedule, too
             list.render();
             list.refreshStatus();
           },
           onFailure() {
-            isCatchingUp = false;
+            isResuming = false;
             list.refreshStatus();
           },
         })
@@ -219,7 +219,7 @@ export function createTrafficLayer({
   /** A board that has only grown old while nobody looked clears no stand before the server has been asked. */
   function* syncStandsInSlices(): SlicedBuild<void> {
     const board = schedule.current();
-    if (schedule.isCatchingUp() && !isFresh(board, 'gates', nowS())) return;
+    if (schedule.isResuming() && !isFresh(board, 'gates', nowS())) return;
     yield* parking.syncInSlices(board, [...flights.values()], nowS);
   }
   const syncStands = coalesceBuilds(syncStandsInSlices, slices);
@@ -305,7 +305,7 @@ export function createTrafficLayer({
     groundTraffic,
     continuation,
     isNight,
-    mayForget: () => !isCatchingUp,
+    mayForget: () => !isResuming,
     syncStandsInSlices,
     syncStands,
     refreshers: [() => flights.forEach(markers.refreshPositionMarker), list.refreshStatus, list.renderStands, drawBar],
@@ -351,7 +351,7 @@ export function createTrafficLayer({
     search: () => flightSearchItems(traffic),
     ...frames,
     resume(awayS): void {
-      isCatchingUp = feed !== undefined;
+      isResuming = feed !== undefined;
       shownTime.reset();
       lifecycle.resume(flights.values(), nowS());
       services.resume(awayS);

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-type Options = { everyMs?: number; patienceMs?: number; isWanted?: () => boolean };
+type Options = { intervalMs?: number; resendAfterMs?: number; isNeeded?: () => boolean };
 
 function openFeed(answer: () => Promise<Response>, options: Options = {}) {
   const asked = vi.fn(answer);
@@ -90,9 +90,9 @@ test('a request that hangs ends, and the next one goes out', async () => {
 });
 
 test('a question that waits for long is not put once more when nobody wants its answer any longer', async () => {
-  let isWanted = true;
-  const { feed, asked } = openFeed(never, { patienceMs: 7500, isWanted: () => isWanted });
-  isWanted = false;
+  let isNeeded = true;
+  const { feed, asked } = openFeed(never, { resendAfterMs: 7500, isNeeded: () => isNeeded });
+  isNeeded = false;
   await vi.advanceTimersByTimeAsync(8000);
   expect(asked).toHaveBeenCalledTimes(1);
   feed.dispose();
@@ -124,7 +124,7 @@ function createLine(seconds: number) {
   };
   return line;
 }
-const URGENT = { everyMs: 15_000, patienceMs: 7500 };
+const URGENT = { intervalMs: 15_000, resendAfterMs: 7500 };
 
 test.each([1, 5, 9, 14])(
   'a server that dies %d s after an answer is told within 35 s, and not flooded',
@@ -173,7 +173,9 @@ test.each([0, 3, 6, 9, 12, 14.8])(
 
 test('a question that waits for long is put once more, and no answer counts after that to a later one', async () => {
   const waiting: ((response: Response) => void)[] = [];
-  const { feed, asked, seen } = openFeed(() => new Promise((resolve) => waiting.push(resolve)), { patienceMs: 7500 });
+  const { feed, asked, seen } = openFeed(() => new Promise((resolve) => waiting.push(resolve)), {
+    resendAfterMs: 7500,
+  });
   const answer = async (question: number, train: string) => {
     waiting[question]!(Response.json({ trains: [train] }));
     await vi.advanceTimersByTimeAsync(10);

@@ -41,7 +41,7 @@ type SceneSchedule = {
   /** The last good one for as long as it is usable, with a word when no newer one comes; after that it is unavailable. */
   current(): SchedulePayload | undefined;
   /** Somebody looks again, and no newer one has come since. */
-  isCatchingUp(): boolean;
+  isResuming(): boolean;
   dispose(): void;
 };
 
@@ -62,7 +62,7 @@ export function startSceneSchedule({
     return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
   }
   if (!ready)
-    return { refresh: () => Promise.resolve(), current: () => current, isCatchingUp: () => false, dispose() {} };
+    return { refresh: () => Promise.resolve(), current: () => current, isResuming: () => false, dispose() {} };
 
   function read(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
@@ -101,7 +101,7 @@ export function startSceneSchedule({
   return {
     refresh: feed.refresh,
     current: () => current,
-    isCatchingUp: () => feed.isResuming,
+    isResuming: () => feed.isResuming,
     dispose: feed.dispose,
   };
 }

@@ -52,7 +52,7 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
       return arrivals;
     },
     /** Somebody looks again, and Taipei's trains may have run out just because nobody asked for them. */
-    get isCatchingUp() {
+    get isResuming() {
       return city.isResuming;
     },
     now: clock.nowS,

@@ -131,7 +131,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     cityTrains.update(now, dt);
     if (Math.abs(now - lastTick) < 1) return;
     lastTick = now;
-    if (!feeds.isCatchingUp) cityTrains.sweep(now);
+    if (!feeds.isResuming) cityTrains.sweep(now);
     entitySources.tick(network.visible);
     renderPanel();
   }

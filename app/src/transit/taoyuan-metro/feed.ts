@@ -54,7 +54,7 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
       return report;
     },
     /** When the last good answer came, on the page's clock. */
-    get answeredAt() {
+    get receivedAt() {
       return feed.receivedAt;
     },
     now: clock.nowS,

@@ -181,7 +181,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       const train = listed[i];
       train.rested += dt;
       if (!canRest(train, dt)) {
-        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.answeredAt);
+        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.receivedAt);
         train.inScene = move(train, frame);
         train.rested = 0;
       }
