@@ -2,7 +2,7 @@ import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { storedSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
 import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
-import { followMoves } from '../scene/contracts/resting-matrices';
+import { updatePartsWhenMoved } from '../scene/contracts/resting-matrices';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
   type AirframeBuild,
@@ -128,7 +128,7 @@ export function* buildAircraftModelInSlices(
   const worn = profile.cargo ? surfaces : skin.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
   keepShape(shapeKey, { stations, surfaces: worn, supportPoints });
   holdGeometries(model);
-  followMoves(model);
+  updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
     key: [shapeKey, inferred].join('|'), // an airline colours the fin alone, which stays as it is

@@ -1,6 +1,6 @@
 import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
-import { createDrawnTogether, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';
@@ -27,7 +27,7 @@ export function* drawKaohsiungTogetherInSlices({ groups }: Pick<SceneModel, 'gro
     for (const alike of groupBy(meshes, lookOf).values()) {
       for (let first = 0; first < alike.length; first += MESHES_PER_DRAW) {
         yield;
-        const batch = createDrawnTogether(layer, `Still meshes of ${layer.name}`);
+        const batch = createMeshBatch(layer, `Still meshes of ${layer.name}`);
         for (const mesh of alike.slice(first, first + MESHES_PER_DRAW)) batch.add(mesh);
         batch.refresh();
       }

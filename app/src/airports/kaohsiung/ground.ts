@@ -34,10 +34,11 @@ function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBu
   const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
   const { ux, uz } = ends.length > 1 ? planLine(ends[0], ends[1]) : { ux: 1, uz: 0 };
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
-  look.dress(materials.grass, 'town');
-  look.dress(materials.concrete, 'concrete');
-  look.dress(materials.paint, 'paint');
-  for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt]) look.dress(material, 'paving');
+  look.addGroundDetail(materials.grass, 'town');
+  look.addGroundDetail(materials.concrete, 'concrete');
+  look.addGroundDetail(materials.paint, 'paint');
+  for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt])
+    look.addGroundDetail(material, 'paving');
   yield;
   const leadIns = data.stands.map(({ points }) => points);
   const wear = yield* drawWearTextureInSlices({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
@@ -53,7 +54,7 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
   addFlatRing(terrain, 'ground', boundsRing(data.meta.bounds), GROUND_Y, materials.grass);
   addOuterGround(terrain, materials.grass, data.meta.bounds, GROUND_Y);
   if (!data.waterSurface?.length) return;
-  const water = look.dress(plainMaterial(WATER.color), 'water');
+  const water = look.addGroundDetail(plainMaterial(WATER.color), 'water');
   addSurface(terrain, 'water', buildPolygonGeometry(data.waterSurface, WATER.y), water);
 }
 

@@ -84,7 +84,7 @@ export function* buildSongshanInSlices(
     paint,
     batches,
   });
-  look.dress(road, 'paving');
+  look.addGroundDetail(road, 'paving');
   const houses = data.context.map(({ points }) => points);
   const medianLamps = yield* buildMedianLampsInSlices(groups.roads, roads, height, data.roadLightingTracks, houses);
 
@@ -92,8 +92,8 @@ export function* buildSongshanInSlices(
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
   const drives = yield* buildSongshanForecourtInSlices(groups.roads, forecourt);
-  look.dress(drives.materials.road, 'paving');
-  look.dress(drives.materials.white, 'paint');
+  look.addGroundDetail(drives.materials.road, 'paving');
+  look.addGroundDetail(drives.materials.white, 'paint');
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
@@ -102,7 +102,7 @@ export function* buildSongshanInSlices(
     groups.terrain,
     { ...data, city_parks: lawns },
     height,
-    look.dress,
+    look.addGroundDetail,
     landmarkRings,
     houses,
   );

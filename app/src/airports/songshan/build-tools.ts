@@ -4,7 +4,7 @@ import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { mergeAndDispose } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
-import { spreadMesh } from '../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';
 
@@ -82,7 +82,7 @@ export function createSurfaceBatches() {
 
   function* finish(): SlicedBuild<void> {
     for (const { parent, material, parts } of batches.values()) {
-      spreadMesh(addSurface(parent, mergeAndDispose(parts), material, material.name));
+      splitIntoTiles(addSurface(parent, mergeAndDispose(parts), material, material.name));
       yield;
     }
     batches.clear();

@@ -1,5 +1,5 @@
 import { CircleGeometry, Group, Mesh, MeshBasicMaterial } from 'three';
-import { createDrawnTogether } from '../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../scene/blocks/geometry/drawn-together';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneGroupName } from '../../scene/contracts/scene-model';
@@ -75,7 +75,7 @@ function createMarkers({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOU
     opacity: 0.5,
     depthWrite: false,
   });
-  const together = createDrawnTogether(groups.gates, `Songshan ${kind} markers`);
+  const together = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
   return {
     add(group: Group, { center: [x, z] }: SceneFeature): void {
       const marker = new Mesh(disc, material);

@@ -30,12 +30,12 @@ export const GROUND_BELOW_M = 0.08;
 export const matte = (color: ColorRepresentation, roughness = 0.9): MeshStandardMaterial =>
   new MeshStandardMaterial({ color, roughness });
 
-export function createTaichungMaterials({ dress }: GroundLook) {
+export function createTaichungMaterials({ addGroundDetail }: GroundLook) {
   return {
-    grass: dress(matte(GRASS), 'plateau'),
-    asphalt: dress(matte(0x62676a), 'paving'),
+    grass: addGroundDetail(matte(GRASS), 'plateau'),
+    asphalt: addGroundDetail(matte(0x62676a), 'paving'),
     taxi: matte(0x8d9292),
-    concrete: dress(matte(0xaab0b2), 'concrete'),
+    concrete: addGroundDetail(matte(0xaab0b2), 'concrete'),
     roof: matte(0x94b1bf),
     wall: matte(0xc1c9cd),
     glazing: matte(0x354c59, 0.35),

@@ -63,8 +63,8 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   };
 
   yield;
-  buildTerrain(site, groundLook.dress);
-  yield* buildLandsideInSlices({ ...site, dress: groundLook.dress, terminalOwnsP4: true });
+  buildTerrain(site, groundLook.addGroundDetail);
+  yield* buildLandsideInSlices({ ...site, addGroundDetail: groundLook.addGroundDetail, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
   yield;
   buildParkingPodium(site);
@@ -135,10 +135,10 @@ function* createGroundLookInSlices(
         [1, 0],
       ];
   const look = createGroundLook({ countryside: COUNTRYSIDE, axis: [end[0] - start[0], end[1] - start[1]] });
-  look.dress(mats.grass, 'open');
-  look.dress(mats.yellow, 'paint');
-  for (const material of [mats.concrete, plannedApron]) look.dress(material, 'concrete');
-  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.dress(material, 'paving');
+  look.addGroundDetail(mats.grass, 'open');
+  look.addGroundDetail(mats.yellow, 'paint');
+  for (const material of [mats.concrete, plannedApron]) look.addGroundDetail(material, 'concrete');
+  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.addGroundDetail(material, 'paving');
   const wear = yield* drawWearTextureInSlices(data, standGuideSegments(data));
   if (wear) look.showWear(wear);
   yield;

@@ -6,7 +6,7 @@ import {
   type Object3D,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import { passScenePlace, readsOnlyScenePlace } from '../../scene/blocks/geometry/shader-patch';
+import { passScenePosition, readsOnlyScenePlace } from '../../scene/blocks/geometry/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;
@@ -48,7 +48,7 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
 
 /** The glow of a pane comes from rooms behind it: unequally lit, brightest under the ceiling, whiter than the glass. */
 function lightRooms(shader: WebGLProgramParametersWithUniforms): void {
-  passScenePlace(shader);
+  passScenePosition(shader);
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <emissivemap_fragment>',
     /* glsl */ `#include <emissivemap_fragment>

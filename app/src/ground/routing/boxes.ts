@@ -8,7 +8,7 @@ type Pair = [number, number];
 /** A rectangle of the plan: two perpendicular unit axes, forward and to the right, and its half sizes along them. */
 export type OrientedBox = { center: Pair; axes: [Pair, Pair]; half: Pair };
 
-export const USUAL_MARGIN_M = 0.4;
+export const DEFAULT_MARGIN_M = 0.4;
 const OBSTACLE_FOOT_M = 0.2;
 
 export const createOrientedBox = (): OrientedBox => ({
@@ -65,7 +65,7 @@ export function serviceFootprint(
   point: PlanPoint,
   yaw: number,
   kind: ServiceVehicleKind,
-  margin = USUAL_MARGIN_M,
+  margin = DEFAULT_MARGIN_M,
   into = createOrientedBox(),
 ): OrientedBox {
   const { rear, front, half } = serviceSizeOf(kind);

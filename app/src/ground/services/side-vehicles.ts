@@ -4,7 +4,13 @@ import { clampTimeStep } from '../../aircraft/motion/motion-units';
 import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
-import { boxPoint, createOrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import {
+  boxPoint,
+  createOrientedBox,
+  DEFAULT_MARGIN_M,
+  orientedBoxesOverlap,
+  serviceFootprint,
+} from '../routing/boxes';
 import { createExitSearch } from '../routing/exit-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
@@ -59,7 +65,7 @@ const passing = createOrientedBox();
 function passesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
   for (let index = from; way && index < way.length; index++) {
     const { point, yaw } = way[index];
-    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, passing))) return true;
+    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passing))) return true;
   }
   return false;
 }

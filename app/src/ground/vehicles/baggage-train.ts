@@ -3,7 +3,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../core/plan';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft } from '../routing/aircraft-clearance';
-import { boxRadius, createOrientedBox, type OrientedBox, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import { boxRadius, createOrientedBox, DEFAULT_MARGIN_M, type OrientedBox, serviceFootprint } from '../routing/boxes';
 import type { ServiceVehicleKind } from './kinds';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from './motion';
 import {
@@ -124,7 +124,7 @@ export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groun
   adopt(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
 }
 
-export function baggageTrainBoxes(model: Object3D, margin = USUAL_MARGIN_M): OrientedBox[] | null {
+export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): OrientedBox[] | null {
   const state = baggageTrainState(model);
   return state && trainUnitBoxes(state, margin);
 }
@@ -135,7 +135,7 @@ const pose = createGroundPose();
 export function serviceBoxesOf(
   model: Object3D,
   kind: ServiceVehicleKind,
-  margin = USUAL_MARGIN_M,
+  margin = DEFAULT_MARGIN_M,
   into = baggageTrainOf(model) ? newTrainBoxes() : [createOrientedBox()],
 ): OrientedBox[] {
   const state = baggageTrainState(model);

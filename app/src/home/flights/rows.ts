@@ -4,8 +4,8 @@ import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-name
 import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import { flightKind } from '../../flights/flight-codes';
 import {
+  belongsToToday,
   expectedTimeMs,
-  isOfToday,
   isOnTodaysList,
   otherServiceDate,
   scheduledText,
@@ -52,7 +52,9 @@ export const isClockOnly = (payload: SchedulePayload | undefined): boolean =>
   isOfficialDisplaySchedule(payload) || payload?.service_date_verified === false;
 
 export const rowsOfToday = (payload: SchedulePayload | undefined, now: number): ScheduleRow[] =>
-  isOfficialDisplaySchedule(payload) ? payload.rows.filter((row) => isOfToday(row, now)) : todaysServices(payload, now);
+  isOfficialDisplaySchedule(payload)
+    ? payload.rows.filter((row) => belongsToToday(row, now))
+    : todaysServices(payload, now);
 
 export type BoardReading = {
   payload: SchedulePayload | undefined;

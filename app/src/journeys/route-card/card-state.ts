@@ -1,6 +1,6 @@
 import { taipeiClockFormat } from '../../core/taipei-time';
 import { dataFreshness } from '../../flights/arrival-estimate';
-import { expectedTimeMs, isOfToday, scheduledTimeMs } from '../../flights/flight-day';
+import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
 import { hasArrived } from '../../flights/flight-status-text';
 import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
@@ -30,7 +30,7 @@ export function routeCardState(
 /** Only such a flight is looked for among the aircraft. */
 export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
-  if (!isOfToday(flight, now)) return false;
+  if (!belongsToToday(flight, now)) return false;
   return scheduledTimeMs(flight) < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
 }
 

@@ -1,6 +1,6 @@
 import { Group, Object3D, Vector3 } from 'three';
 import { expect, it, vi } from 'vitest';
-import { followMoves, freezeMatrices, skipMatricesWhileHidden } from '../contracts/resting-matrices';
+import { freezeMatrices, skipMatricesWhileHidden, updatePartsWhenMoved } from '../contracts/resting-matrices';
 
 it('keeps what stands still where it stood, and places what is added later', () => {
   const building = new Group();
@@ -33,7 +33,7 @@ it('has the parts of an aircraft follow its moves, while a door may still open b
   const [stands, aircraft, wing, door] = [new Group(), new Group(), new Object3D(), new Object3D()];
   stands.add(aircraft.add(wing, door));
   wing.matrixAutoUpdate = false;
-  followMoves(aircraft);
+  updatePartsWhenMoved(aircraft);
   const x = ({ matrixWorld }: Object3D) => matrixWorld.elements[12];
   aircraft.position.x = 30;
   stands.updateMatrixWorld();

@@ -2,22 +2,22 @@ import { Matrix4, Object3D } from 'three';
 
 const NO_PLACE = new Matrix4();
 
-/** How often what `freezeMatrices` was called for has changed. */
+/** For each root passed to `freezeMatrices`, how often its parts have changed. */
 const partChanges = new WeakMap<Object3D, number>();
 const movers = new WeakSet<Object3D>();
 
 /**
- * A number that changes when a resting root gets or loses a part, or one of them begins to move. Undefined for all that
- * is no such root.
+ * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Undefined for
+ * other objects.
  */
-export const partChangesOf = (root: Object3D): number | undefined => partChanges.get(root);
+export const partChangeCount = (root: Object3D): number | undefined => partChanges.get(root);
 
-/** Whether an object moves though it is a part of a resting root. */
-export const isMover = (object: Object3D): boolean => movers.has(object);
+/** Whether an object moves although it is a part of a frozen root. */
+export const isMovingPart = (object: Object3D): boolean => movers.has(object);
 
 /**
- * Works out the places of everything under `root` for the last time: what never moves costs nothing in a frame. What is
- * added later is placed in the frame after, and then rests as well.
+ * Computes the matrices of everything under `root` for the last time, so that static objects cost nothing in a frame. Parts
+ * that are added later get their matrices in the next frame, and are then frozen as well.
  */
 export function freezeMatrices(root: Object3D): void {
   let isComplete = false;
@@ -35,20 +35,20 @@ export function freezeMatrices(root: Object3D): void {
     part.addEventListener('childadded', notice);
     part.addEventListener('childremoved', count);
   };
-  /** A parent that works out its own place in every frame forces its parts to follow, moved or not. */
-  const hasMoved = watchPlace(root);
+  /** A parent that computes its matrix in every frame forces its parts to do so, even if it has not moved. */
+  const hasMoved = watchMatrices(root);
   root.updateMatrixWorld = (force) => {
     if (isComplete && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
     root.traverse(rest);
-    hasMoved(); // no more
+    hasMoved(); // remembers the present position
     isComplete = true;
   };
   root.updateMatrixWorld(true);
 }
 
-/** For the few things that move under a resting root: places one, and what it holds, where it has been put. */
-export function placeAnew(part: Object3D): void {
+/** Updates the matrices of a part that has moved under a frozen root, and of its children. */
+export function updatePartMatrices(part: Object3D): void {
   if (!movers.has(part)) {
     movers.add(part);
     for (let root: Object3D | null = part; root; root = root.parent) {
@@ -61,11 +61,11 @@ export function placeAnew(part: Object3D): void {
 }
 
 /**
- * For what mostly stands: its parts follow only when it has moved. One that moves by itself still does. Without this the
- * toolkit places all of them anew in every frame.
+ * For objects that rarely move: updates their parts only when the object has moved, or the part itself. Otherwise three.js
+ * computes the matrices of all parts in every frame.
  */
-export function followMoves(object: Object3D): void {
-  const hasMoved = watchPlace(object);
+export function updatePartsWhenMoved(object: Object3D): void {
+  const hasMoved = watchMatrices(object);
   object.updateMatrixWorld = () => {
     object.updateMatrix();
     if (hasMoved()) Object3D.prototype.updateMatrixWorld.call(object, true);
@@ -73,9 +73,9 @@ export function followMoves(object: Object3D): void {
   };
 }
 
-/** Tells whether an object has another place than when it was last asked. */
-function watchPlace(object: Object3D): () => boolean {
-  const at = new Matrix4().multiplyScalar(0); // no object's place
+/** Returns a function that tells whether an object has moved since the last call. */
+function watchMatrices(object: Object3D): () => boolean {
+  const at = new Matrix4().multiplyScalar(0); // differs from every object's matrix
   const by = new Matrix4();
   return () => {
     const parent = object.parent?.matrixWorld ?? NO_PLACE;
@@ -86,7 +86,7 @@ function watchPlace(object: Object3D): () => boolean {
   };
 }
 
-/** Spares the parts of a hidden object their matrices, and catches up when it shows again. */
+/** Does not update the matrices of a hidden object's parts. Updates them when the object becomes visible again. */
 export function skipMatricesWhileHidden(object: Object3D): void {
   let behind = false;
   object.updateMatrixWorld = (force) => {

@@ -14,7 +14,7 @@ import { applyRoofReview, computeFacadeMeta } from '../blocks/buildings/facade-a
 import { buildFarBuildingGeometry, createFarBuildingMaterial } from '../blocks/buildings/far-buildings';
 import { type FootprintRing, findBuildingFrontEdge } from '../blocks/buildings/footprints';
 import { pickFacadePalette } from '../blocks/buildings/palettes';
-import { createDrawnTogether, type DrawnTogether } from '../blocks/geometry/drawn-together';
+import { createMeshBatch, type DrawnTogether } from '../blocks/geometry/drawn-together';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import { applyContextFacadeShader } from '../blocks/lights/window-lighting';
 import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
@@ -141,8 +141,8 @@ export function applyFacilityFacades(
   });
   const { buildings } = model.groups;
   const looks = {
-    near: createDrawnTogether(buildings, 'Facilities nearby'),
-    far: createDrawnTogether(buildings, 'Facilities far away'),
+    near: createMeshBatch(buildings, 'Facilities nearby'),
+    far: createMeshBatch(buildings, 'Facilities far away'),
   };
   for (const [parent, meshes] of byParent) {
     const feature = facilities.get(parent.userData['featureId'])!;

@@ -111,7 +111,7 @@ export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D, grou
   crewGroup.add(tow);
   const { y, ...look } = JOIN;
   const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
-  groundLook?.dress(paving, 'overlay');
+  groundLook?.addGroundDetail(paving, 'overlay');
   const join = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);
   join.name = 'Estimated runtime apron join · no operational identity';
   join.receiveShadow = true;

@@ -9,8 +9,8 @@ import {
   buildEstimateAircraft,
   createEstimateLabel,
   isStandFor,
+  placeAircraft,
   removeEstimate,
-  standAircraft,
 } from '../../ground/kaohsiung/estimate-aircraft';
 import { frameNowS } from '../../runtime/page/frame-time';
 import { setText } from '../../runtime/page/page-utilities';
@@ -112,7 +112,7 @@ export function createScheduleApronEstimates({
     aircraft.set(key, { ...planned, object, label });
     if (!object.parent) root.add(object);
     applyTailLivery(object, row);
-    standAircraft(object, pose.center, pose.yaw, terrainHeight(...pose.center) + FLOOR_M);
+    placeAircraft(object, pose.center, pose.yaw, terrainHeight(...pose.center) + FLOOR_M);
     object.visible = true;
     setText(label, `${row.code} · 機坪推估`);
   }

@@ -1,8 +1,8 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
-import { addShaderPatch, copyPatched, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { addShaderPatch, copyPatched, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
@@ -35,8 +35,8 @@ export function* buildCoastInSlices(
     if (child instanceof Mesh && child.material === grass) child.removeFromParent().geometry.dispose();
   }
   const [water, green] = [new MeshStandardMaterial(WATER), plainMaterial(GREEN, 1)];
-  groundLook?.dress(water, 'water');
-  groundLook?.dress(green, 'park');
+  groundLook?.addGroundDetail(water, 'water');
+  groundLook?.addGroundDetail(green, 'park');
 
   if (horizon) {
     const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
@@ -61,7 +61,7 @@ export function* buildCoastInSlices(
     if (far) {
       const hills = yield* far.add(distant, grass);
       hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
-      spreadMesh(hills);
+      splitIntoTiles(hills);
     }
   }
 
@@ -69,10 +69,10 @@ export function* buildCoastInSlices(
   addFlat(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
   addFlat(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
   yield;
-  spreadMesh(addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
+  splitIntoTiles(addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
   yield;
-  spreadMesh(addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
-  spreadMesh(yield* terrain.add(root, grass));
+  splitIntoTiles(addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
+  splitIntoTiles(yield* terrain.add(root, grass));
   return { root, terrain };
 }
 
@@ -83,7 +83,7 @@ const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: num
 function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
   const faded = Object.assign(copyPatched(material), { transparent: true, depthWrite: false });
   addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {
-    passScenePlace(shader);
+    passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <fog_fragment>',
       /* glsl */ `#include <fog_fragment>

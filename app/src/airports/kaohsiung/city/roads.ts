@@ -55,8 +55,8 @@ export function* buildCityRoadsInSlices(
 ): SlicedBuild<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];
-  groundLook?.dress(asphalt, 'paving');
-  groundLook?.dress(paint, 'paint');
+  groundLook?.addGroundDetail(asphalt, 'paving');
+  groundLook?.addGroundDetail(paint, 'paint');
   asphalt.side = DoubleSide; // ramps have no slab, and are seen from below
   yield* buildMappedRoadsInSlices(group, {
     roads,

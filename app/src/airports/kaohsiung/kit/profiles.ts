@@ -6,7 +6,7 @@ import type { BeamBatch } from './instances';
 // Upright outlines, given as (x, height) or (z, height), and the solids and faces made of them.
 
 export type Sign = -1 | 1;
-export const SIGNS = [-1, 1] as const;
+export const BOTH_SIDES = [-1, 1] as const;
 
 /** The fewest equal steps that are no longer than `spacing`. */
 export const evenlySpacedWithin = (from: number, to: number, spacing: number): number[] =>

@@ -5,7 +5,7 @@ import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geom
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup, addSolid, extrudeFootprint } from '../kit/meshes';
-import { SIGNS } from '../kit/profiles';
+import { BOTH_SIDES } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';
@@ -65,7 +65,7 @@ function buildElevatedRoadStructure(
   const [shafts, crossheads, footings]: Matrix4[][] = [[], [], []];
   function feetAt(along: number, asideShare: number): PlanPoint[] {
     const { point, width, line } = placeOnDeck(deck, along);
-    return SIGNS.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * asideShare * width));
+    return BOTH_SIDES.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * asideShare * width));
   }
   function standNear(due: number) {
     const stretch = [due - PIER.every / 2, due + PIER.every / 2] as const;

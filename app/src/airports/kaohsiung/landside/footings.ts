@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { edgesOf, type PlanPoint, rangeInclusive } from '../../../core/plan';
-import { SIGNS } from '../kit/profiles';
+import { BOTH_SIDES } from '../kit/profiles';
 import { kaohsiungLandsideLayout } from './layout-table';
 
 const STEP_M = 0.5;
@@ -22,7 +22,7 @@ export function placeBesideLanes(
 }
 
 const standsBesideLanes = ([x, z]: PlanPoint, reach: number): boolean =>
-  SIGNS.every((aside) => SIGNS.every((ahead) => !isLane(x + aside * reach, z + ahead * reach)));
+  BOTH_SIDES.every((aside) => BOTH_SIDES.every((ahead) => !isLane(x + aside * reach, z + ahead * reach)));
 
 type Edge = readonly [from: PlanPoint, to: PlanPoint];
 let edgesByRow: Map<number, Edge[]> | undefined;

@@ -10,7 +10,7 @@ import {
 import { groupBy } from '../../../core/group-by';
 import { edgesOf, lerpPlanPoint, meanPoint, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
@@ -73,7 +73,7 @@ export function* buildParkingBaysInSlices(
   const onEachTree = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>
     trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
   const stripe = Object.assign(new Mesh(UNIT_BOX, materials.paint), { name: 'parking-bay-stripes' });
-  for (const mesh of spreadInstances(group, stripe, stripes, STRIPE.tileM)) {
+  for (const mesh of addTiledInstances(group, stripe, stripes, STRIPE.tileM)) {
     mesh.castShadow = mesh.receiveShadow = true;
     hideBeyond(STRIPE.seenM, mesh);
   }

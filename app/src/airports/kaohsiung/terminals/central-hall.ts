@@ -3,7 +3,7 @@ import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { beamsAround, evenlySpacedWithin, extrudeAlongZ, SIGNS } from '../kit/profiles';
+import { BOTH_SIDES, beamsAround, evenlySpacedWithin, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -48,7 +48,7 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   const glass = terminalGlass(materials);
   const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
   const members: Matrix4[] = [];
-  for (const sign of SIGNS) {
+  for (const sign of BOTH_SIDES) {
     const longFace = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
     const shortFace = ({ out }: { out: number }) => u + sign * (width / 2 + out);
     addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, longFace(GLASS)], glass);
@@ -141,7 +141,7 @@ export function buildHallSideProjections(
   const { out, width, fromSplit, windowWidth, windowOut } = PROJECTION;
   const [rear, height] = [detail.hall_split_v + fromSplit, detail.hall_height];
   frontageEnds(detail).forEach(([end, front], i) => {
-    const sign = SIGNS[i];
+    const sign = BOTH_SIDES[i];
     const u = end + sign * out;
     const centre = [u, height / 2, (rear + front) / 2] as const;
     addFrameBox(group, `hall-side-extension-${sign}`, [width, height, front - rear], centre, materials.building);

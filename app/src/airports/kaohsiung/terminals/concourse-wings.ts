@@ -3,7 +3,7 @@ import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { evenlySpacedWithin, extrudeAlongX, extrudeAlongZ, SIGNS } from '../kit/profiles';
+import { BOTH_SIDES, evenlySpacedWithin, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -57,7 +57,7 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const [length, middle, y] = [v_max - v_min, (v_min + v_max) / 2, wing.glazing_bottom + height / 2];
   const glass = concourseGlass(materials);
   const mullions: Matrix4[] = [];
-  for (const sign of SIGNS) {
+  for (const sign of BOTH_SIDES) {
     const u = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
     addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [u(GLASS), y, middle], glass);
     addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [u(TRANSOM), y, middle], materials.building);

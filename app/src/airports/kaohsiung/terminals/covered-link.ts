@@ -5,7 +5,7 @@ import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { evenlySpacedWithin, SIGNS } from '../kit/profiles';
+import { BOTH_SIDES, evenlySpacedWithin } from '../kit/profiles';
 import { placeBesideLanes } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
@@ -83,7 +83,7 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
       piers.beam(at(along, 0, FOOTING.foot), at(along, 0, FOOTING.head), FOOTING.section);
     }
     if (length <= WINDOW.fromLength) return;
-    for (const sign of SIGNS) {
+    for (const sign of BOTH_SIDES) {
       const centre = at(length / 2, sign * WINDOW.aside, floorAt(length / 2) + WINDOW.y);
       addBox(group, 'interterminal-link-small-window', WINDOW.size, centre, yaw, domesticGlass(materials));
     }

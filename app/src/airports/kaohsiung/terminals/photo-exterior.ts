@@ -3,7 +3,7 @@ import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { extrudeAlongZ, faceAtZ, halfEllipse, SIGNS } from '../kit/profiles';
+import { BOTH_SIDES, extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';
@@ -87,7 +87,7 @@ function addRidge({ group, frames, cladding, glazing }: Exterior, wing: Concours
     -1,
   );
   addSolid(group, `wing-diamond-${name}`, diamond, glazing);
-  for (const sign of SIGNS) {
+  for (const sign of BOTH_SIDES) {
     frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, spring, v], SPINE.post);
     const disc = new CircleGeometry(PORTHOLE.radius, PORTHOLE.sides).rotateY(Math.PI);
     const porthole = addSolid(group, `end-porthole-${name}${sign}`, disc, glazing);
@@ -141,7 +141,7 @@ function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
   const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
     const [v, y] = section.at(STRIP.fromAngle + STRIP.sweep * share);
-    return SIGNS.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
+    return BOTH_SIDES.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
   });
   return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
 }

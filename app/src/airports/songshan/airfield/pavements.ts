@@ -9,7 +9,7 @@ const LINE_M = { centre: 0.55, stand: 0.45 };
 
 /** Aprons, taxiways and the lines on them; returns the aprons' material. */
 export function buildPavements({ data, groups: { airfield, gates }, mats, batches, look }: SongshanSite): Material {
-  const panels = look.dress(createApronPanelMaterial(mats.concrete), 'panels');
+  const panels = look.addGroundDetail(createApronPanelMaterial(mats.concrete), 'panels');
   const among = (taxiways: boolean) =>
     data.aprons.filter(({ amongTaxiways = false }) => amongTaxiways === taxiways).map(({ points }) => [points]);
   addSurface(airfield, buildPolygonGeometry(among(false), Y.apron), panels, 'Songshan aprons');

@@ -6,7 +6,7 @@ import {
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
@@ -23,10 +23,10 @@ const BANK_M = 3;
 /** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
 export function* createGroundLookInSlices(data: SongshanData, mats: SongshanMaterials): SlicedBuild<GroundLook> {
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
-  look.dress(mats.grass, 'basin');
-  look.dress(mats.river, 'water');
-  look.dress(mats.paint, 'paint');
-  for (const material of [mats.taxi, mats.asphalt]) look.dress(material, 'paving');
+  look.addGroundDetail(mats.grass, 'basin');
+  look.addGroundDetail(mats.river, 'water');
+  look.addGroundDetail(mats.paint, 'paint');
+  for (const material of [mats.taxi, mats.asphalt]) look.addGroundDetail(material, 'paving');
   const wear = yield* drawWearTextureInSlices(
     data,
     data.stands.map(({ points }) => points),
@@ -50,8 +50,8 @@ export function* buildGroundInSlices(site: SongshanSite, hills: TerrainHeightFie
   const { terrainSurface = [], waterSurface = [] } = data;
   const hillMesh = yield* hills.add(terrain, mats.grass);
   if (hillMesh) {
-    look.dress(hillMesh.material as Material, 'basin');
-    spreadMesh(hillMesh);
+    look.addGroundDetail(hillMesh.material as Material, 'basin');
+    splitIntoTiles(hillMesh);
   }
   yield;
   buildCivicSquares(terrain, height);

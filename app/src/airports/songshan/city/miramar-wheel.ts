@@ -15,7 +15,7 @@ import {
 } from 'three';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { placeAnew } from '../../../scene/contracts/resting-matrices';
+import { updatePartMatrices } from '../../../scene/contracts/resting-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
@@ -77,7 +77,7 @@ export function buildMiramarWheel(
   function update(dt = 0): void {
     if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * TURN) / TURN_S) % TURN;
     rim.rotation.z = -angle;
-    placeAnew(rim);
+    updatePartMatrices(rim);
     for (let part = 0; part < gondolas.length; part++) {
       for (let k = 0; k < cabins; k++) {
         const at = (TURN * k) / cabins + angle;

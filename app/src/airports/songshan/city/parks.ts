@@ -10,7 +10,7 @@ import {
 } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
@@ -33,14 +33,14 @@ export function* buildCityParksAndPathsInSlices(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
-  dress: GroundLook['dress'] = (material) => material,
+  addGroundDetail: GroundLook['addGroundDetail'] = (material) => material,
   landmarks: readonly Polyline[] = [],
   houses: readonly Polyline[] = [],
 ): SlicedBuild<CityParks> {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
   if (parks.length > 0) {
-    const lawn = dress(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
+    const lawn = addGroundDetail(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
     const outlines = parks.map(({ points }) => [points]);
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
     yield;
@@ -95,5 +95,5 @@ function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): 
     const middle = Math.min(TREES.crownY, TREES.restsAt * size); // a crown has no trunk: a small one rests on the grass
     return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z);
   });
-  spreadInstances(root, crown, places);
+  addTiledInstances(root, crown, places);
 }

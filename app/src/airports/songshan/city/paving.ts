@@ -1,5 +1,5 @@
 import { MeshStandardMaterial } from 'three';
-import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 
 // Both patterns fade as their cells shrink on the screen, so that distant paving shows no moiré.
 const STONE_JOINTS = /* glsl */ `
@@ -20,7 +20,7 @@ diffuseColor.rgb *= 1.0 + panelDetail * ((panelTone - 0.5) * 0.037 - 0.105 * max
 
 function withJoints(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
   addShaderPatch(material, key, (shader) => {
-    passScenePlace(shader);
+    passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${pattern}`);
   });
   return material;

@@ -1,5 +1,5 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
-import { createDrawnTogether, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
@@ -70,8 +70,7 @@ function* drawGlassTogether(root: Object3D, ringGroups: readonly Group[]): Slice
   const bySurface = new Map<Material, DrawnTogether>();
   for (const body of ringGroups.flatMap(({ children }) => children)) {
     if (!(body instanceof Mesh) || !body.material.userData.cityWindowLighting) continue;
-    if (!bySurface.has(body.material))
-      bySurface.set(body.material, createDrawnTogether(root, `All landmark ${body.name}`));
+    if (!bySurface.has(body.material)) bySurface.set(body.material, createMeshBatch(root, `All landmark ${body.name}`));
     bySurface.get(body.material)!.add(body);
   }
   for (const together of bySurface.values()) {

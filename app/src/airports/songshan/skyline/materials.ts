@@ -1,5 +1,5 @@
 import { type Material, Vector3 } from 'three';
-import { addPlacePatch } from '../../../scene/blocks/geometry/shader-patch';
+import { addPositionPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { finish, lightStrip } from './solids';
 
 export const CROWN_RED = 0xff463d;
@@ -71,7 +71,7 @@ export function createSkylineMaterials() {
 }
 
 function paintWalls(material: Material, key: string, code: string, places: Record<string, Vector3> = {}): void {
-  addPlacePatch(material, key, (shader) => {
+  addPositionPatch(material, key, (shader) => {
     for (const [name, value] of Object.entries(places)) {
       shader.uniforms[name] = { value };
       shader.fragmentShader = `uniform vec3 ${name};\n${shader.fragmentShader}`;

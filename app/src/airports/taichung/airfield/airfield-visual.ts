@@ -36,7 +36,7 @@ export function buildTaichungAirfieldVisual(
   groups.airfield.add(root);
 
   const frame = runwayFrame(runway);
-  const paint = (color: number) => groundLook.dress(matte(color, 0.95), 'paint');
+  const paint = (color: number) => groundLook.addGroundDetail(matte(color, 0.95), 'paint');
   const runwayPaint = buildRunwayMarkings(root, runway, paint(0xe9e9df), RUNWAY_PAINT);
   const { paths } = taichungChartTaxiways;
   const taxiwayPaint = buildCentrePaint([...data.taxiways, ...paths], frame, terrain.height, paint(0xe0bb45));

@@ -19,7 +19,7 @@ import {
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
-import { placeAnew } from '../../../scene/contracts/resting-matrices';
+import { updatePartMatrices } from '../../../scene/contracts/resting-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addMesh } from '../sheets';
 import type { StudyPlacement } from '../terminals/appearance';
@@ -132,9 +132,9 @@ function poseMovingParts({ pivot, tunnel, cabin, support, motion }: TaichungBrid
   cabin.userData.dockingState = motion.state;
   support.position.set(x, 0, z);
   support.scale.y = Math.max(MIN_SUPPORT_M, y);
-  placeAnew(tunnel);
-  placeAnew(cabin);
-  placeAnew(support);
+  updatePartMatrices(tunnel);
+  updatePartMatrices(cabin);
+  updatePartMatrices(support);
 }
 
 function fixedParts(bridge: TaichungBridge): BufferGeometry[] {

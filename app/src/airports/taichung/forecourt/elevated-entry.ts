@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstances, atHeight, createSheet, lowered, placedAt, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';
-import { type LaneSection, laneEdge, paveLane, ringAround, SIDES, sweepEdge } from './lanes';
+import { BOTH_SIDES, type LaneSection, laneEdge, paveLane, ringAround, sweepEdge } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
 import { type EntrancePlatform, SLAB_M } from './platform';
@@ -36,7 +36,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
     const under = (section: LaneSection, side: 1 | -1) => lowered(laneEdge(section, side), SLAB_M);
     deck.quad(under(a, -1), under(b, -1), under(b, 1), under(a, 1));
     const isMerging = a.point[0] <= LONG_ROAD.downAt && Math.max(a.point[1], b.point[1]) < ON_GROUND_M;
-    for (const side of SIDES) {
+    for (const side of BOTH_SIDES) {
       sweepEdge(deck, a, b, side, (y) => [
         [0, y],
         [0, y - SLAB_M],
@@ -110,7 +110,7 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
     const { point, tangent, width } = section;
     if (i % every !== 0 || point[1] <= fromHeightM) return [];
     const height = point[1] - SLAB_M;
-    const feet = SIDES.map((side) => toPlanPoint(laneEdge(section, side, outsideM))).filter(isFree);
+    const feet = BOTH_SIDES.map((side) => toPlanPoint(laneEdge(section, side, outsideM))).filter(isFree);
     const beam = box(
       lowered(point, SLAB_M - 0.025),
       Math.atan2(-tangent[0], -tangent[1]),

@@ -6,7 +6,7 @@ import { atHeight, type Sheet, toPlanPoint } from '../sheets';
 export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
 /** 1 is the side of (−dz, dx). */
 export type Side = 1 | -1;
-export const SIDES: readonly Side[] = [1, -1];
+export const BOTH_SIDES: readonly Side[] = [1, -1];
 
 /** On one edge of a lane, `out` metres beyond it; at the lane's height unless `y` says otherwise. */
 export function laneEdge({ point, tangent, width }: LaneSection, side: Side, out = 0, y = point[1]): Point {

@@ -3,7 +3,7 @@ import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { type LaneSection, laneEdge, paveLane, ringAround, SIDES, sweepEdge } from './lanes';
+import { BOTH_SIDES, type LaneSection, laneEdge, paveLane, ringAround, sweepEdge } from './lanes';
 import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';
 
@@ -33,7 +33,7 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
   let driven = 0;
   for (const [a, b] of segmentsOf(lane)) {
     paveLane(road, a, b);
-    if (driven >= PARKING.withoutWallsM) for (const side of SIDES) sweepEdge(walls, a, b, side, retainingWall);
+    if (driven >= PARKING.withoutWallsM) for (const side of BOTH_SIDES) sweepEdge(walls, a, b, side, retainingWall);
     driven += new Vector3(...a.point).distanceTo(new Vector3(...b.point));
   }
   // The lane's end is closed, or one would look through it under the ground.
@@ -50,13 +50,13 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
   const rails: FrameMember[] = [];
   for (const [a, b] of segmentsOf(walk)) {
     paveLane(paving, a, b);
-    for (const side of SIDES)
+    for (const side of BOTH_SIDES)
       sweepEdge(walls, a, b, side, (y) => [
         [0, y],
         [0, FORECOURT_Y.paving],
       ]);
   }
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const { height, thickness, postEvery } = RAIL;
     const tops = walk.map((section) => lowered(laneEdge(section, side), -height));
     for (const [a, b] of segmentsOf(tops)) rails.push({ a, b, thickness });

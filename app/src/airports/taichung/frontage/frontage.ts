@@ -53,7 +53,7 @@ export function* buildTaichungFrontageInSlices(
   const detailRoads = roads.filter(({ id }) => detailRoadIds.has(id));
   const connections = planContacts(street, detailRoads);
 
-  const asphalt = groundLook.dress(matte(0x525b60, 0.94), 'paving');
+  const asphalt = groundLook.addGroundDetail(matte(0x525b60, 0.94), 'paving');
   const materials = { stone: matte(0xb5b5a6, 0.96), planting: matte(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
   yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, lineOf }, groups.roads);
@@ -85,7 +85,7 @@ export function* buildTaichungFrontageInSlices(
   const lampPositions = yield* placeLampsInSlices(street, main);
   yield;
   const { night, shelterLightCount } = addFixtures(street, lampPositions);
-  const lines = groundLook.dress(matte(0xe8e4d3), 'paint');
+  const lines = groundLook.addGroundDetail(matte(0xe8e4d3), 'paint');
   addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
   const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourt])];
@@ -124,11 +124,11 @@ function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): S
 function matchForecourt(
   { terminals: { roads }, geometry }: Street,
   asphalt: MeshStandardMaterial,
-  { dress }: GroundLook,
+  { addGroundDetail }: GroundLook,
 ): Material[] {
   const materialOf = (name: string) => (roads.getObjectByName(name) as Mesh).material as MeshStandardMaterial;
-  asphalt.color.copy(dress(materialOf(FORECOURT_CARRIAGEWAY), 'paving').color);
-  dress(materialOf(FORECOURT_MARKINGS), 'paint');
+  asphalt.color.copy(addGroundDetail(materialOf(FORECOURT_CARRIAGEWAY), 'paving').color);
+  addGroundDetail(materialOf(FORECOURT_MARKINGS), 'paint');
   const paving = roads.getObjectByName(FORECOURT_PAVING) as Mesh;
   paving.geometry.dispose();
   paving.geometry = buildPolygonGeometry(geometry.forecourt_paving, FORECOURT_Y.paving).applyMatrix4(

@@ -1,6 +1,6 @@
 import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -39,7 +39,7 @@ export function* buildTaichungFacilitiesInSlices(
   const draws = new Map(
     Object.entries(materials).map(([part, material]) => [
       material as Material,
-      createDrawnTogether(root, `Facility ${part}s`),
+      createMeshBatch(root, `Facility ${part}s`),
     ]),
   );
   const objects = new Map<string, Group>();

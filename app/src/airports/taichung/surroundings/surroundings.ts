@@ -7,7 +7,7 @@ import {
 } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildResult, SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
@@ -52,7 +52,7 @@ export function* buildTaichungSurroundingsInSlices(
   yield;
   yield* addLandInSlices(site, root, terrain);
   const golf = yield* buildTaichungGolfCourseInSlices(root, taichungGolfCourse, height);
-  groundLook.dress(golf.mesh.material, 'lawn');
+  groundLook.addGroundDetail(golf.mesh.material, 'lawn');
   addSelectable(site, GOLF_ID, golf.mesh);
   yield;
   yield* addWaterInSlices(site, root, data, terrain);
@@ -69,7 +69,7 @@ export function* buildTaichungSurroundingsInSlices(
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
-  const [paving, carParkPaving] = [0, 1].map(() => groundLook.dress(matte(0x5c6568, 0.95), 'paving'));
+  const [paving, carParkPaving] = [0, 1].map(() => groundLook.addGroundDetail(matte(0x5c6568, 0.95), 'paving'));
   const landside = yield* buildTaichungFrontageInSlices(site, data, terrain, carParkPaving);
   yield* drawRoadInSlices(roads, {
     roads: patched,
@@ -141,9 +141,9 @@ function* addLandInSlices(site: TaichungSite, root: Group, terrain: TaichungTerr
   root.add(buildLevelGround(site, terrain.core, 'Taichung preserved airport plane and B1 opening'));
   for (const build of [terrain.nearMesh, terrain.farMesh]) {
     const land = yield* build();
-    site.groundLook.dress(land.material, 'plateau');
+    site.groundLook.addGroundDetail(land.material, 'plateau');
     root.add(land);
-    spreadMesh(land);
+    splitIntoTiles(land);
   }
 }
 
@@ -153,7 +153,7 @@ function* addWaterInSlices(
   { coastal_water, inland_water = [], streams }: TaichungSurroundingsData,
   { height, origin }: TaichungTerrain,
 ): SlicedBuild<void> {
-  const water = groundLook.dress(
+  const water = groundLook.addGroundDetail(
     new MeshStandardMaterial({ color: 0x4b7b8e, roughness: 0.42, metalness: 0.06 }),
     'water',
   );
@@ -167,7 +167,7 @@ function* addWaterInSlices(
     parts.push(drapeRibbon(stream, height, LIFT_M.stream));
   }
   const waters = addMergedMesh(root, parts, water, 'Mapped streams and ponds');
-  if (waters) spreadMesh(waters);
+  if (waters) splitIntoTiles(waters);
 }
 
 function addAirfieldPaving(
@@ -182,7 +182,7 @@ function addAirfieldPaving(
       drapePolygons(aprons, heightAt, LIFT_M.apron),
       ...lines.map((line) => drapeRibbon(line, heightAt, LIFT_M.taxiway)),
     ],
-    groundLook.dress(matte(...PALE_PAVING), 'overlay'),
+    groundLook.addGroundDetail(matte(...PALE_PAVING), 'overlay'),
     'Public OSM apron/taxiways and AIP schematic D paving · visual only',
   )!;
   paving.userData.chartTaxiways =

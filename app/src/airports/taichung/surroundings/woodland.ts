@@ -1,7 +1,7 @@
 import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { type LampSurroundings, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
@@ -44,7 +44,7 @@ export function* plantWoodlandInSlices(
     });
   const tree = new Mesh(new ConeGeometry(1, 1, TREES.sides), matte(0x506d47, 1));
   tree.name = 'Estimated trees within mapped woodland';
-  spreadInstances(group, tree, places);
+  addTiledInstances(group, tree, places);
   return places.length;
 }
 

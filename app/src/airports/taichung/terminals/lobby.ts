@@ -1,7 +1,7 @@
 import { type PlanLine, type PlanPoint, type Polyline, planLine, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { PARAPET } from '../forecourt/elevated-entry';
-import { type LaneSection, laneEdge, SIDES } from '../forecourt/lanes';
+import { BOTH_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
 import { SLAB_M } from '../forecourt/platform';
 import { atHeight, lowered, toPlanPoint } from '../sheets';
 import { annexEnd, type TerminalParameters } from './appearance';
@@ -30,7 +30,7 @@ export function addLobbyWalls(
   const clearance = parameters.annex_clearance_m;
   const plinth = LOBBY.plinthShare * clearance;
   /** Where the deck's underside ends on each side, and where that line comes in and goes out. */
-  const edges = SIDES.map((side) => {
+  const edges = BOTH_SIDES.map((side) => {
     const line = road.map((section) => lowered(laneEdge(section, side, PARAPET.thickness), SLAB_M));
     return { side, line, gates: segmentsOf(outline).map(([from, to]) => findCrossing(line, planLine(from, to))) };
   });

@@ -2,7 +2,7 @@ import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasic
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
 import { type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
-import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
@@ -149,12 +149,12 @@ export function buildGateGroups({
   plannedPaint.name = 'Paint of planned stands';
   const paint = {
     existing: {
-      lines: createDrawnTogether(groups.gates, 'Lead-in lines'),
-      discs: createDrawnTogether(groups.gates, 'Stand discs'),
+      lines: createMeshBatch(groups.gates, 'Lead-in lines'),
+      discs: createMeshBatch(groups.gates, 'Stand discs'),
     },
     planned: {
-      lines: createDrawnTogether(plannedPaint, 'Lead-in lines'),
-      discs: createDrawnTogether(plannedPaint, 'Stand discs'),
+      lines: createMeshBatch(plannedPaint, 'Lead-in lines'),
+      discs: createMeshBatch(plannedPaint, 'Stand discs'),
     },
   };
   for (const gate of data.features) {

@@ -22,7 +22,7 @@ export type LandsideOptions = Pick<
   /** The terminal's own model draws the building in car park 4. */
   terminalOwnsP4: boolean;
   /** Gives surfaces the look of the scene's ground. */
-  dress?: GroundLook['dress'];
+  addGroundDetail?: GroundLook['addGroundDetail'];
 };
 
 const LAND_COVER_Y = -0.04;
@@ -81,12 +81,12 @@ function* addLandCover({
   data,
   groups: { terrain },
   polygon,
-  dress = (material) => material,
+  addGroundDetail = (material) => material,
 }: LandsideOptions): SlicedBuild<void> {
   const materials = new Map(
     Object.entries(LAND_COVER).map(([type, { kind, ...look }]) => [
       type,
-      dress(paletteMaterial(look.color, look), kind),
+      addGroundDetail(paletteMaterial(look.color, look), kind),
     ]),
   );
   const materialOf = (type: string) => materials.get(type) ?? materials.get('grass')!;

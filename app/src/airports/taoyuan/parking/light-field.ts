@@ -1,5 +1,5 @@
 import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
-import { addPlacePatch } from '../../../scene/blocks/geometry/shader-patch';
+import { addPositionPatch } from '../../../scene/blocks/geometry/shader-patch';
 import type { ParkingLamp } from './lamps';
 
 /** The light of many lamps as a picture of the ground: red for lamps on the ground, green for those on raised roads. */
@@ -82,7 +82,7 @@ export function applyParkingLightField(
 ): (level: number) => void {
   const night = { value: 0 };
   material.userData.parkingLightingField = true;
-  addPlacePatch(material, '-parking-reflected-field-v2', (shader) => {
+  addPositionPatch(material, '-parking-reflected-field-v2', (shader) => {
     Object.assign(shader.uniforms, {
       parkingNight: night,
       parkingField: { value: texture },

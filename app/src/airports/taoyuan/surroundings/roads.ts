@@ -9,7 +9,7 @@ import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { facts } from '../facts';
-import type { DressGround } from './land';
+import type { AddGroundDetail } from './land';
 
 export type SurroundingRoadOptions = {
   /** The roads with the patch already applied. */
@@ -25,7 +25,7 @@ export type SurroundingRoadOptions = {
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
   /** Gives the pavement the look of the scene's ground. */
-  dress: DressGround;
+  addGroundDetail: AddGroundDetail;
 };
 
 const LOOK: MappedRoadLook = {
@@ -43,9 +43,9 @@ const LAMPS_BEGUN: SceneProgress = { phase: 'roads', message: '整理道路模�
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
 export function* buildSurroundingRoadsInSlices(
   group: Group,
-  { lampBounds, unlit, houses, dress, ...roads }: SurroundingRoadOptions,
+  { lampBounds, unlit, houses, addGroundDetail, ...roads }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
-  const pavement = dress(
+  const pavement = addGroundDetail(
     new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }), // seen under bridges
     'paving',
   );

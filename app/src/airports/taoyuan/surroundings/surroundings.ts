@@ -10,14 +10,14 @@ import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/c
 import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
 import { finishNow, withoutPauses, withProgress } from '../../../scene/blocks/geometry/sliced-build';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel, SceneSurroundings } from '../../../scene/contracts/scene-model';
 import { taoyuanRoadPatch } from '../roads/patch';
-import { addHorizon, addLandInSlices, type DressGround } from './land';
+import { type AddGroundDetail, addHorizon, addLandInSlices } from './land';
 import { buildSurroundingRoadsInSlices } from './roads';
 import { taoyuanSportsParkFeatures } from './sports-park';
 import { type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
@@ -82,7 +82,7 @@ function* taoyuanSurroundingSteps(
   const { groups } = model;
   const grass = model.materials['grass']!;
   const look = model.groundLook;
-  const dress: DressGround = look?.dress ?? ((material) => material);
+  const dress: AddGroundDetail = look?.addGroundDetail ?? ((material) => material);
   removePlainGround(groups.terrain, grass);
   const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
   distant.userData['contextOnly'] = true;
@@ -92,12 +92,12 @@ function* taoyuanSurroundingSteps(
   const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
   const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
   dress(hills.material as Material, 'hills');
-  spreadMesh(hills);
+  splitIntoTiles(hills);
   yield { phase: 'terrain', message: '建立機場周邊地形…' };
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
   root.userData['cityContext'] = true;
-  yield* addLandInSlices(root, data, grass, { terrain, dress });
+  yield* addLandInSlices(root, data, grass, { terrain, addGroundDetail: dress });
 
   const places = data.places.filter(({ kind }) => kind === 'place');
   const buildings = yield* addBuildingsInSlices(model, data, places, { facadePilot, terrain, isShapedLater });
@@ -113,7 +113,7 @@ function* taoyuanSurroundingSteps(
     unlit: boundary ? [boundary] : [],
     houses: data.buildings.map(({ points }) => points),
     drivingGroup: groups.roads,
-    dress,
+    addGroundDetail: dress,
   });
   if (look) {
     const water = [data.waterSurface, data.horizon.waterSurface];

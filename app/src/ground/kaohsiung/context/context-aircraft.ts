@@ -10,8 +10,8 @@ import {
   buildEstimateAircraft,
   contextTags,
   createEstimateLabel,
+  placeAircraft,
   removeEstimate,
-  standAircraft,
 } from '../estimate-aircraft';
 import { contextCard, entryCard } from './context-cards';
 import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
@@ -72,7 +72,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     };
     entries.set(key, { ...placed, object, label });
     if (!object.parent) root.add(object);
-    standAircraft(object, pose.center, pose.yaw);
+    placeAircraft(object, pose.center, pose.yaw);
     object.visible = true;
     updateAircraftEngines(object, PARKED_ENGINES);
   }

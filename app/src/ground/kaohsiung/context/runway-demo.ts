@@ -21,8 +21,8 @@ import {
   buildEstimateAircraft,
   contextTags,
   createEstimateLabel,
+  placeAircraft,
   removeEstimate,
-  standAircraft,
 } from '../estimate-aircraft';
 import { createMovingShapes } from '../layout/turboprop-envelope';
 import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
@@ -106,7 +106,7 @@ export function createRunwayDemo(
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
-    standAircraft(object, [position[0], position[2]], yaw);
+    placeAircraft(object, [position[0], position[2]], yaw);
     object.position.y += height;
     object.visible = !isBlocked(model, pose);
     if (!object.visible) return void setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');

@@ -8,7 +8,7 @@ import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/f
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import type { PlanPoint } from '../../../core/plan';
 import { followTowPose, groundPoseOf, offsetPose, type TowPose } from '../../vehicles/motion';
-import { standAircraft } from '../estimate-aircraft';
+import { placeAircraft } from '../estimate-aircraft';
 import type { GroundMotionSample, GroundSampler } from '../hand-over/continuation-planning';
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
@@ -103,7 +103,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
       dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(vehicles.tug) }),
     });
     const { point, yaw } = approaches.locate(cycle.arrival, 0);
-    standAircraft(aircraft, point, yaw);
+    placeAircraft(aircraft, point, yaw);
     aircraft.visible = true;
     crew.hide();
     crew.stand('fuel', paths.fuelIn.stations[0], false);
@@ -116,7 +116,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());
     now.sample = sample;
-    standAircraft(aircraft, sample.point, sample.yaw);
+    placeAircraft(aircraft, sample.point, sample.yaw);
     wait(sample.blocked ? blockedStatus : null);
     return sample;
   }

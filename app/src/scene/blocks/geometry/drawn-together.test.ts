@@ -1,6 +1,6 @@
 import { BoxGeometry, Group, type Intersection, Mesh, MeshBasicMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { createDrawnTogether, TAP_LAYER } from './drawn-together';
+import { createMeshBatch, TAP_LAYER } from './drawn-together';
 
 test('houses that are drawn as one mesh are found and hidden one by one', () => {
   const town = new Group();
@@ -14,7 +14,7 @@ test('houses that are drawn as one mesh are found and hidden one by one', () => 
     town.add(plot);
     return house;
   });
-  const together = createDrawnTogether(town, 'Houses');
+  const together = createMeshBatch(town, 'Houses');
   for (const house of houses) together.add(house);
   together.refresh();
   const drawn = town.getObjectByName('Houses') as Mesh;

@@ -1,14 +1,14 @@
 import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type TypedArray } from 'three';
 import { mergeAndDispose } from './join-geometries';
 
-/** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
+/** Layer of meshes that are drawn as a part of a batch. Taps still hit them there, but cameras do not draw it. */
 export const TAP_LAYER = 1;
 
 /**
- * Draws many still meshes of one material at once, while each remains an object of its own that can be tapped, tinted
- * and hidden. Whoever adds or hides one calls `refresh`. What not all have of a geometry's attributes is left out.
+ * Draws many static meshes of one material in one draw call. Each remains an object of its own that can be tapped, tinted and
+ * hidden. Call `refresh` after adding or hiding one. Geometry attributes that some of the meshes lack are left out.
  */
-export function createDrawnTogether(parent: Object3D, name: string) {
+export function createMeshBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
   /** Where each member's corners end in `order`. */
   const ends: number[] = [];
@@ -98,4 +98,4 @@ const cornersInTurn = ({ attributes }: BufferGeometry): BufferAttribute =>
     1,
   );
 
-export type DrawnTogether = ReturnType<typeof createDrawnTogether>;
+export type DrawnTogether = ReturnType<typeof createMeshBatch>;

@@ -12,14 +12,14 @@ import {
 } from 'three';
 import { GROUND_KINDS, GROUND_SHADER, type GroundCode, type GroundKind } from './ground-shader';
 import type { PlanGrid } from './plan-map';
-import { addPlacePatch } from './shader-patch';
+import { addPositionPatch } from './shader-patch';
 
 /** A picture of the ground plan and where it lies. */
 export type GroundPicture = { texture: Texture; grid: PlanGrid };
 
 export type GroundLook = {
-  /** Gives a ground material the grain, the wear and the stray light of its kind; returns the material. */
-  dress<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
+  /** Adds the grain, wear and stray light of a kind of ground to a material's shader. Returns the material. */
+  addGroundDetail<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
   /**
    * What the whole ground shares: red the light of streets, green that of aprons, blue how much of a place is mown
    * airfield, alpha how open the water is.
@@ -59,8 +59,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
   };
 
   return {
-    dress(material, kind) {
-      addPlacePatch(material, `ground-${kind}`, (shader) => {
+    addGroundDetail(material, kind) {
+      addPositionPatch(material, `ground-${kind}`, (shader) => {
         Object.assign(shader.uniforms, uniforms);
         const { surface, depth, street = 1, light = '' }: GroundCode = GROUND_KINDS[kind];
         shader.fragmentShader = shader.fragmentShader

@@ -1,8 +1,8 @@
 import { Material, type WebGLProgramParametersWithUniforms } from 'three';
 
 /**
- * Changes a material's shader after the changes that it already has. `key` names the change: materials whose keys and
- * parameters agree share one program.
+ * Adds a change to a material's shader, after the changes that it already has. `key` identifies the change: materials with the
+ * same keys and parameters share a shader program.
  */
 export function addShaderPatch(
   material: Material,
@@ -21,15 +21,15 @@ export function addShaderPatch(
   material.needsUpdate = true;
 }
 
-/** A change that reads nothing of its mesh but its place in the scene: many meshes may then be drawn together. */
-export function addPlacePatch(
+/** Adds a change that uses only the scene position of a fragment. Meshes with such materials may be drawn in one batch. */
+export function addPositionPatch(
   material: Material,
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
   const readsNoMore = !hasShaderPatch(material) || isScenePlaceReader(material);
   addShaderPatch(material, key, (shader) => {
-    passScenePlace(shader);
+    passScenePosition(shader);
     patch(shader);
   });
   if (readsNoMore) readsOnlyScenePlace(material);
@@ -37,14 +37,14 @@ export function addPlacePatch(
 
 const placeReaders = new WeakSet<Material>();
 
-/** Says that a changed shader reads nothing of its mesh but what `passScenePlace` gives: then many meshes may share it. */
+/** Marks a changed shader that uses nothing of its mesh but the values of `passScenePosition`, so that meshes may be batched. */
 export const readsOnlyScenePlace = (material: Material): void => void placeReaders.add(material);
 export const isScenePlaceReader = (material: Material): boolean => placeReaders.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;
 
-/** A copy whose shader is changed in the same way and by the same values. */
+/** Clones a material with the changes of its shader, which then share their uniforms. */
 export function copyPatched<Kind extends Material>(material: Kind): Kind {
   const copy = material.clone();
   if (!Object.hasOwn(material, 'onBeforeCompile')) return copy;
@@ -56,10 +56,10 @@ export function copyPatched<Kind extends Material>(material: Kind): Kind {
 const SCENE_PLACE = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
 
 /**
- * Tells fragments where in the scene they lie (`vScenePlace`, metres) and which way their surface faces
- * (`vSceneNormal`, of any length). Every change to a shader that needs it may ask.
+ * Passes the scene position (`vScenePlace`, metres) and the surface normal (`vSceneNormal`, of any length) to the fragment
+ * shader. May be called by several changes of one shader.
  */
-export function passScenePlace(shader: WebGLProgramParametersWithUniforms): void {
+export function passScenePosition(shader: WebGLProgramParametersWithUniforms): void {
   if (shader.vertexShader.includes(SCENE_PLACE)) return;
   const declared = `#include <common>\n${SCENE_PLACE}`;
   shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared);

@@ -4,10 +4,10 @@ import { groupBy } from '../../../core/group-by';
 const TILE_M = 1500;
 
 /**
- * One shape at many places of a town: a mesh for each tile, so that what is out of sight costs nothing. Without a
- * graphics card, each place of an instanced mesh is a draw of its own.
+ * Adds one shape at many places, with an instanced mesh for each tile, so that tiles outside the view are not drawn. Without
+ * a graphics card, each instance is a draw call of its own.
  */
-export function spreadInstances(
+export function addTiledInstances(
   parent: Object3D,
   { geometry, material, name }: Mesh,
   places: readonly Matrix4[],

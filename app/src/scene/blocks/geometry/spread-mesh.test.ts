@@ -9,7 +9,7 @@ import {
   Uint8BufferAttribute,
 } from 'three';
 import { expect, test } from 'vitest';
-import { spreadMesh } from './spread-mesh';
+import { splitIntoTiles } from './spread-mesh';
 
 /** Every corner has a number of its own as its colour. */
 function ground(acrossM: number, pieces: number) {
@@ -63,7 +63,7 @@ test.each([
   if (kind === 'without') whole.geometry = whole.geometry.toNonIndexed();
   const parent = new Group().add(whole);
   const before = trianglesOf([whole]);
-  const tiles = spreadMesh(whole);
+  const tiles = splitIntoTiles(whole);
   expect(parent.children).toEqual(tiles);
   expect(trianglesOf(tiles)).toEqual(before);
   for (const tile of tiles) {
@@ -80,6 +80,6 @@ test.each([
 ])('%s ground stays one mesh', (_, acrossM, pieces) => {
   const whole = ground(acrossM, pieces);
   const parent = new Group().add(whole);
-  expect(spreadMesh(whole)).toEqual([whole]);
+  expect(splitIntoTiles(whole)).toEqual([whole]);
   expect(parent.children).toEqual([whole]);
 });

@@ -2,14 +2,14 @@ import { BufferAttribute, BufferGeometry, type Mesh, type Vector3 } from 'three'
 import { compactIndex } from './surface-geometry';
 
 const TILES_ACROSS = 8;
-/** Less is drawn as fast in one piece. */
+/** Smaller meshes are drawn as fast in one piece. */
 const MIN = { acrossM: 4000, triangles: 4000 };
 
 /**
- * Puts a mesh for each tile in the place of one that spans kilometres, so that what is out of sight costs nothing. The
- * tiles share its material, and each triangle lies in one of them. Only for a mesh that nobody else keeps.
+ * Replaces a mesh that spans kilometres by one mesh for each tile, so that tiles outside the view are not drawn. The tiles
+ * share the material, and each triangle belongs to one of them. Only for meshes to which nothing else refers.
  */
-export function spreadMesh(mesh: Mesh): Mesh[] {
+export function splitIntoTiles(mesh: Mesh): Mesh[] {
   const { parent, geometry } = mesh;
   geometry.computeBoundingBox();
   const { min, max } = geometry.boundingBox!;

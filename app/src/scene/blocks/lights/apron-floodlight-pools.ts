@@ -21,7 +21,7 @@ import {
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndDispose } from '../geometry/join-geometries';
-import { addPlacePatch } from '../geometry/shader-patch';
+import { addPositionPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
 /** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
@@ -62,7 +62,7 @@ export function applyApronIllumination(
 
   // Meshes whose materials have the same key may be drawn together: it also tells one list of pools from another.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
-  addPlacePatch(material, key, (shader) => {
+  addPositionPatch(material, key, (shader) => {
     shader.uniforms.apronNight = night;
     shader.uniforms.apronPools = places;
     shader.fragmentShader = shader.fragmentShader

@@ -6,7 +6,7 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { FACADE_FRAGMENT, FACADE_VERTEX } from '../buildings/facade-shader';
-import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
+import { addShaderPatch, passScenePosition } from '../geometry/shader-patch';
 import type { CityLightingState } from './city-lighting';
 
 export type WindowLightingOptions = {
@@ -141,7 +141,7 @@ function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
       return fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453);
     }`,
   );
-  passScenePlace(shader);
+  passScenePosition(shader);
 }
 
 // The middle of the city is the scene's point (0, 260). A facade with windows of its own shows only those.

@@ -6,7 +6,7 @@ import type { GroundHeight } from '../../contracts/scene-model';
 import { mergeAndDispose } from '../geometry/join-geometries';
 import { slabUnderRibbon } from '../geometry/slab';
 import { withProgress } from '../geometry/sliced-build';
-import { spreadInstances } from '../geometry/spread-instances';
+import { addTiledInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import {
@@ -203,5 +203,5 @@ function placePiers(
 function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
   const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
   pier.name = name;
-  for (const mesh of spreadInstances(group, pier, places)) hideBeyond(PIERS_SEEN_M, mesh);
+  for (const mesh of addTiledInstances(group, pier, places)) hideBeyond(PIERS_SEEN_M, mesh);
 }

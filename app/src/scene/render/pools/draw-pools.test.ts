@@ -18,7 +18,7 @@ import {
 import { expect, test, vi } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
-import { freezeMatrices, placeAnew } from '../../contracts/resting-matrices';
+import { freezeMatrices, updatePartMatrices } from '../../contracts/resting-matrices';
 import { createDrawPools } from './draw-pools';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
@@ -129,7 +129,7 @@ test('parts of what stands still may hide, come, go, turn and change their looks
   expect(draws()).toEqual([[3, 4, 5]]);
   for (const x of [6, 7]) {
     wheel.position.x = x;
-    placeAnew(wheel);
+    updatePartMatrices(wheel);
     expect(draws()).toEqual([[3, 4, x]]);
   }
   three.material.transparent = true;
@@ -157,7 +157,7 @@ test('what a pool draws is drawn once, though it hangs below something that the 
     expect([frame.visible, handle.visible]).toEqual([true, true]);
     freezeMatrices(house);
   }
-  placeAnew(handle); // the renderer finds it below the pane, or a pool draws it, but never both
+  updatePartMatrices(handle); // the renderer finds it below the pane, or a pool draws it, but never both
   expect(draws().flat()).toHaveLength(3);
 });
 

@@ -1,7 +1,7 @@
 import { PlaneGeometry } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { Platform } from './platform-layout';
-import { every, isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, every, isFlatRoof, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
@@ -12,7 +12,8 @@ export function addRoofs(site: StationSite): void {
   if (structure.roof === 'xihu') {
     // The concourse lies above the tracks, under one vault.
     shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
-    for (const side of SIDES) shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
+    for (const side of BOTH_SIDES)
+      shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
     addVault(site, 0, width + 2, concourse + 3.7);
     return;
   }
@@ -85,7 +86,7 @@ function addWing(site: StationSite, platform: Platform): void {
   }
   shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, back, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     shapes.box(
       0.24 * length,
       panelHeight,

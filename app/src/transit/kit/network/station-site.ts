@@ -19,7 +19,7 @@ export type StationSite = {
   paint: StructureMaterials & { facade: Material };
 };
 
-export const SIDES = [-1, 1];
+export const BOTH_SIDES = [-1, 1];
 
 /** The side of the station on which a platform lies; an island in the middle counts as +. */
 export const sideOf = ({ z }: Platform): number => (z < -0.01 ? -1 : 1);

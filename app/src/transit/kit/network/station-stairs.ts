@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { SIDES, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, type StationSite, sideOf } from './station-site';
 import { ENTRANCE_STAIRS } from './station-tables';
 
 const PLATFORM_Y = 0.4;
@@ -52,7 +52,7 @@ function addListedEntrance(site: StationSite, x: number, z: number): void {
   const run = Math.min(16, 1.65 * climb);
   const head = x + run / 2;
   addFlight(site, { x, z, run, width: 2.25, from: street, to: concourse, rise: 0.19 });
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const railZ = z + side * 1.12;
     shapes.strut([x - run / 2, street + 0.95, railZ], [head, concourse + 0.95, railZ], 0.06, paint.roof);
   }

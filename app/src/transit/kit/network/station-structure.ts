@@ -5,7 +5,7 @@ import type { MetroStation } from '../network-data';
 import { matte } from './materials';
 import type { PlatformLayout } from './platform-layout';
 import { addRoofs } from './station-roofs';
-import { every, isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
+import { BOTH_SIDES, every, isFlatRoof, type StationSite, type StructureMaterials } from './station-site';
 import { addStairs } from './station-stairs';
 import {
   CONCOURSE_DOORS,
@@ -73,7 +73,7 @@ export function buildStationStructure(
 function addPiers({ structure, length, width, ground, shapes, paint }: StationSite): void {
   const [spacing, along, across] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
   for (const x of every(spacing, -length / 2 + 5, length / 2)) {
-    for (const side of SIDES) {
+    for (const side of BOTH_SIDES) {
       const z = side * (width / 2 - 0.8);
       const foot = ground(x, z);
       if (foot < PIER_TOP_Y)
@@ -85,7 +85,7 @@ function addPiers({ structure, length, width, ground, shapes, paint }: StationSi
 function addConcourse({ id, structure, length, width, concourse, shapes, paint }: StationSite): void {
   shapes.box(0.78 * length, 2 * HALF_DECK_M, width - 1, 0, concourse, 0, paint.concrete);
   const isClad = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const doorX = CONCOURSE_DOORS[id]?.side === side ? CONCOURSE_DOORS[id].x : Infinity;
     function addWall(from: number, to: number, height: number, y: number, z: number, material: Material): void {
       for (const [a, b] of [
@@ -117,7 +117,7 @@ function addGlazedBase({ length, width, shapes, paint }: StationSite, foot: numb
   if (foot >= top) return;
   const [height, middle] = [top - foot, (top + foot) / 2];
   shapes.box(0.96 * length, 0.5, width + 1, 0, top, 0, paint.concrete);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const z = (side * width) / 2;
     shapes.box(0.93 * length, height, 0.16, 0, middle, z, paint.glass);
     for (const x of every(4, -0.465 * length, 0.465 * length)) shapes.box(0.14, height, 0.26, x, middle, z, paint.roof);
@@ -129,7 +129,7 @@ function addFootbridge({ structure: { overpass_offset: y }, length, width, shape
   if (y === undefined) return;
   const x = -0.22 * length;
   shapes.box(7, 0.4, width, x, y, 0, paint.concrete);
-  for (const end of SIDES) shapes.box(0.12, 2.3, width, x + end * 3.4, y + 1.35, 0, paint.glass);
+  for (const end of BOTH_SIDES) shapes.box(0.12, 2.3, width, x + end * 3.4, y + 1.35, 0, paint.glass);
   shapes.box(8, 0.25, width + 1, x, y + 2.7, 0, paint.roof);
 }
 

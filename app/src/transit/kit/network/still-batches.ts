@@ -8,7 +8,7 @@ import {
   type Object3D,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { type DistanceFlags, hideBeyond } from '../../../scene/contracts/drawing';
 import { freezeMatrices } from '../../../scene/contracts/resting-matrices';
@@ -40,7 +40,7 @@ export function* mergeStaticMeshesInSlices(root: Object3D): SlicedBuild<void> {
   for (const members of groupBy(meshes, drawKey).values()) {
     if (members.length < 2) continue;
     if (isPlain(members[0].material as Material)) bakeColours(members);
-    const together = createDrawnTogether(root, members[0].name);
+    const together = createMeshBatch(root, members[0].name);
     members.forEach(together.add);
     together.refresh();
     const drawn = root.children.at(-1)!;

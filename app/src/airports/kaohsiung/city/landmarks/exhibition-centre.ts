@@ -1,7 +1,7 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
 import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { type Quad, SIGNS, sheetGeometry } from '../../kit/profiles';
+import { BOTH_SIDES, type Quad, sheetGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -33,7 +33,7 @@ export function buildExhibitionCentre(
   const [x, z] = boundsCentre(points);
   const [length, depth] = [ROOF.lengthShare * spanX, ROOF.depthShare * spanZ];
   palette.silver.side = DoubleSide;
-  for (const side of SIGNS) {
+  for (const side of BOTH_SIDES) {
     const [inner, outer] = [x + side * PASSAGE.halfWidth, x + (side * length) / 2];
     const hall = side < 0 ? clipAlong(points, -Infinity, inner) : clipAlong(points, inner, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
@@ -72,5 +72,5 @@ function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cya
   segmentsOf(evenlySpaced(-half, half, BRACING.bands)).forEach(([near, far], band) => {
     addTube(steel, band % 2 ? far : near, band % 2 ? near : far, BRACING);
   });
-  for (const edge of SIGNS.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);
+  for (const edge of BOTH_SIDES.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);
 }
