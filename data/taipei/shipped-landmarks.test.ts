@@ -6,9 +6,9 @@ import { carryOut, fitFootprintFrame, type Ring } from '../../app/src/airports/s
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import { buildTaipeiLandmarksInSlices } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
-import { TAP_LAYER } from '../../app/src/scene/blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../../app/src/scene/blocks/geometry/mesh-batch';
 import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
-import { freezeMatrices } from '../../app/src/scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../app/src/scene/contracts/frozen-matrices';
 import { REPOSITORY } from '../lib/sources';
 
 const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);

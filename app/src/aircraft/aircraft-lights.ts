@@ -5,7 +5,7 @@ import {
   type SoftLightSource,
   type SoftLights,
 } from '../scene/blocks/lights/soft-lights';
-import { skipMatricesWhileHidden } from '../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';

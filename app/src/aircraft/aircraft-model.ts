@@ -2,7 +2,7 @@ import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { storedSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
 import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
-import { updatePartsWhenMoved } from '../scene/contracts/resting-matrices';
+import { updatePartsWhenMoved } from '../scene/contracts/frozen-matrices';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
   type AirframeBuild,

@@ -12,8 +12,8 @@ import {
   type PerspectiveCamera,
   Vector3,
 } from 'three';
+import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
-import { skipMatricesWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
 import { drawCount, type MergeOptions, mergeMeshesInSlices, meshesOf, triangleCount } from './airframe/merged-meshes';

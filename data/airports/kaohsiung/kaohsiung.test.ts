@@ -21,7 +21,7 @@ import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/deta
 import { planLounges } from '../../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { meanPoint, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/plan';
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
-import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/mesh-batch';
 import { finishNow } from '../../../app/src/scene/blocks/geometry/sliced-build';
 import { isShown } from '../../../app/src/scene/contracts/drawing';
 import { type SceneModel, visualDescription } from '../../../app/src/scene/contracts/scene-model';

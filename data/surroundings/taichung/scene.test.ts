@@ -14,7 +14,7 @@ import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundi
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
 import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
-import { freezeMatrices } from '../../../app/src/scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../../app/src/scene/contracts/frozen-matrices';
 import { visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { inScene } from '../../airports/taichung/terminal-appearance';

@@ -14,7 +14,7 @@ import {
   SphereGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { skipMatricesWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { Triple } from '../airframe/build';
 import { animationStep, disableMatrixUpdates, rigStore } from '../animation-rigs';
 

@@ -1,6 +1,6 @@
 import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
-import { createMeshBatch, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, TAP_LAYER } from '../../scene/blocks/geometry/mesh-batch';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';

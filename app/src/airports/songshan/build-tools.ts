@@ -3,8 +3,8 @@ import type { Polyline } from '../../core/plan';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { mergeAndDispose } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import { splitIntoTiles } from '../../scene/blocks/geometry/mesh-tiles';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
-import { splitIntoTiles } from '../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';
 

@@ -1,7 +1,7 @@
 import { Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../core/plan';
-import { freezeMatrices } from '../../scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { planSongshanFloodlightPools } from './airfield/floodlights';
 import { planRunwayLights } from './airfield/runway';

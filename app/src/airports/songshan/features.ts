@@ -1,5 +1,5 @@
 import { CircleGeometry, Group, Mesh, MeshBasicMaterial } from 'three';
-import { createMeshBatch } from '../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../scene/blocks/geometry/mesh-batch';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneGroupName } from '../../scene/contracts/scene-model';

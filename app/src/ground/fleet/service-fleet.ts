@@ -2,7 +2,7 @@ import { type Camera, Group, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance } from '../../core/plan';
-import { skipMatricesWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
 import { FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';

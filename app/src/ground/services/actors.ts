@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
-import { skipMatricesWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
 import { baggageTrainState, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';

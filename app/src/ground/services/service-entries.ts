@@ -3,7 +3,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
-import { skipMatricesWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
 import type { ServicePool } from '../fleet/service-pool';
 import type { WorkingKind } from '../fleet/sites';

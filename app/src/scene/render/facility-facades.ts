@@ -14,7 +14,7 @@ import { applyRoofReview, computeFacadeMeta } from '../blocks/buildings/facade-a
 import { buildFarBuildingGeometry, createFarBuildingMaterial } from '../blocks/buildings/far-buildings';
 import { type FootprintRing, findBuildingFrontEdge } from '../blocks/buildings/footprints';
 import { pickFacadePalette } from '../blocks/buildings/palettes';
-import { createMeshBatch, type DrawnTogether } from '../blocks/geometry/drawn-together';
+import { createMeshBatch, type DrawnTogether } from '../blocks/geometry/mesh-batch';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import { applyContextFacadeShader } from '../blocks/lights/window-lighting';
 import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { BoxGeometry, Group, Mesh } from 'three';
 import { expect, test, vi } from 'vitest';
-import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../blocks/geometry/mesh-batch';
 import { readUserData } from '../contracts/entity';
 import type { SceneContext } from '../start/scene-context';
 import { openTestScene } from '../start/scene-context.fixture';

@@ -1,5 +1,5 @@
 import { type Intersection, type Object3D, Raycaster, Vector2 } from 'three';
-import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../blocks/geometry/mesh-batch';
 import { isShown } from '../contracts/drawing';
 import type { SceneContext } from '../start/scene-context';
 

@@ -9,7 +9,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
-import { freezeMatrices } from '../../scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../scene/contracts/frozen-matrices';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { drawOverPicture } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';

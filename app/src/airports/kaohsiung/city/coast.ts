@@ -1,8 +1,8 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { addShaderPatch, copyPatched, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';

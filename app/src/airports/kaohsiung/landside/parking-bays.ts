@@ -10,7 +10,7 @@ import {
 import { groupBy } from '../../../core/group-by';
 import { edgesOf, lerpPlanPoint, meanPoint, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';

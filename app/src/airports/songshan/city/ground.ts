@@ -5,8 +5,8 @@ import {
   drawSurroundingsTextureInSlices,
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';

@@ -15,7 +15,7 @@ import {
 } from 'three';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { updatePartMatrices } from '../../../scene/contracts/resting-matrices';
+import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';

@@ -10,7 +10,7 @@ import {
 } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';

@@ -1,5 +1,5 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
-import { createMeshBatch, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, type DrawnTogether } from '../../../scene/blocks/geometry/mesh-batch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';

@@ -19,7 +19,7 @@ import {
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
-import { updatePartMatrices } from '../../../scene/contracts/resting-matrices';
+import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addMesh } from '../sheets';
 import type { StudyPlacement } from '../terminals/appearance';

@@ -1,7 +1,7 @@
 import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
 import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';

@@ -6,8 +6,8 @@ import {
   drawWearTextureInSlices,
 } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import type { BuildResult, SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';

@@ -1,7 +1,7 @@
 import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import { type LampSurroundings, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';

@@ -2,7 +2,7 @@ import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasic
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
 import { type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
-import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';

@@ -2,8 +2,8 @@ import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import type { PolygonSet } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';

@@ -9,8 +9,8 @@ import {
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
 import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { finishNow, withoutPauses, withProgress } from '../../../scene/blocks/geometry/sliced-build';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';

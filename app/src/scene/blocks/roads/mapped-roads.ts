@@ -6,8 +6,8 @@ import type { GroundHeight } from '../../contracts/scene-model';
 import { mergeAndDispose } from '../geometry/join-geometries';
 import { slabUnderRibbon } from '../geometry/slab';
 import { withProgress } from '../geometry/sliced-build';
-import { addTiledInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import { addTiledInstances } from '../geometry/tiled-instances';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import {
   cityRoadProfile,

@@ -18,7 +18,7 @@ import {
 import { expect, test, vi } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
-import { freezeMatrices, updatePartMatrices } from '../../contracts/resting-matrices';
+import { freezeMatrices, updatePartMatrices } from '../../contracts/frozen-matrices';
 import { createDrawPools } from './draw-pools';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {

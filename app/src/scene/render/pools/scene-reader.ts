@@ -1,5 +1,5 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
-import { isMovingPart, partChangeCount } from '../../contracts/resting-matrices';
+import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
 import type { Member } from './members';
 import type { StillPart } from './pool';
 

@@ -8,10 +8,10 @@ import {
   type Object3D,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
 import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { type DistanceFlags, hideBeyond } from '../../../scene/contracts/drawing';
-import { freezeMatrices } from '../../../scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../../scene/contracts/frozen-matrices';
 
 /** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
 export function plainColour<Paint extends Material>(material: Paint): Paint {

@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import { skipMatricesWhileHidden } from '../../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../../scene/contracts/frozen-matrices';
 import { nearestTrackPoint } from '../../kit/track-path';
 import { createTrackOccupancy } from '../../kit/trains/track-occupancy';
 import type { StationRoute } from '../network/station-routes';

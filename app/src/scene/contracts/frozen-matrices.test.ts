@@ -1,6 +1,6 @@
 import { Group, Object3D, Vector3 } from 'three';
 import { expect, it, vi } from 'vitest';
-import { freezeMatrices, skipMatricesWhileHidden, updatePartsWhenMoved } from '../contracts/resting-matrices';
+import { freezeMatrices, skipMatricesWhileHidden, updatePartsWhenMoved } from './frozen-matrices';
 
 it('keeps what stands still where it stood, and places what is added later', () => {
   const building = new Group();

@@ -1,6 +1,6 @@
 import { BoxGeometry, Group, type Intersection, Mesh, MeshBasicMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { createMeshBatch, TAP_LAYER } from './drawn-together';
+import { createMeshBatch, TAP_LAYER } from './mesh-batch';
 
 test('houses that are drawn as one mesh are found and hidden one by one', () => {
   const town = new Group();

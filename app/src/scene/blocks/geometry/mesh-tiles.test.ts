@@ -9,7 +9,7 @@ import {
   Uint8BufferAttribute,
 } from 'three';
 import { expect, test } from 'vitest';
-import { splitIntoTiles } from './spread-mesh';
+import { splitIntoTiles } from './mesh-tiles';
 
 /** Every corner has a number of its own as its colour. */
 function ground(acrossM: number, pieces: number) {
