@@ -9,7 +9,7 @@ import { createPlacementTest, STRICT } from '../app/src/ground/services/placemen
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
 import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js'; // without an ending, Node looks for an add-on
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
-import { offsetPose, poseOf } from '../app/src/ground/vehicles/motion';
+import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 
 const GATE = 'C6';
 const ROUNDS = 3; // the last counts: by then the code is warm
@@ -34,13 +34,13 @@ export function apronRows(): [title: string, value: string][] {
       canPlace(point, yaw, kind, null, own, STRICT);
   const clearance = (point: PlanPoint) => distanceToAircraft(point, own, profile);
   const spots = serviceSpotsOf(profile);
-  const truck = offsetPose(poseOf(own), ...spots.fleet.fuel[0], Math.PI);
+  const truck = offsetPose(groundPoseOf(own), ...spots.fleet.fuel[0], Math.PI);
   const bay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === GATE[0])!;
 
   const searches: Record<string, () => PathSearch> = {
     steering: () => createSteeringSearch({ ...truck, canMove: testFor('fuel'), clearance }),
     escape: () =>
-      createEscapeSearch({ ...offsetPose(poseOf(own), ...spots.wing[0]), canMove: testFor('wing'), clearance }),
+      createEscapeSearch({ ...offsetPose(groundPoseOf(own), ...spots.wing[0]), canMove: testFor('wing'), clearance }),
     'fleet route': () =>
       createFleetRouteSearch({
         ...bay,

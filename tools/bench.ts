@@ -60,7 +60,7 @@ try {
     ready: ready ?? true,
     stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
     buildMs: measured.build ? Math.round(measured.build.ms) : null,
-    longestBuildTaskMs: measured.build ? Math.round(measured.build.longestTaskMs) : null,
+    maxBuildTaskMs: measured.build ? Math.round(measured.build.maxTaskMs) : null,
     scriptMsPerFrame: { first: timesOf(measured.firstFrames), settled: timesOf(measured.frames) },
     scene: measured.scene ?? null,
     ...(ground && { groundMs: ground }),
@@ -74,7 +74,7 @@ try {
   const rows: [string, unknown][] = [
     ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
     ['building the airport', report.buildMs === null ? '-' : `${report.buildMs} ms`],
-    ['  its longest task', report.longestBuildTaskMs ? `${report.longestBuildTaskMs} ms` : 'below 50 ms'],
+    ['  its longest task', report.maxBuildTaskMs ? `${report.maxBuildTaskMs} ms` : 'below 50 ms'],
     ['script a frame, at first', describeTimes(first)],
     ['script a frame, settled', describeTimes(settled)],
     ['draw calls', scene?.calls ?? '-'],

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/aircraft-pose';
+import { createAircraftPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/aircraft-pose';
 import { createGroundOccupancy, inflateFootprint } from '../app/src/aircraft/motion/ground/occupancy';
 import { createGroundPlanner } from '../app/src/aircraft/motion/ground/planner';
 import { createRouteBlockScanner } from '../app/src/aircraft/motion/ground/route-block-scanner';
@@ -14,7 +14,7 @@ import type { PlanPoint } from '../app/src/core/plan';
 import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 
 const LANDED = { alongM: 600, speedKmh: 216 };
-const MOST_TAXIING = 40;
+const MAX_TAXIING = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
 const APART_S = 20; // between two aircraft that taxi at the same time
@@ -52,7 +52,7 @@ export function measureGround(icao: AirportCode): GroundTimes {
 
   const clear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
     planner.clearLanding(model, [x, z], yaw, occupants);
-  const taxiing = stands.slice(0, MOST_TAXIING).flatMap(({ model, fit }, index) => {
+  const taxiing = stands.slice(0, MAX_TAXIING).flatMap(({ model, fit }, index) => {
     const found = planner.estimatedRoute(model, landings[index % landings.length], fit);
     if (!found) return [];
     const route = { ...found, model };
@@ -90,7 +90,7 @@ const round = (milliseconds: number): number => Math.round(milliseconds * 100) /
 function landing([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
   const length = Math.hypot(bx - ax, bz - az);
   const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
-  const pose = createPose();
+  const pose = createAircraftPose();
   pose.position = [ax + ux * LANDED.alongM, POSE_GROUND_Y, az + uz * LANDED.alongM];
   return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDED.speedKmh, ground: true });
 }

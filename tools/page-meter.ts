@@ -57,7 +57,7 @@ export async function meterPage(page: Page) {
         const built = performance.getEntriesByName('build the airport')[0];
         const build = built && {
           ms: built.duration,
-          longestTaskMs: __meter.longTasks
+          maxTaskMs: __meter.longTasks
             .filter(({ startTime }) => startTime >= built.startTime && startTime < built.startTime + built.duration)
             .reduce((longest, { duration }) => Math.max(longest, duration), 0),
         };

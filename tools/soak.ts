@@ -15,7 +15,7 @@ const SETTLED_MIN = 30;
 /** In each half: a single look may fall on a moment when much or little traffic is there. */
 const LOOKS = 11;
 /** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
-const MOST_GROWTH = 0.15;
+const MAX_GROWTH = 0.15;
 /** More kinds of trains and vehicles may bring so many shapes. */
 const FEW = 30;
 
@@ -70,7 +70,7 @@ try {
   console.log(`${name}: middle values of ${halfMin} minutes, and of the next ${halfMin}`);
   for (const [what, before] of Object.entries(early)) {
     const after = late[what];
-    const hasGrown = after - before > Math.max(before * MOST_GROWTH, FEW);
+    const hasGrown = after - before > Math.max(before * MAX_GROWTH, FEW);
     if (hasGrown) grown++;
     console.log(`${hasGrown ? '✗' : ' '} ${what.padEnd(18)} ${before} → ${after}`);
   }

@@ -5,7 +5,7 @@ import { createDispatchRouting, type DispatchRole } from '../../app/src/ground/r
 import { createPavementMap } from '../../app/src/ground/routing/pavement-map';
 import { createPlacementTest, STRICT } from '../../app/src/ground/services/placement-rules';
 import { serviceSpotsOf, TOW_BAR_M } from '../../app/src/ground/services/service-spots';
-import { headingTo, offsetPose, placeAt, poseBetween } from '../../app/src/ground/vehicles/motion';
+import { applyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { ParkedGate } from './gate-check';
 
@@ -33,12 +33,12 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     canPlace(point, yaw, role, null, aircraft, STRICT);
 
   function findPlaces(pose: GroundPose, profile: AircraftProfile) {
-    placeAt(aircraft, pose);
+    applyGroundPose(aircraft, pose);
     aircraft.userData.profile = profile;
     const spots = serviceSpotsOf(profile);
     // Whoever walks along with the aircraft never gets onto an island of paving.
     const canWalkTo = (place: GroundPose) =>
-      SHARES.every((share) => pavement.point(poseBetween(pose, place, share).point));
+      SHARES.every((share) => pavement.point(lerpGroundPose(pose, place, share).point));
     const first = (role: DispatchRole, places: readonly (readonly [number, number])[]) =>
       places
         .map(([ahead, right]) => offsetPose(pose, ahead, right))
@@ -79,12 +79,12 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     // A push ends where a bend joins the taxiway, with the nose towards the bend.
     const pushEnds = data.stands
       .filter((line) => line !== axis && line.ref === axis?.ref)
-      .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: headingTo(points.at(-1)!, points.at(-2)!) }));
+      .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: yawTowards(points.at(-1)!, points.at(-2)!) }));
     const types = new Set([data.meta.icao === 'RCTP' ? SMALLEST.RCTP : SMALLEST.others, largest]);
     return [...types].flatMap((type) => {
       const profile = aircraftProfileFor(type);
       if (profile.span > aircraftProfileFor(largest).span) return [];
-      const stand = offsetPose({ point: stop, yaw: headingTo([0, 0], heading) }, -NOSE_WHEEL * profile.length);
+      const stand = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
       const before = faultAt(stand, profile);
       const after = pushEnds.flatMap((end) => faultAt(end, profile, stand) ?? []);
       return [...(before ? [`${before} before the push`] : []), ...after.map((fault) => `${fault} after the push`)].map(

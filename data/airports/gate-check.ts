@@ -7,9 +7,9 @@ import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/air
 import {
   distance,
   nearestPointOnPolyline,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   pointInPolygon,
   resample,
 } from '../../app/src/core/plan';
@@ -73,7 +73,7 @@ export function checkGates(
     if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
     const hit = firstHit(standing[index], obstacles);
     if (hit) fault(`touches ${hit}`);
-    const tail = placeFrom(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
+    const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
     const nearest = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
     if (nearest < TAXIWAY_CLEAR_M) fault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
     if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
@@ -84,7 +84,7 @@ export function checkGates(
       if (blocked) fault(`cannot be pushed back ${back} m: ${blocked}`);
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
-    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => placeFrom(stop, heading, nose + metres));
+    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
       isBuilt(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
     if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
@@ -107,7 +107,7 @@ export const crewCheckOf = (data: AirportSceneData) =>
 function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
   return aircraftFootprint(
     type,
-    placeFrom(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back),
+    offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back),
     heading,
   );
 }
@@ -275,7 +275,7 @@ function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoi
   const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
   return MAST_OUT_M.some((out) =>
     MAST_ASIDE_M.some((aside) => {
-      const place = placeFrom([x, z], [dx, dz], out, aside);
+      const place = offsetPoint([x, z], [dx, dz], out, aside);
       const clearOfBridges = data.bridges.every(
         ({ points }) => nearestPointOnPolyline(points, place).distance >= MAST_FROM_BRIDGE_M,
       );

@@ -2,26 +2,26 @@ import {
   distance,
   distancesAlong,
   nearestPointOnPolyline,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   pointAlongPolyline,
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
-import { crossing, SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
+import { crossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
 
 /** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
 
 /** A place in the aircraft's own plan: metres ahead of the nose wheel's stop and to its right. */
 export const besideStop = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
-  roundPoint(placeFrom(stop, heading, ahead, right));
+  roundPoint(offsetPoint(stop, heading, ahead, right));
 
 // How far from a taxiway's centre line a lead-in line begins to bend into it.
 const BEND_M = 45;
 const BEND_STEPS = 6;
-const SHORTEST_BEND_M = 14;
+const MIN_BEND_M = 14;
 
 /**
  * The painted lines that lead from a taxiway to a stand: straight along the stand's axis, with a bend into the taxiway
@@ -51,7 +51,7 @@ export function leadIn(
   const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
   for (const side of [-1, 1]) {
     const place = placeBeyond(nearest.line.points, joint, side * bend);
-    if (distance(place, joint) < SHORTEST_BEND_M) continue;
+    if (distance(place, joint) < MIN_BEND_M) continue;
     const join = insertPoint(nearest.line, place, side);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
       const share = step / BEND_STEPS;
@@ -84,7 +84,7 @@ function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint
  * it is the next point to that side.
  */
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
-  const near = line.points.filter((known) => distance(known, point) < SHORTEST_STEP_M);
+  const near = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
   if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
   const { segment } = nearestPointOnPolyline(line.points, point);
   const ends = line.points.slice(segment, segment + 2);

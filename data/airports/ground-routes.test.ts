@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { createPose, POSE_GROUND_Y } from '../../app/src/aircraft/motion/aircraft-pose';
+import { createAircraftPose, POSE_GROUND_Y } from '../../app/src/aircraft/motion/aircraft-pose';
 import { createGroundPlanner } from '../../app/src/aircraft/motion/ground/planner';
 import { runwaysOf } from '../../app/src/aircraft/motion/runway/runways';
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
@@ -47,7 +47,7 @@ test.each(AIRPORT_CODES)(
 function landing([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
   const length = Math.hypot(bx - ax, bz - az);
   const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
-  const pose = createPose();
+  const pose = createAircraftPose();
   pose.position = [ax + ux * LANDED.alongM, POSE_GROUND_Y, az + uz * LANDED.alongM];
   return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDED.speedKmh, ground: true });
 }

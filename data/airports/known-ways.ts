@@ -1,6 +1,6 @@
 import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { roundPoint } from '../lib/plan';
-import { SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
+import { MIN_STEP_M, type TaxiLine } from './taxi-network';
 
 /**
  * A taxiway that the app looks up by its id. `nodes` are points of it whose place and number are fixed, in rising
@@ -121,7 +121,6 @@ function splitLongest(points: PlanPoint[], before: number): void {
     if (distance(points[index - 1], points[index]) > distance(points[longest - 1], points[longest])) longest = index;
   }
   const [a, b] = [points[longest - 1], points[longest]];
-  if (!b || distance(a, b) < 2 * SHORTEST_STEP_M)
-    throw new Error('A known taxiway has more nodes than its line has room');
+  if (!b || distance(a, b) < 2 * MIN_STEP_M) throw new Error('A known taxiway has more nodes than its line has room');
   points.splice(longest, 0, roundPoint([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]));
 }

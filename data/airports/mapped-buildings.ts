@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { type PlanPoint, type Polyline, ringCentre, signedArea } from '../../app/src/core/plan';
+import { centroid, type PlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
 import { type NearBuilding, readNearBuildings } from '../lib/airport-map';
 import { roundPoint } from '../lib/plan';
 
@@ -27,7 +27,7 @@ export function measureBuildings(shapes: readonly NearBuilding[]): MappedBuildin
       name,
       height: height || null,
       points,
-      center: roundPoint(ringCentre(points)),
+      center: roundPoint(centroid(points)),
       area: Math.abs(signedArea(points)),
     }))
     .filter((building) => building.points.length > 2 && building.area > 4);

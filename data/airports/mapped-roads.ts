@@ -16,7 +16,7 @@ import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 
 const FROM_WALL_M = 1; // as exact as lines are cut
-const SHORTEST_DRIVE_M = 12; // less is left over behind a building
+const MIN_DRIVE_M = 12; // less is left over behind a building
 
 /** The roads inside a rectangle, flat; levels are given to them later. */
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
@@ -48,7 +48,7 @@ export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet)
     const pieces = piecesOutside(road.points, isWalled);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
-      .filter((points) => polylineLength(points) > SHORTEST_DRIVE_M)
+      .filter((points) => polylineLength(points) > MIN_DRIVE_M)
       .map((points, index) => ({ ...road, id: index ? `${road.id}:${index}` : road.id, points }));
   });
 }

@@ -1,5 +1,5 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { mean, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
+import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
 import type { ParkedGate } from './gate-check';
@@ -24,7 +24,7 @@ export const FILLED_GAP = 'filled-gap';
 
 const LEAD_IN_M = 23;
 const NARROWEST_TURF_M = 12; // no airport keeps a strip of grass between pavements that a mower can't turn on
-const SMALLEST_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
+const MIN_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
 const HAIR_M = 0.25; // thinner than this is an error of rounding
 const CRUMB_M2 = 8;
 const OVERLAP_M = 0.3; // so that no line of grass shines through between a gap and its surroundings
@@ -46,8 +46,8 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
   const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
     common(grow(shape, OVERLAP_M * 2), surface).length > 0;
 
-  const amongTaxiways = islandsOf(paved, SMALLEST_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
-  const besideApron = islandsOf(closed, SMALLEST_TURF_M2.besideApron).filter(isBeside(apron));
+  const amongTaxiways = islandsOf(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
+  const besideApron = islandsOf(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
   const standing = merge(apron, ways);
   const gaps = without(merge(closed, ...besideApron), aprons, hangars, taxi, ...amongTaxiways);
   return {
@@ -87,7 +87,7 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
     if (!hole) return [outline];
-    const [x] = mean(hole);
+    const [x] = meanPoint(hole);
     const far = 1e5;
     const half = (from: number, to: number): PolygonSet => [
       [

@@ -1,11 +1,11 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import {
-  openRing,
   type PlanBounds,
   type PolygonSet,
   type Polyline,
   pointInPolygon,
   signedArea,
+  withoutClosingPoint,
 } from '../../app/src/core/plan';
 import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
 import { merge, without } from '../lib/offset';
@@ -14,7 +14,7 @@ import { simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
 
 const BANK_TOLERANCE_M = 1.5;
-const SMALLEST_M2 = 2000;
+const MIN_AREA_M2 = 2000;
 
 /** Rivers as far as the map draws their banks, as one surface. It calls many of their pieces lakes. */
 export function readRivers(icao: AirportCode): PolygonSet {
@@ -24,10 +24,10 @@ export function readRivers(icao: AirportCode): PolygonSet {
   );
   return merge(areas.map(ringsOf))
     .map((rings) => rings.map(thin).filter((ring) => ring !== null))
-    .filter(([outline]) => outline && Math.abs(signedArea(outline)) > SMALLEST_M2);
+    .filter(([outline]) => outline && Math.abs(signedArea(outline)) > MIN_AREA_M2);
 }
 
-const thin = (ring: Polyline) => simplifyRing(openRing(ring), BANK_TOLERANCE_M);
+const thin = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
 
 /** The dry ground inside a rectangle. */
 export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {

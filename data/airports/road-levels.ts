@@ -1,8 +1,8 @@
 import Flatbush from 'flatbush';
 import {
-  between,
   distance,
   distancesAlong,
+  lerpPlanPoint,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
@@ -19,7 +19,7 @@ const UNDERPASS_M = -6.2;
 const SLOPE = 0.06;
 const JUNCTION_M = 7; // at both ends a ramp lies as high as the road that it meets, as far as that is wide
 const RAMP_M = VIADUCT_M / SLOPE + 2 * JUNCTION_M;
-const SHORTEST_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M; // as steep as a ramp may be that ends before a junction
+const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M; // as steep as a ramp may be that ends before a junction
 const STEP_M = 12;
 const RAMP_STEP_M = 6;
 
@@ -44,7 +44,7 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
     });
   }
   const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
-  const isFoot = (key: string, away: number) => away >= SHORTEST_RAMP_M && isJunction(key);
+  const isFoot = (key: string, away: number) => away >= MIN_RAMP_M && isJunction(key);
   const fromViaduct = measureRoads(neighbours, onViaducts, isFoot);
   const feet = [...fromViaduct].filter(([key, away]) => isFoot(key, away)).map(([key]) => key);
   const fromFoot = measureRoads(neighbours, feet, (key) => !fromViaduct.has(key));
@@ -98,7 +98,7 @@ function climb(road: RoadSegment, places: readonly RampPlace[]): RoadSegment {
     const steps = levelOn(behind) + levelOn(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
-      points.push(step === steps ? to : roundPoint(between(from, to, share)));
+      points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
       elevations.push(round2(Math.max(levelOn(behind, length * share), levelOn(ahead, length * (1 - share)))));
     }
   }

@@ -1,6 +1,6 @@
 import { aircraftFamilyOf } from '../../app/src/aircraft/types/families';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { BridgeLine, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
@@ -115,7 +115,7 @@ function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPos
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
   const length = Math.hypot(facing[0], facing[1]);
   return {
-    stop: roundPoint(between(from, to, share)),
+    stop: roundPoint(lerpPlanPoint(from, to, share)),
     heading: [facing[0] / length, facing[1] / length],
   };
 }

@@ -1,4 +1,10 @@
-import { between, distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+} from '../../app/src/core/plan';
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 
@@ -7,9 +13,9 @@ const SAME_POINT_M = 0.9;
 // A line that ends this near to another one was meant to join it.
 const JOINS_M = 2.5;
 /** Points of a line lie at least this far apart: an aircraft can't turn within less, however little. */
-export const SHORTEST_STEP_M = 4;
+export const MIN_STEP_M = 4;
 // Long straights get points between, so that a route can turn, hold and be tested along them.
-const LONGEST_STEP_M = 80;
+const MAX_STEP_M = 80;
 
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
@@ -80,7 +86,7 @@ const LAST_EXIT_M = 32;
 function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
   const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
-  return between(from, to, along / length);
+  return lerpPlanPoint(from, to, along / length);
 }
 
 function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
@@ -152,7 +158,7 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
     for (let index = 1; index < own.points.length; index++) {
       const [before, point] = [own.points[index - 1], own.points[index]];
       const away = distance(before, point);
-      if (away >= SHORTEST_STEP_M || away === 0) continue;
+      if (away >= MIN_STEP_M || away === 0) continue;
       const [kept, gone] = rank(before) >= rank(point) ? [before, point] : [point, before];
       for (const line of lines) {
         line.points = line.points.map((known) => (known[0] === gone[0] && known[1] === gone[1] ? kept : known));
@@ -192,7 +198,7 @@ function fillLongSteps(points: Polyline): PlanPoint[] {
   return points.flatMap((point, index) => {
     if (!index) return [point];
     const before = points[index - 1];
-    const steps = Math.ceil(distance(before, point) / LONGEST_STEP_M);
+    const steps = Math.ceil(distance(before, point) / MAX_STEP_M);
     return Array.from({ length: steps }, (_, step): PlanPoint => {
       const share = (step + 1) / steps;
       if (share === 1) return point;

@@ -1,4 +1,4 @@
-import { between, distance, type Polyline, ringCentre, signedArea } from '../../app/src/core/plan';
+import { centroid, distance, lerpPlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
 import { readBuiltUpAreas, readMainRoads, readTowns } from '../lib/island-map';
 import { CITIES } from './city-lights';
 import { createRaster, type Raster, toMap, toPixel } from './map-frame';
@@ -20,7 +20,7 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
     addGlow(light, raster, toPixel(raster, position), amount, spread);
 
   for (const { points } of readBuiltUpAreas()) {
-    add(ringCentre(points), Math.abs(signedArea(points.map(toMap))) * HOMES, 0.8);
+    add(centroid(points), Math.abs(signedArea(points.map(toMap))) * HOMES, 0.8);
   }
   for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, ROAD[kind]);
   for (const { kind, position } of readTowns()) add(position, PLACE[kind], 1 + PLACE[kind] / 5);
@@ -52,7 +52,7 @@ function addRoad(light: Float32Array, raster: Raster, line: Polyline, amount: nu
     const length = distance(from, to);
     const steps = Math.max(Math.ceil(length * 2), 1);
     for (let step = 0; step < steps; step++) {
-      addGlow(light, raster, between(from, to, (step + 0.5) / steps), (amount * length) / steps, 0.55);
+      addGlow(light, raster, lerpPlanPoint(from, to, (step + 0.5) / steps), (amount * length) / steps, 0.55);
     }
   }
 }

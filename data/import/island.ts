@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import polygonClipping, { type Polygon, type Ring } from 'polygon-clipping';
 import { feature } from 'topojson-client';
-import { openRing } from '../../app/src/core/plan';
+import { withoutClosingPoint } from '../../app/src/core/plan';
 import type { Shape } from '../lib/packing';
 import type { Subject } from './importer';
 import { areasOf, coursesOf, EXACT, flag, UNPROJECTED, writeShapes } from './map-shapes';
@@ -67,5 +67,5 @@ function regionLand(): Shape[] {
     .flatMap(({ geometry }) => polygonsOf(geometry) as Polygon[])
     .filter(([outline]) => outline.some(isInRegion))
     .flatMap((rings) => polygonClipping.intersection(rings, [frame]))
-    .map(([outline, ...lakes]) => ({ points: openRing(outline), holes: lakes.map(openRing) }));
+    .map(([outline, ...lakes]) => ({ points: withoutClosingPoint(outline), holes: lakes.map(withoutClosingPoint) }));
 }

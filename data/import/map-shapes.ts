@@ -1,4 +1,4 @@
-import { openRing, type PlanPoint } from '../../app/src/core/plan';
+import { type PlanPoint, withoutClosingPoint } from '../../app/src/core/plan';
 import type { Projector } from '../frames';
 import type { CityRoad, Level } from '../lib/city-map';
 import { packShapes, type Shape } from '../lib/packing';
@@ -24,7 +24,7 @@ export function areasOf<Tags, Fields extends object>(
   return features.flatMap(({ properties, geometry }) =>
     polygonsOf(geometry).flatMap((rings) => {
       const fields = describe(properties, rings[0]);
-      const [points, ...holes] = rings.map((ring) => openRing(ring.map(project)));
+      const [points, ...holes] = rings.map((ring) => withoutClosingPoint(ring.map(project)));
       return fields ? [{ ...fields, points, ...(holes.length > 0 && { holes }) }] : [];
     }),
   );

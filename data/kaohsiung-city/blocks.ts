@@ -1,4 +1,4 @@
-import { type PlanPoint, placeFrom } from '../../app/src/core/plan';
+import { offsetPoint, type PlanPoint } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
 import { createFrontFinder, type HousePlan } from '../surroundings/houses';
 import { indexRings } from '../surroundings/land-use';
@@ -47,7 +47,7 @@ export function blocksAtDoors(
     const along = frontAt(door);
     const lotOf = ([left, right, front, back]: Reach): Lot => {
       const [aside, behind] = [(left + right) / 2, (front + back) / 2];
-      return { center: placeFrom(door, along, aside, behind), along, width: right - left, depth: back - front };
+      return { center: offsetPoint(door, along, aside, behind), along, width: right - left, depth: back - front };
     };
     const seeds = SEED_SETBACKS.map((back): Reach => [-SEED / 2, SEED / 2, back - SEED / 2, back + SEED / 2]);
     const reach = seeds.find((seed) => isFree(lotOf(seed)));

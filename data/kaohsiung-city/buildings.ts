@@ -1,10 +1,10 @@
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import {
+  centroid,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
   pointInPolygonSet,
-  ringCentre,
   signedArea,
 } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
@@ -41,11 +41,11 @@ const EXACT_M = 1;
 const SINGLE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
 /** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
-const SMALLEST_M2 = { near: 60, perMetre: 0.045 };
+const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
-const smallestAt = (point: PlanPoint) => SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(point);
+const smallestAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * fromAirport(point);
 const area = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
   points,
   clearance,
@@ -107,7 +107,7 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   const builtOver = findBuiltOver(largestFirst, streets, surfaceTracks());
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
-    const center = ringCentre(points);
+    const center = centroid(points);
     if (!id || elsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
     if (builtOver.has(building) && !towers.has(id)) return [];
     const size = Math.abs(signedArea(points));
@@ -143,11 +143,11 @@ function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => stri
   const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
   const floors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b)[doors.length >> 1] ?? 0;
   const type = usualType(landAt(lot.center), floors);
-  return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, SMALLEST_M2.near, id)), type);
+  return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, MIN_AREA_M2.near, id)), type);
 }
 
 function record(id: string | number, points: Polyline, height: number, type: string): ContextBuilding {
-  const [x, z] = ringCentre(points);
+  const [x, z] = centroid(points);
   return {
     id,
     points: points.map(coarse),

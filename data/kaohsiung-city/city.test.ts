@@ -16,7 +16,7 @@ import type {
 import { kaohsiungRoadPatch } from '../../app/src/airports/kaohsiung/city/road-patch-table';
 import { kaohsiungTowers } from '../../app/src/airports/kaohsiung/city/towers-table';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
-import { distance, type PlanPoint, pointInPolygon, pointInPolygonSet, ringCentre } from '../../app/src/core/plan';
+import { centroid, distance, type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../app/src/core/plan';
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
@@ -62,7 +62,7 @@ test('no estimated house stands on a road, in water or on the airfield', () => {
   const lotOf = ([a, b, c, d]: readonly PlanPoint[]): Lot => {
     const width = distance(a, b);
     return {
-      center: ringCentre([a, b, c, d]),
+      center: centroid([a, b, c, d]),
       along: [(b[0] - a[0]) / width, (b[1] - a[1]) / width],
       width,
       depth: distance(b, c),
@@ -163,7 +163,7 @@ describe('the city on the model', () => {
     expect([across(0, 100), across(20, 100), across(3, 193)]).toEqual([false, true, true]);
     const station = model.features.get('KHH-STATION')!;
     const isRoofed = ([x, z]: PlanPoint) => hits(station, new Vector3(x, 50, z)).some(({ point }) => point.y > 15);
-    expect(stationLightWells.map((well) => isRoofed(ringCentre(well)))).toEqual(Array(9).fill(false));
+    expect(stationLightWells.map((well) => isRoofed(centroid(well)))).toEqual(Array(9).fill(false));
     expect(isRoofed([-4880, -6930])).toBe(true);
   });
 

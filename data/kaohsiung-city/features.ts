@@ -1,10 +1,10 @@
 import {
+  centroid,
   distance,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
   polylineLength,
-  ringCentre,
   signedArea,
 } from '../../app/src/core/plan';
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
@@ -32,7 +32,7 @@ const STADIUM = {
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /** The tracks pass Zuoying's halls from south-west to north-east; the angle is the direction across them. */
-const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], shortestPortalM: 20, squareness: 0.9 };
+const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], minPortalM: 20, squareness: 0.9 };
 
 // Heights in metres, by eye.
 // biome-ignore format: one building a line
@@ -49,9 +49,9 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
 
 /** The places of the city that are more than white blocks, but have no model of their own. */
 export const planCityFeatures = once((): ContextFeature[] => {
-  const middle = ringCentre(outlineOf(STADIUM.id).points);
+  const middle = centroid(outlineOf(STADIUM.id).points);
   const pitches = readCityLand(ICAO).filter(
-    ({ use, points }) => use === 'pitch' && distance(ringCentre(points), middle) < STADIUM.groundsM,
+    ({ use, points }) => use === 'pitch' && distance(centroid(points), middle) < STADIUM.groundsM,
   );
   const inBowl = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
   const pitch = inBowl.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
@@ -97,9 +97,9 @@ function besideStreets(field: Polyline): Polyline {
 
 /** Open where the tracks pass through, under a roof in strips that lie along them. */
 function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
-  const { crossAxis, strips: count, reachM, portal, shortestPortalM, squareness } = ZUOYING;
+  const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
-  const [x, z] = ringCentre(points);
+  const [x, z] = centroid(points);
   const across = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
   const first = Math.min(...across);
   const width = (Math.max(...across) - first) / count;
@@ -110,7 +110,7 @@ function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'p
   const portals = points.flatMap((from, side) => {
     const next = (side + 1) % points.length;
     const length = distance(from, points[next]);
-    const isCrossed = length > shortestPortalM && Math.abs(across[next] - across[side]) > squareness * length;
+    const isCrossed = length > minPortalM && Math.abs(across[next] - across[side]) > squareness * length;
     return isCrossed ? [[side, portal[0], portal[1]] as const] : [];
   });
   return { crossAxis, portals, strips };
@@ -121,7 +121,7 @@ function gangshanRunways(): ContextFeature[] {
   return readCityTracks(ICAO)
     .filter(
       ({ kind, points }) =>
-        kind === 'runway' && distance(ringCentre([points[0], points.at(-1)!]), GANGSHAN.airfield) < GANGSHAN.reachM,
+        kind === 'runway' && distance(centroid([points[0], points.at(-1)!]), GANGSHAN.airfield) < GANGSHAN.reachM,
     )
     .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
     .map(({ points }, i) => ({

@@ -22,7 +22,7 @@ const HORIZON: PlanBounds = [-95_400, 95_400, -95_400, 95_400];
 const STEP_M = { city: 120, horizon: 600 };
 const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
 /** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
-const SMALLEST_M2 = { near: 1500, perMetre: 0.7 };
+const MIN_AREA_M2 = { near: 1500, perMetre: 0.7 };
 const GREEN_USES = new Set(['grass', 'wood']);
 const YARD_USES = new Set(['industrial', 'railway', 'pier']);
 
@@ -70,7 +70,7 @@ export function planHorizon({ airport_elevation, source }: KaohsiungCityElevatio
 function visibleAreas(shapes: readonly Shape[]): PolygonSet {
   const isSeen = ({ points }: Shape) =>
     points.some((point) => isInCity([point])) &&
-    Math.abs(signedArea(points)) > SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(points[0]);
+    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * fromAirport(points[0]);
   return thin(shapes.filter(isSeen).map(ringsOf), EXACT_M.areas);
 }
 

@@ -1,5 +1,5 @@
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
-import { type Polyline, pointInPolygon, ringCentre } from '../../app/src/core/plan';
+import { centroid, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { MODEL_WINDOW } from '../airports/kaohsiung/extent';
 import { readKaohsiungTowers, type Tower } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
@@ -10,9 +10,9 @@ import { isInCity } from './extent';
 import { outlineOf } from './sites';
 
 const COUNT = 152;
-const LOWEST_M = 100;
+const MIN_HEIGHT_M = 100;
 const FLOOR_M = 3.6;
-const FLOORS = { fewest: 18, most: 68 };
+const FLOORS = { fewest: 18, max: 68 };
 const SKY_TOWER = 'w34170948'; // a landmark with its own model
 
 // biome-ignore format: one tower a line
@@ -41,10 +41,10 @@ export const planTowers = once((): SkylineTower[] => {
   const isOther = ({ points }: Tower) =>
     isInCity(points) &&
     !points.some((point) => isWithin(point, MODEL_WINDOW)) && // those stand among the airport's surroundings
-    !taken.some((outline) => pointInPolygon(outline.points, ...ringCentre(points)));
+    !taken.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
-    .filter((tower) => heightOf(tower) >= LOWEST_M && isOther(tower))
+    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isOther(tower))
     .sort((a, b) => heightOf(b) - heightOf(a))
     .slice(0, COUNT - KNOWN.length);
   const [patterns, crowns, finishes] = [deal(PATTERNS, 'pattern'), deal(CROWNS, 'crown'), deal(FINISHES, 'finish')];
@@ -54,7 +54,7 @@ export const planTowers = once((): SkylineTower[] => {
     return {
       name: tower.name ?? '未具名高樓',
       height,
-      floors: Math.min(FLOORS.most, Math.max(FLOORS.fewest, floors)),
+      floors: Math.min(FLOORS.max, Math.max(FLOORS.fewest, floors)),
       finish: finishes[i],
       pattern: patterns[i],
       crown: crowns[i],
@@ -70,7 +70,7 @@ export const furtherTowerOutlines = (): Polyline[] =>
 
 /** A mapped height may be that of the podium alone. */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
-  height >= LOWEST_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
+  height >= MIN_HEIGHT_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
 
 /** What the known towers leave of each look, shuffled the same way on every run. */
 function deal<Look extends string>(counts: Record<Look, number>, field: 'pattern' | 'crown' | 'finish'): Look[] {

@@ -1,4 +1,4 @@
-import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { roundPoint } from './plan';
 
 const PROBE_M = 1;
@@ -10,7 +10,7 @@ export function piecesOutside(line: Polyline, isCovered: (point: PlanPoint) => b
   for (let i = 1; i < line.length; i++) {
     const probes = Math.ceil(distance(line[i - 1], line[i]) / PROBE_M);
     for (let probe = 1; probe <= probes; probe++) {
-      const point = probe === probes ? line[i] : roundPoint(between(line[i - 1], line[i], probe / probes));
+      const point = probe === probes ? line[i] : roundPoint(lerpPlanPoint(line[i - 1], line[i], probe / probes));
       const covered = isCovered(point);
       if (piece && (covered || probe === probes)) piece.push(point);
       if (covered) piece = undefined;
@@ -26,7 +26,7 @@ export function cutLine(line: Polyline, metres: number): [PlanPoint[], PlanPoint
   for (let i = 1; i < line.length; i++) {
     const length = distance(line[i - 1], line[i]);
     if (left < length - PROBE_M) {
-      const cut = roundPoint(between(line[i - 1], line[i], Math.max(PROBE_M, left) / length));
+      const cut = roundPoint(lerpPlanPoint(line[i - 1], line[i], Math.max(PROBE_M, left) / length));
       return [
         [...line.slice(0, i), cut],
         [cut, ...line.slice(i)],

@@ -2,11 +2,11 @@ import polygonClipping, { type MultiPolygon, type Polygon } from 'polygon-clippi
 import simplify from 'simplify-js';
 import {
   distance,
-  openRing,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
   signedArea,
+  withoutClosingPoint,
 } from '../../app/src/core/plan';
 
 /** Centimetres: the exactness of everything that is written. */
@@ -127,7 +127,7 @@ function fromClipping(result: MultiPolygon): PolygonSet {
   return result
     .map((polygon) =>
       polygon
-        .map((ring) => dropRepeats(openRing(ring.map(roundPoint))))
+        .map((ring) => dropRepeats(withoutClosingPoint(ring.map(roundPoint))))
         .filter((ring) => ring.length >= 3 && Math.abs(signedArea(ring)) >= CRUMB_M2),
     )
     .filter((polygon) => polygon.length);

@@ -125,11 +125,11 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
 }
 
 /** Lets so many pieces of work go on at once; the others wait in the order in which they came. */
-function createTurns(most: number) {
+function createTurns(max: number) {
   const waiting: (() => void)[] = [];
   let busy = 0;
   return async (work: () => Promise<void>): Promise<void> => {
-    if (busy === most) await new Promise<void>((free) => waiting.push(free));
+    if (busy === max) await new Promise<void>((free) => waiting.push(free));
     else busy++;
     try {
       await work();

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { ringCentre } from '../../app/src/core/plan';
-import type { AirportAreas } from '../../app/src/journeys/transit/answers';
+import { centroid } from '../../app/src/core/plan';
+import type { AirportAreas } from '../../app/src/journeys/transit/responses';
 import { unprojectorOf } from '../frames';
 import { cityRecord, readCityBuildings } from '../lib/city-map';
 import { RECORDS } from '../lib/records';
@@ -28,7 +28,7 @@ export function terminalAreas(): AirportAreas {
       airport,
       terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(latitudeFirst) })),
       reference_points: outlines
-        .map(({ ring }) => latitudeFirst(ringCentre(ring)))
+        .map(({ ring }) => latitudeFirst(centroid(ring)))
         .map(([latitude, longitude]) => ({ latitude, longitude })),
     };
   });

@@ -7,7 +7,7 @@ type Line = { points: Polyline };
 const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
 const EXACT_M = 1;
 const PASSED_M = 12; // the map is no more exact than a track or a lane is wide
-const HOUSE = { mostM2: 700, fromMiddleM: 1.2 };
+const HOUSE = { maxM2: 700, fromMiddleM: 1.2 };
 
 export const isThroughRoad = (kind: string): boolean => THROUGH_ROAD.test(kind);
 
@@ -38,7 +38,7 @@ export function findBuiltOver<Building extends Line>(
   return new Set(
     buildings.filter((building) => {
       if ((passedM.get(building) ?? 0) > PASSED_M) return true;
-      return Math.abs(signedArea(building.points)) < HOUSE.mostM2 && reachesMiddle(building.points);
+      return Math.abs(signedArea(building.points)) < HOUSE.maxM2 && reachesMiddle(building.points);
     }),
   );
 }

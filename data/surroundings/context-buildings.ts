@@ -63,17 +63,17 @@ function roundness(points: Polyline, area: number): number {
 }
 
 export function heightByRule(type: string, area: number, id: string): number {
-  const { fewest, most, height } = STOREYS[type] ?? STOREYS.house;
+  const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
   // Large footprints carry the taller houses of their kind.
   const share = Math.min(chance(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
-  return (fewest + Math.floor(share * (most - fewest + 1))) * height + PARAPET_M;
+  return (fewest + Math.floor(share * (max - fewest + 1))) * height + PARAPET_M;
 }
 
 /** A temple is not as high as the bank beside it: only homes and offices follow their neighbours beyond their kind. */
 function heightLike(neighbours: number, type: string): number {
   if (LIKE_NEIGHBOURS.includes(type)) return neighbours;
-  const { fewest, most, height } = STOREYS[type] ?? STOREYS.house;
-  return Math.min(Math.max(neighbours, fewest * height), most * height + PARAPET_M);
+  const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
+  return Math.min(Math.max(neighbours, fewest * height), max * height + PARAPET_M);
 }
 
 /** The mean of the measured heights of similar buildings near by, or null where there are fewer than two. */

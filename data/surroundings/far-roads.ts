@@ -17,7 +17,7 @@ import type { MappedLine } from './roads';
 
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
 const STEP_M = 60;
-const SHORTEST_M = 400;
+const MIN_LENGTH_M = 400;
 const FIRST_NUMBER = 1e12; // above the numbers of the detailed roads
 
 /** The main roads that go on where the detailed map ends, so that no motorway stops in a field. */
@@ -67,5 +67,5 @@ function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint
     }
     before = known;
   }
-  return stretches.filter((stretch) => polylineLength(stretch) > SHORTEST_M);
+  return stretches.filter((stretch) => polylineLength(stretch) > MIN_LENGTH_M);
 }

@@ -1,4 +1,4 @@
-import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline, placeFrom } from '../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, offsetPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { Door } from '../lib/city-map';
 import { roundPoint } from '../lib/plan';
@@ -94,7 +94,7 @@ export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: 
       const depth = kind.depth * share;
       for (const setback of SETBACKS_M) {
         const back = depth / 4 + setback; // house numbers stand in the front half
-        const lot: Lot = { center: placeFrom(door, along, middle, back), along, width, depth };
+        const lot: Lot = { center: offsetPoint(door, along, middle, back), along, width, depth };
         if (taken.isFree(lot) && fixed.isFree(lot)) return lot;
       }
     }

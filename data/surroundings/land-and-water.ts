@@ -2,11 +2,11 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import {
   boundsOf,
   boundsRing,
-  openRing,
   type PlanBounds,
   type PolygonSet,
   type Polyline,
   signedArea,
+  withoutClosingPoint,
 } from '../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import { readCoastOutlines } from '../lib/island-map';
@@ -17,7 +17,7 @@ import type { LandPatch } from './land-use';
 const ICAO = 'RCTP';
 // Water that the map draws as a line: metres of its width, estimates.
 export const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
-const SMALLEST_POND_M2 = 300;
+const MIN_POND_M2 = 300;
 
 // How the scene colours land: woods, fields and any other green.
 const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
@@ -25,7 +25,7 @@ const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
   farmland: 'farmland',
   grass: 'park',
 };
-const SMALLEST_PATCH_M2 = 900;
+const MIN_PATCH_M2 = 900;
 
 export const rectangle = (bounds: PlanBounds): PolygonSet => [[boundsRing(bounds)]];
 
@@ -48,7 +48,7 @@ export function readInlandWater(bounds: PlanBounds): PolygonSet {
   for (const area of readCityWaterAreas(ICAO)) {
     if (area.kind === 'sea' || area.kind === 'harbour') continue;
     const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
-    if (!outline || Math.abs(signedArea(outline)) < SMALLEST_POND_M2) continue;
+    if (!outline || Math.abs(signedArea(outline)) < MIN_POND_M2) continue;
     waters.push([outline, ...islands.filter((ring) => ring !== null)]);
   }
   for (const { kind, level, points } of readCityWaterLines(ICAO)) {
@@ -69,12 +69,12 @@ export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; p
   for (const { use, rings, area } of patches) {
     const kind = LANDCOVER[use];
     const [outline, ...holes] = rings.map((ring) => thin(ring, 1.5));
-    if (!kind || !outline || area < SMALLEST_PATCH_M2) continue;
+    if (!kind || !outline || area < MIN_PATCH_M2) continue;
     kinds.set(kind, [...(kinds.get(kind) ?? []), [outline, ...holes.filter((ring) => ring !== null)]]);
   }
   return [...kinds].map(([kind, polygons]) => ({ kind, polygons: unite(polygons) }));
 }
 
 function thin(ring: Polyline, toleranceM: number): Polyline | null {
-  return simplifyRing(openRing(ring), toleranceM)?.map(roundPoint) ?? null;
+  return simplifyRing(withoutClosingPoint(ring), toleranceM)?.map(roundPoint) ?? null;
 }

@@ -1,5 +1,5 @@
 import type Flatbush from 'flatbush';
-import { type PlanPoint, type Polyline, placeFrom, pointInPolygon } from '../../app/src/core/plan';
+import { offsetPoint, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 
 /** A rectangle in the plan: `along` is the unit direction of its width. */
@@ -8,10 +8,10 @@ export type Lot = { center: PlanPoint; along: PlanPoint; width: number; depth: n
 export function lotCorners({ center, along, width, depth }: Lot): Polyline {
   const [aside, back] = [width / 2, depth / 2];
   return [
-    placeFrom(center, along, -aside, -back),
-    placeFrom(center, along, aside, -back),
-    placeFrom(center, along, aside, back),
-    placeFrom(center, along, -aside, back),
+    offsetPoint(center, along, -aside, -back),
+    offsetPoint(center, along, aside, -back),
+    offsetPoint(center, along, aside, back),
+    offsetPoint(center, along, -aside, back),
   ];
 }
 
@@ -46,7 +46,7 @@ function outlineOf(obstacle: Obstacle): Outline {
 export function createObstacles(obstacles: readonly Obstacle[]) {
   const outlines = obstacles.map(outlineOf);
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));
-  const largestClearance = obstacles.reduce((most, { clearance }) => Math.max(most, clearance), 0);
+  const largestClearance = obstacles.reduce((max, { clearance }) => Math.max(max, clearance), 0);
   return {
     isFree(lot: Lot): boolean {
       const [x, z] = lot.center;

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readGrounds } from '../airports/grounds';
 import { FRAMES } from '../frames';
 import { simplifyRing } from '../lib/plan';
@@ -22,7 +22,7 @@ export function planPerimeter(icao: AirportCode, drawn: readonly RoadSegment[]) 
   const outline = simplifyRing(readGrounds(icao), EXACT_M)!;
   const { origin } = FRAMES[icao];
   const roads = [
-    ...drawn.map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width })),
+    ...drawn.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width })),
     ...readRoadLines(icao).filter(({ road }) => road.level !== 'tunnel'),
   ];
   return {
@@ -45,7 +45,7 @@ function runwayExtensions(icao: AirportCode): { points: Polyline; width: number 
   return runwayGeometry[icao].runways.flatMap(({ points: [one, other] }) => {
     const length = distance(one, other);
     const beyond = (start: PlanPoint, end: PlanPoint) => ({
-      points: [end, between(start, end, 1 + RUNWAY_REACH_M / length)],
+      points: [end, lerpPlanPoint(start, end, 1 + RUNWAY_REACH_M / length)],
       width: 2 * RUNWAY_GAP_M,
     });
     return [beyond(one, other), beyond(other, one)];

@@ -1,4 +1,4 @@
-import { between, distance } from '../../app/src/core/plan';
+import { distance, lerpPlanPoint } from '../../app/src/core/plan';
 import { measureFromBridges, type RampRule, rampLength } from '../../app/src/scene/blocks/roads/ramps';
 import { applyRoadPatch, type RoadPatch, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
@@ -25,7 +25,7 @@ export function addRampFeet<Road extends RoadSegment>(
       const from = road.points[index - 1];
       const length = distance(from, to);
       const feet = feetBetween(distanceAt(from), distanceAt(to), length, rampM);
-      const added = feet.map((along) => roundPoint(between(from, to, along / length)));
+      const added = feet.map((along) => roundPoint(lerpPlanPoint(from, to, along / length)));
       return [...added, to];
     });
     return { ...road, points };

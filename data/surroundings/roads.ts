@@ -8,7 +8,7 @@ import { simplifyLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 
 const EXACT_M = 0.4;
-const SHORTEST_M = 2;
+const MIN_LENGTH_M = 2;
 
 export type MappedLine = {
   road: Omit<CityRoad, 'points'>;
@@ -41,7 +41,7 @@ export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds:
     const pieces = splitLine(points, bounds)
       .inside.flatMap((piece) => splitLine(piece, core).outside)
       .map((piece) => thinBetween(piece, isJunction))
-      .filter((piece) => polylineLength(piece) > SHORTEST_M);
+      .filter((piece) => polylineLength(piece) > MIN_LENGTH_M);
     return pieces.map((piece, index) => ({
       id: `${number}:${index}`,
       source_way: number,

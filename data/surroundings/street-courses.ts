@@ -4,18 +4,18 @@ import {
   boundsRing,
   distance,
   edgesOf,
+  offsetPoint,
   type PlanLine,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   planLine,
   resample,
 } from '../../app/src/core/plan';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
 import { indexRings } from './land-use';
 import { createJunctionTest, thinBetween } from './roads';
-import { leastHalfWidth } from './street-room';
+import { minHalfWidth } from './street-room';
 
 /** A straight piece of what stands on a median: a row of columns, or a station. */
 export type MetroBody = {
@@ -29,7 +29,7 @@ export type MetroBody = {
 /** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
 /** What lies farther to the right than the middle of a street has it on its other side. */
-const MOST_RIGHT_M = 4;
+const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
 const PARALLEL_COS = 0.94;
 const WALL_STEP_M = 1.5;
@@ -37,13 +37,13 @@ const SPARE_M = 0.3;
 const SAMPLE_M = 8;
 const EASED = 0.1; // metres aside on each metre ahead
 const STEEPEST = 0.25; // where houses leave no room for that
-const LEAST_M = 0.2;
+const MIN_M = 0.2;
 const TOLERANCE_M = 0.2;
 const PASSED_M = 3; // nearer to a junction a point would only bend its street
 const PASSES = 3; // pieces of a street that hand on how far they move
 
-/** Metres to the right; between `least` and `most` houses and the metro leave the street its room. */
-type Sample = { point: PlanPoint; direction: PlanPoint; least: number; most: number; aside: number };
+/** Metres to the right; between `min` and `max` houses and the metro leave the street its room. */
+type Sample = { point: PlanPoint; direction: PlanPoint; min: number; max: number; aside: number };
 
 /**
  * Moves the middle of a street aside where the map has it too near to a house for even half the street, and beside the
@@ -64,15 +64,15 @@ export function bendStreets(
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
     if (street.bridge || street.tunnel) continue;
-    const half = leastHalfWidth(street.width ?? USUAL_ROAD_WIDTH_M) + SPARE_M;
+    const half = minHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
     const samples = samplesOf(street.points);
     for (const sample of samples) {
       const [beside, stairs] = street.oneway ? [needOf(sample), stairsNeedOf(sample)] : [0, 0];
       limit(sample, half, Math.max(beside, stairs));
-      if (beside > 0) sample.least = Math.max(sample.least, beside);
-      if (stairs > 0) sample.least = Math.max(sample.least, Math.min(stairs, sample.most)); // rather into them than into a house
+      if (beside > 0) sample.min = Math.max(sample.min, beside);
+      if (stairs > 0) sample.min = Math.max(sample.min, Math.min(stairs, sample.max)); // rather into them than into a house
       sample.aside = within(sample, 0);
-      if (onBridges.has(String(sample.point)) || isHeld(sample.point)) sample.least = sample.most = sample.aside = 0;
+      if (onBridges.has(String(sample.point)) || isHeld(sample.point)) sample.min = sample.max = sample.aside = 0;
     }
     bent.set(street, samples);
   }
@@ -82,12 +82,12 @@ export function bendStreets(
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.aside = within(sample, sample.aside);
     ease(samples, (own, next, metres) => Math.min(own, next + STEEPEST * metres));
-    if (samples.every(({ aside }) => Math.abs(aside) < LEAST_M)) bent.delete(street);
+    if (samples.every(({ aside }) => Math.abs(aside) < MIN_M)) bent.delete(street);
     for (const { point, direction, aside } of samples) {
       // Of streets that meet the one counts that moves farthest: those across it hardly do.
       const known = distance(point, moved.get(String(point)) ?? point);
-      if (Math.abs(aside) >= Math.max(LEAST_M, known + 0.01))
-        moved.set(String(point), roundPoint(placeFrom(point, direction, 0, aside)));
+      if (Math.abs(aside) >= Math.max(MIN_M, known + 0.01))
+        moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, aside)));
     }
   }
   const isMet = createJunctionTest(streets);
@@ -122,13 +122,13 @@ function samplesOf(line: Polyline): Sample[] {
   const points = resample(line, SAMPLE_M).map(roundPoint);
   return points.map((point, i) => {
     const { ux, uz } = planLine(points[Math.max(0, i - 1)], points[Math.min(points.length - 1, i + 1)]);
-    return { point, direction: [ux, uz], least: -Infinity, most: Infinity, aside: 0 };
+    return { point, direction: [ux, uz], min: -Infinity, max: Infinity, aside: 0 };
   });
 }
 
 /** Where there is no room for all, the street lies in the middle of what there is. */
-const within = ({ least, most }: Sample, aside: number): number =>
-  least > most ? (least + most) / 2 : Math.min(most, Math.max(least, aside));
+const within = ({ min, max }: Sample, aside: number): number =>
+  min > max ? (min + max) / 2 : Math.min(max, Math.max(min, aside));
 
 /** How far a carriageway has to move to its right, until the metro stands on its left. */
 function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => number {
@@ -140,12 +140,12 @@ function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => numbe
     if (isOneSided && cos < 0) return 0;
     if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
     const toRight = -Math.sign(cos) * across;
-    return toRight > MOST_RIGHT_M ? 0 : toRight + half + HALF_CARRIAGEWAY_M;
+    return toRight > MAX_RIGHT_M ? 0 : toRight + half + HALF_CARRIAGEWAY_M;
   }
   return (sample) =>
     near
       .search(...sample.point, ...sample.point)
-      .reduce((most, found) => Math.max(most, asideOf(sample, bodies[found])), 0);
+      .reduce((max, found) => Math.max(max, asideOf(sample, bodies[found])), 0);
 }
 
 /** Sets how far a street may move between the walls on its left and on its right. */
@@ -163,8 +163,8 @@ function createHouseLimits(houses: readonly { points: Polyline }[]) {
       const [dx, dz] = [walls[found][0] - x, walls[found][1] - z];
       const right = dz * direction[0] - dx * direction[1];
       if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
-      if (right > 0) sample.most = Math.min(sample.most, right - half);
-      else sample.least = Math.max(sample.least, right + half);
+      if (right > 0) sample.max = Math.min(sample.max, right - half);
+      else sample.min = Math.max(sample.min, right + half);
     }
   };
 }
@@ -177,7 +177,7 @@ function handOn(streets: readonly Sample[][]): void {
     for (const { point, direction, aside } of [samples[0], samples.at(-1)!]) {
       const known = ends.get(String(point));
       if (!known || Math.hypot(...known) < Math.abs(aside))
-        ends.set(String(point), placeFrom([0, 0], direction, 0, aside));
+        ends.set(String(point), offsetPoint([0, 0], direction, 0, aside));
     }
   }
   for (const samples of streets) {

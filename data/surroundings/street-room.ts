@@ -8,9 +8,9 @@ import {
   pointInPolygon,
   polylineLength,
   resample,
-  stepsOf,
+  segmentsOf,
 } from '../../app/src/core/plan';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { piecesOutside } from '../lib/lines';
 
 const STEP_M = 1.5;
@@ -19,11 +19,11 @@ const LANE_M = 4;
 const KEPT_SHARE = 0.5; // a house that takes more of a street is wrong itself
 const ALLEY_M = 8; // up to this width a street ends where houses leave no lane
 const NO_LANE_M = 1.2;
-const SHORTEST_REST_M = 12;
+const MIN_REST_M = 12;
 
-const leastWidth = (width: number): number => Math.max(LANE_M, KEPT_SHARE * width);
+const minWidth = (width: number): number => Math.max(LANE_M, KEPT_SHARE * width);
 /** What a street has to have on each side of its middle, so that it need not reach into a house. */
-export const leastHalfWidth = (width: number): number => leastWidth(width) / 2 - GUTTER_M;
+export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
 /**
  * Narrows each street to what the houses beside it leave, in whole metres, so that pieces that meet stay of one width.
@@ -34,11 +34,11 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
   houses: readonly { points: Polyline }[],
   underViaducts: readonly { points: Polyline }[] = [],
 ): Road[] {
-  const streets = roads.map((road) => ({ road, width: road.width ?? USUAL_ROAD_WIDTH_M }));
+  const streets = roads.map((road) => ({ road, width: road.width ?? DEFAULT_ROAD_WIDTH_M }));
   const pieces = streets
     .filter(({ road, width }) => !road.bridge && !road.tunnel && width > LANE_M)
     .flatMap((street) =>
-      stepsOf(street.road.points).map(([from, to]) => ({ street, from, to, line: planLine(from, to) })),
+      segmentsOf(street.road.points).map(([from, to]) => ({ street, from, to, line: planLine(from, to) })),
     );
   if (!pieces.length) return [...roads];
   const index = new Flatbush(pieces.length);
@@ -55,7 +55,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
       for (const { street, line } of near) {
         const [along, across] = line.toLocal(corner);
         const room = 2 * (Math.abs(across) + GUTTER_M);
-        if (along > 0 && along < line.length && room >= leastWidth(street.road.width ?? USUAL_ROAD_WIDTH_M)) {
+        if (along > 0 && along < line.length && room >= minWidth(street.road.width ?? DEFAULT_ROAD_WIDTH_M)) {
           street.width = Math.min(street.width, Math.floor(room));
         }
       }
@@ -63,13 +63,13 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
   }
   const isBuiltOver = createHouseTest(houses);
   return streets.flatMap(({ road, width }) => {
-    const usualWidth = road.width ?? USUAL_ROAD_WIDTH_M;
+    const usualWidth = road.width ?? DEFAULT_ROAD_WIDTH_M;
     const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
     if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
     const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
-      .filter((points) => polylineLength(points) > SHORTEST_REST_M)
+      .filter((points) => polylineLength(points) > MIN_REST_M)
       .map((points, i) => ({ ...fitted, points, ...(i && { id: `${road.id}+${i}` }) }));
   });
 }

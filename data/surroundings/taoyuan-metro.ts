@@ -1,4 +1,4 @@
-import { stepsOf } from '../../app/src/core/plan';
+import { segmentsOf } from '../../app/src/core/plan';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { once } from '../lib/once';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
@@ -12,7 +12,7 @@ const SIDING_M = 2.2; // to where the columns of the platform's outer edge end
 export const taoyuanMetroRows = once((): MetroBody[] => {
   const { tracks, stations } = taoyuanMetroNetwork();
   const rowsUnder = (points: readonly TrackPoint[], half: number) =>
-    stepsOf(points)
+    segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], half }));
   const sidings = stations.flatMap(({ auxiliary_tracks = [] }) => auxiliary_tracks);

@@ -1,5 +1,5 @@
 import { boundsOf, boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import { USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
 import { buildViaduct, FIRST_SIDING_PIER_M, PIER_SPACING_M } from '../../app/src/transit/kit/network/track-parts';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
@@ -17,7 +17,7 @@ export const taoyuanMetroOnPiers = once(() => {
   const network = taoyuanMetroNetwork();
   const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
     .filter(({ tunnel }) => !tunnel)
-    .map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width }));
+    .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width }));
   const plan = createPierPlan(roads, HALF_CARRIAGEWAY_M);
   return {
     ...network,

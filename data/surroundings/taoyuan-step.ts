@@ -1,12 +1,12 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
 import {
+  centroid,
   nearestPointOnPolyline,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
   pointInPolygon,
   pointInPolygonSet,
-  ringCentre,
 } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { MAP_STATE } from '../airports/sources';
@@ -146,7 +146,7 @@ function shrink([minX, maxX, minZ, maxZ]: PlanBounds, by: number): PlanBounds {
 /** Heights of the ground with the sea at its level and the airfield as flat as its scene. */
 function buildHeights(bounds: PlanBounds, step: number, coast: PolygonSet, source: string): ElevationGrid {
   const groundAt = createGroundHeights('RCTP');
-  const parkHeight = groundAt(ringCentre(SPORTS_PARK));
+  const parkHeight = groundAt(centroid(SPORTS_PARK));
   const heightAt = (point: PlanPoint) => {
     if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;
     if (isAtSportsPark(point)) return parkHeight;

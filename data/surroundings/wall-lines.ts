@@ -1,15 +1,15 @@
 import Flatbush from 'flatbush';
 import {
-  between,
   boundsOf,
   distance,
+  lerpPlanPoint,
   midpoint,
-  nearestOnSegment,
   type PlanPoint,
   type Polyline,
   planLine,
   polylineLength,
-  stepsOf,
+  projectOntoSegment,
+  segmentsOf,
 } from '../../app/src/core/plan';
 import { roundPoint, simplifyLine } from '../lib/plan';
 
@@ -18,7 +18,7 @@ type Strip = { points: Polyline; width: number };
 const STEP_M = 1;
 const BESIDE_M = 0.6; // from the kerb to a wall that runs along it
 const GATE_POST_M = 3; // from the kerb to the end of a wall that a road crosses
-const SHORTEST_WALL_M = 30;
+const MIN_WALL_M = 30;
 const ALONG = 0.9; // the cosine of the angle up to which a road runs along the wall and doesn't cross it
 const EXACT_M = 0.15;
 
@@ -28,10 +28,10 @@ const EXACT_M = 0.15;
  */
 export function wallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
   const roadsNear = createStripSearch(roads);
-  const places = stepsOf(line).flatMap(([from, to]) => {
+  const places = segmentsOf(line).flatMap(([from, to]) => {
     const steps = Math.ceil(distance(from, to) / STEP_M);
     const { ux, uz } = planLine(from, to);
-    return Array.from({ length: steps }, (_, i) => ({ point: between(from, to, i / steps), ux, uz }));
+    return Array.from({ length: steps }, (_, i) => ({ point: lerpPlanPoint(from, to, i / steps), ux, uz }));
   });
   places.push({ ...places.at(-1)!, point: line.at(-1)! });
 
@@ -71,13 +71,13 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
     else walls.at(-1)!.push(point);
   });
   return walls
-    .filter((wall) => polylineLength(wall) >= SHORTEST_WALL_M)
+    .filter((wall) => polylineLength(wall) >= MIN_WALL_M)
     .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
 }
 
 /** Finds the pieces of strips that a place lies on or `margin` beside, with how far it is to their right. */
 function createStripSearch(strips: readonly Strip[]) {
-  const pieces = strips.flatMap((strip) => stepsOf(strip.points).map(([from, to]) => ({ strip, from, to })));
+  const pieces = strips.flatMap((strip) => segmentsOf(strip.points).map(([from, to]) => ({ strip, from, to })));
   if (!pieces.length) return () => [];
   const index = new Flatbush(pieces.length);
   for (const { strip, from, to } of pieces) {
@@ -89,7 +89,7 @@ function createStripSearch(strips: readonly Strip[]) {
     const [x, z] = point;
     return index.search(x - margin, z - margin, x + margin, z + margin).flatMap((found) => {
       const { strip, from, to } = pieces[found];
-      const away = distance(point, between(from, to, nearestOnSegment(from, to, x, z)));
+      const away = distance(point, lerpPlanPoint(from, to, projectOntoSegment(from, to, x, z)));
       if (away >= strip.width / 2 + margin) return [];
       const { ux, uz, toLocal } = planLine(from, to);
       return [{ strip, ux, uz, across: toLocal(point)[1] }];

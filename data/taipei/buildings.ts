@@ -2,16 +2,16 @@ import { GRAND_HOTEL_ID } from '../../app/src/airports/songshan/city/tables';
 import {
   boundsOf,
   boundsRing,
+  centroid,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
   pointInPolygon,
   pointInPolygonSet,
-  ringCentre,
-  stepsOf,
+  segmentsOf,
 } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
 import { withoutHoles } from '../airports/pavements';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
@@ -75,7 +75,7 @@ export function taipeiBuildings(keptFree: PolygonSet, streets: readonly RoadSegm
       .map((building) => ({
         ...building,
         id: bareNumber(building.id),
-        height: heightOf(building, surveyed[surveyedAt.holding(ringCentre(building.points))]),
+        height: heightOf(building, surveyed[surveyedAt.holding(centroid(building.points))]),
       })),
   );
   const onMap = createFinder(mapped.map(({ points }) => [points]));
@@ -100,18 +100,15 @@ export function taipeiBuildings(keptFree: PolygonSet, streets: readonly RoadSegm
     .filter((block, index) => isDrawn(block, standing[index].area))
     .map(thinOutline)
     .filter((block) => replaced.has(String(block.id)) || !(taken.meets(block) || isOnMetro(block.points)));
-  return [
-    ...blocks,
-    { id: GRAND_HOTEL_ID, points: hotel, center: roundPoint(ringCentre(hotel)), height: GRAND_HOTEL_M },
-  ];
+  return [...blocks, { id: GRAND_HOTEL_ID, points: hotel, center: roundPoint(centroid(hotel)), height: GRAND_HOTEL_M }];
 }
 
 /** The survey knows only boxes along its grid, some as large as a block of the city: the streets cut them apart. */
 function besideStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
   const paved = streets
     .filter(({ bridge, tunnel }) => !bridge && !tunnel)
-    .map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PAVEMENT_M }));
-  const pieces = paved.flatMap((street) => stepsOf(street.points).map((step) => ({ street, step })));
+    .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PAVEMENT_M }));
+  const pieces = paved.flatMap((street) => segmentsOf(street.points).map((step) => ({ street, step })));
   const index = indexRings(pieces.map(({ street, step }) => boundsRing(boundsOf(step, street.width / 2))));
   return measureBuildings(
     boxes.flatMap(({ id, height, points }) => {
@@ -133,8 +130,8 @@ function isDrawn({ id, center, height = 0 }: ContextBuilding, area: number): boo
   const toEdge = Math.min(center[0] - minX, maxX - center[0], center[1] - minZ, maxZ - center[1]);
   const beyondKm = Math.max(0, fromAirport(center) - THINNING.wholeM) / 1000;
   const atEdge = 1 + THINNING.edgeFactor * Math.max(0, 1 - toEdge / THINNING.edgeM) ** 2;
-  const least = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
-  return area * Math.sqrt(height) > least * (0.5 + chance(String(id)));
+  const min = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
+  return area * Math.sqrt(height) > min * (0.5 + chance(String(id)));
 }
 
 function thinOutline(building: ContextBuilding): ContextBuilding {

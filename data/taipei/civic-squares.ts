@@ -30,7 +30,7 @@ const SQUARES: readonly SquarePlan[] = [
   { name: '臺北車站 · 站前與出入口步道', extent: [-3769, -3536, 2494, 2599] },
 ];
 const PATH_M = 3;
-const SMALLEST_M2 = 8;
+const MIN_AREA_M2 = 8;
 
 export function civicSquareTable(): CivicSquare[] {
   const [land, walks, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
@@ -51,7 +51,7 @@ export function civicSquareTable(): CivicSquare[] {
 }
 
 function closed(polygons: PolygonSet): PolygonSet {
-  const isSeen = (ring: Polyline) => Math.abs(signedArea(ring)) > SMALLEST_M2;
+  const isSeen = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
   return polygons
     .filter(([outline]) => isSeen(outline))
     .map((rings) =>

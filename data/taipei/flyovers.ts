@@ -15,7 +15,7 @@ import { indexRings } from '../surroundings/land-use';
 
 // The scene lifts every bridge to one deck height, and every street that touches its ends climbs to it over this length.
 const RAMP_M = 100;
-const SHORTEST_FLYOVER_M = 90;
+const MIN_FLYOVER_M = 90;
 
 /** The map knows no heights of what is built under a flyover, and its neighbours are towers. */
 const UNDER_DECK_M = 6;
@@ -37,7 +37,7 @@ export function groundShortBridges(streets: readonly RoadSegment[]): RoadSegment
     let length = 0;
     for (const piece of joined) {
       length += polylineLength(piece.points);
-      if (length >= SHORTEST_FLYOVER_M) return false;
+      if (length >= MIN_FLYOVER_M) return false;
       for (const next of endsOf(piece).flatMap(bridgesAt)) joined.add(next);
     }
     return true;

@@ -2,11 +2,11 @@ import { Mesh, type Object3D, Vector3 } from 'three';
 import {
   boundsOf,
   boundsRing,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   planLine,
-  stepsOf,
+  segmentsOf,
 } from '../../app/src/core/plan';
 import { createNetworkMaterials } from '../../app/src/transit/kit/network/materials';
 import { orientMetroNetwork } from '../../app/src/transit/kit/network/orientation';
@@ -37,7 +37,7 @@ const raisedStations = once(() => {
 
 export function metroBodies(): MetroBody[] {
   const rows = metroTracks().flatMap(({ points }) =>
-    stepsOf(points)
+    segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], half: COLUMN_M })),
   );
@@ -46,7 +46,7 @@ export function metroBodies(): MetroBody[] {
     const { station, length, yaw, layout } = layoutWenhuStation(record, pair);
     const [x, , z] = station.position;
     const ahead: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
-    const end = (side: number) => placeFrom([x, z], ahead, (side * length) / 2);
+    const end = (side: number) => offsetPoint([x, z], ahead, (side * length) / 2);
     return { from: end(-1), to: end(1), half: layout.width / 2 + WALL_M };
   });
   return [...rows, ...halls, ...halls.flatMap((hall, i) => stairsBeside(hall, stationEdges()[i]))];
@@ -57,8 +57,8 @@ function stairsBeside({ from, to, half }: MetroBody, edges: readonly { points: P
   return [planLine(from, to), planLine(to, from)].flatMap((line) => {
     const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > half);
     if (feet.length === 0) return [];
-    const [first, last, , most] = boundsOf(feet);
-    return [{ from: line.toWorld(first), to: line.toWorld(last), half: most + WALL_M, isOneSided: true }];
+    const [first, last, , max] = boundsOf(feet);
+    return [{ from: line.toWorld(first), to: line.toWorld(last), half: max + WALL_M, isOneSided: true }];
   });
 }
 

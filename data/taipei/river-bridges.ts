@@ -1,7 +1,7 @@
 import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
 import {
-  between,
   distance,
+  lerpPlanPoint,
   midpoint,
   nearestPointOnPolyline,
   offsetPolyline,
@@ -53,7 +53,7 @@ const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
 /** The mapped line is a slip road on one side of all carriageways: metres from it to their middle. */
 const TO_MIDDLE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
 /** What lies farther from the water is a viaduct or a street. A deck has at least the room for its ramp. */
-const BEYOND_BANKS_M = { road: { least: 75, most: 110 }, foot: { least: 30, most: 34 } };
+const BEYOND_BANKS_M = { road: { min: 75, max: 110 }, foot: { min: 30, max: 34 } };
 
 export function riverBridgeTable(): RiverBridge[] {
   const mapped = readTaipeiRiverBridges();
@@ -67,9 +67,9 @@ export function riverBridgeTable(): RiverBridge[] {
     const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
     const aside = TO_MIDDLE_M[name] ?? offsetToMiddle(bridge.points, bridge.banks, namesakes, width);
     const line = offsetPolyline(simplifyLine(bridge.points, 0.9), aside).map(roundPoint);
-    const { least, most } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
+    const { min, max } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
     const [one, other] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
-    const trimmed = (points: Polyline) => fitEnd(points, [one, other], existing ? 0 : least, most).toReversed();
+    const trimmed = (points: Polyline) => fitEnd(points, [one, other], existing ? 0 : min, max).toReversed();
     return { points: trimmed(trimmed(line)), water: [one, other] };
   }
   return BRIDGES.map(([name, width, style, existing, ...source]) => ({
@@ -100,10 +100,10 @@ function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly 
 }
 
 /** Cuts a line short behind the last bank, or leads it straight on where it ends too near the water. */
-function fitEnd(line: Polyline, banks: Polyline, leastM: number, mostM: number): Polyline {
+function fitEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
   const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
-  const missing = bank + leastM - polylineLength(line);
-  if (missing < 1) return cutLine(line, bank + mostM)[0];
+  const missing = bank + minM - polylineLength(line);
+  if (missing < 1) return cutLine(line, bank + maxM)[0];
   const [before, last] = line.slice(-2);
-  return [...line, roundPoint(between(before, last, 1 + missing / distance(before, last)))];
+  return [...line, roundPoint(lerpPlanPoint(before, last, 1 + missing / distance(before, last)))];
 }

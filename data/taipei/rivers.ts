@@ -18,7 +18,7 @@ import { rectangle } from '../surroundings/land-and-water';
 import { CITY_BOUNDS, largestOutline, tidyRing } from './outlines';
 
 const BANK_TOLERANCE_M = 1.5;
-const SMALLEST_M2 = 2000;
+const MIN_AREA_M2 = 2000;
 
 /** All rivers of the basin as one surface. */
 const mappedRivers = once(() =>
@@ -32,7 +32,7 @@ const mappedRivers = once(() =>
 export const isOnRiver = (point: PlanPoint): boolean => pointInPolygonSet(mappedRivers(), ...point);
 
 export function cityRivers(): PolygonSet {
-  const isLarge = (ring: Polyline) => Math.abs(signedArea(ring)) > SMALLEST_M2;
+  const isLarge = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
   return common(mappedRivers(), rectangle(CITY_BOUNDS))
     .filter(([outline]) => isLarge(outline))
     .map((rings) => rings.filter(isLarge).map((ring) => tidyRing(ring, BANK_TOLERANCE_M)));

@@ -21,7 +21,7 @@ import {
 import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
 import {
-  between,
+  lerpPlanPoint,
   midpoint,
   nearestPointOnPolyline,
   type PlanPoint,
@@ -113,8 +113,8 @@ describe('every record builds something', () => {
     ['their trees', plazas.userData.treePositions.length, 3],
     ['their lamps', plazas.userData.lampPositions.length, 5],
     ['sites', sites.filter(({ name }) => heightsIn(name).size > 2).length, sites.length],
-  ])('%s', (_, count, least) => {
-    expect(count).toBeGreaterThanOrEqual(least);
+  ])('%s', (_, count, min) => {
+    expect(count).toBeGreaterThanOrEqual(min);
   });
 
   test('each feature has meshes, and each stand a pool of light', () => {
@@ -180,7 +180,7 @@ test.each(taipeiRiverBridges)(
   '$name spans its river, and streets reach both its ends',
   ({ points, water, width, existing }) => {
     const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
-    expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
+    expect(shares.filter((share) => isOnRiver(roundPoint(lerpPlanPoint(...water, share)))).length).toBeGreaterThan(1);
     const streetsAt = (place: PlanPoint, reach: number) =>
       data.roads.filter((road) => nearestPointOnPolyline(road.points, place).distance < reach);
     for (const end of [points[0], points.at(-1)!]) {

@@ -4,14 +4,14 @@ import { Box3, Group, LOD, Mesh, type Object3D, PerspectiveCamera, Raycaster, Ve
 import { describe, expect, test } from 'vitest';
 import { carryOut, fitFootprintFrame, type Ring } from '../../app/src/airports/songshan/landmarks/kit';
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
-import { buildTaipeiLandmarkSteps } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
+import { buildTaipeiLandmarksInSlices } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
-import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
-import { TAP_LAYER } from '../../app/src/scene/blocks/geometry/drawn-together';
-import { holdStill } from '../../app/src/scene/contracts/resting-matrices';
+import { TAP_LAYER } from '../../app/src/scene/blocks/geometry/mesh-batch';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
+import { freezeMatrices } from '../../app/src/scene/contracts/frozen-matrices';
 import { REPOSITORY } from '../lib/sources';
 
-const buildTaipeiLandmarks = atOnce(buildTaipeiLandmarkSteps);
+const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 
 const file = join(REPOSITORY, 'build/static/data/taipei-landmark-sites.json');
 const { sites }: { sites: LandmarkSite[] } = JSON.parse(readFileSync(file, 'utf8'));
@@ -20,7 +20,7 @@ const siteOf = (id: string) => sites.find((site) => site.id === id)!;
 function build(chosen: readonly LandmarkSite[]) {
   const parent = new Group();
   const landmarks = buildTaipeiLandmarks(parent, chosen, () => 0);
-  holdStill(parent);
+  freezeMatrices(parent);
   return { ...landmarks, parent };
 }
 const { root, buildings } = build(sites);

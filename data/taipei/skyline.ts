@@ -2,7 +2,7 @@ import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables'
 import { carryOut, fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
 import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
-import { boundsOf, boxCentre, type PlanPoint, type Polyline, ringCentre, scaleAbout } from '../../app/src/core/plan';
+import { boundsCentre, boundsOf, centroid, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
 import { merge } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { largestOutline, numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
@@ -65,7 +65,7 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
     { points: setBack(atrium, 4), base: 25, top: 33 },
     { points: setBack(atrium, 9), base: 33, top: 42 },
   ];
-  const middle = boxCentre(tower);
+  const middle = boundsCentre(tower);
   const crown = CROWN_101.map(([base, top, share]) => ({
     points: scaleAbout(tower, middle, share).map(roundPoint),
     base,
@@ -89,7 +89,7 @@ function record(site: string, kind: string, name: string, more: Partial<CityLand
   const outlines = outlinesOf(site);
   const [{ points }] = outlines;
   const numbers = numbersOf(outlines);
-  return { id: numbers[0], kind, name, center: roundPoint(ringCentre(points)), points, source_ids: numbers, ...more };
+  return { id: numbers[0], kind, name, center: roundPoint(centroid(points)), points, source_ids: numbers, ...more };
 }
 
 // biome-ignore format: a table

@@ -6,7 +6,7 @@ import {
   type PlanPoint,
   type PolygonSet,
   type Polyline,
-  seriesBelow,
+  range,
   signedArea,
 } from '../../app/src/core/plan';
 import { MAP_STATE } from '../airports/sources';
@@ -30,7 +30,7 @@ const EXTENT: PlanBounds = [-140, 85.15, -94, 127.12];
 const SOUTHERN_PAVING: PlanBounds = [-140, -FRAME.width / 2, -94, 82];
 const ROAD_CLEARANCE_M = 0.3;
 const CHECKER_M = 8;
-const SMALLEST_M2 = 30;
+const MIN_AREA_M2 = 30;
 const NEAR_M = 300;
 
 // The map knows all of these only as buildings.
@@ -78,7 +78,7 @@ export function stationPlazaTable(): StationPlazas {
   );
   const hall = rectangle([-FRAME.width / 2, FRAME.width / 2, -FRAME.depth / 2, FRAME.depth / 2]);
   const paving = without(common(paved, rectangle(EXTENT)), hall, ribbons(streets))
-    .filter(([ring]) => Math.abs(signedArea(ring)) > SMALLEST_M2)
+    .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_AREA_M2)
     .map(([ring]) => [tidyRing(ring)]);
 
   return {
@@ -90,7 +90,7 @@ export function stationPlazaTable(): StationPlazas {
     checker: checkerOn(paving),
     coveredPaths: Object.entries(COVERED_WALKS).map(([id, width]) => {
       const [from, to, minZ, maxZ] = boundsOf(outline(id).points);
-      const points = seriesBelow(0, 9, 1).map(
+      const points = range(0, 9, 1).map(
         (k): PlanPoint => [round2(from + ((to - from) * k) / 8), round2((minZ + maxZ) / 2)],
       );
       return { id, points, width };
@@ -98,7 +98,7 @@ export function stationPlazaTable(): StationPlazas {
     roofs: ROOFS.map(outline),
     fountain: {
       id: FOUNTAIN.id,
-      points: seriesBelow(0, 2 * Math.PI, Math.PI / 5).map((angle) =>
+      points: range(0, 2 * Math.PI, Math.PI / 5).map((angle) =>
         roundPoint([
           FOUNTAIN.center[0] + FOUNTAIN.radiusM * Math.cos(angle),
           FOUNTAIN.center[1] + FOUNTAIN.radiusM * Math.sin(angle),
@@ -110,7 +110,7 @@ export function stationPlazaTable(): StationPlazas {
 }
 
 function checkerOn(paving: PolygonSet): PolygonSet {
-  const cells = (from: number, to: number) => seriesBelow(Math.floor(from / CHECKER_M), to / CHECKER_M, 1);
+  const cells = (from: number, to: number) => range(Math.floor(from / CHECKER_M), to / CHECKER_M, 1);
   return cells(EXTENT[0], EXTENT[1]).flatMap((column) =>
     cells(EXTENT[2], EXTENT[3])
       .filter((row) => (column + row) % 2 === 0)

@@ -38,7 +38,7 @@ const LONG_STREET_M = 700;
 /** The large streets go on to Nangang, whose station and bridge the scene has. */
 const NANGANG: PlanBounds = [4200, 6600, 200, 2400];
 const BENDS = { nearM: 1500, nearToleranceM: 0.6, farToleranceM: 2 };
-const SHORTEST_REMNANT_M = 12;
+const MIN_REMNANT_M = 12;
 
 /** The streets of the city; none lies on `keptFree`. Pieces that meet share their point exactly. */
 export function taipeiStreets(keptFree: PolygonSet): RoadSegment[] {
@@ -145,7 +145,7 @@ function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: 
     const pieces = piecesOutside(street.points, (point) => pointInPolygonSet(near, ...point));
     const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
     return pieces
-      .filter((points) => isWhole || polylineLength(points) > SHORTEST_REMNANT_M)
+      .filter((points) => isWhole || polylineLength(points) > MIN_REMNANT_M)
       .map((points) => ({ ...street, points }));
   });
 }

@@ -30,7 +30,7 @@ import { CITY_BOUNDS, tidyRing } from './outlines';
 const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
 /** The city with the cells around it whose buildings count as its neighbours. */
 const BUILT_UP: PlanBounds = [-6800, 5000, -6200, 6500];
-const HILL = { leastM2: 15_000, reliefM: 25, toleranceM: 25 };
+const HILL = { minM2: 15_000, reliefM: 25, toleranceM: 25 };
 const SLOPE = { radius: 120, fade: 160 };
 const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
 /** The coarse grid rounds off the foot of 福州山: above the tunnel's mouth it is given back this much relief. */
@@ -59,7 +59,7 @@ export function taipeiTerrain(): BasinElevation {
     points.some((point) => isWithin(point, BUILT_UP) && isHill(measured(point)));
 
   const protectedHills = readCityLand('RCSS')
-    .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.leastM2 && touchesCity(points))
+    .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.minM2 && touchesCity(points))
     .map(({ points }): ProtectedHill => ({ points: tidyRing(points, HILL.toleranceM) }));
   const tunnels = readCityRoads('RCSS')
     .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))
@@ -108,7 +108,7 @@ function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
       if (
         isInTunnel ||
         distance(mouth, [x, z]) < VIADUCT.fromMouthM ||
-        y <= VIADUCT.leastM ||
+        y <= VIADUCT.minM ||
         !(ground > y - VIADUCT.deckM)
       )
         continue;
@@ -121,7 +121,7 @@ function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
 }
 
 export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
-const VIADUCT = { leastM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
+const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
 
 /** The metro's viaducts in the city, in points so close that no lamp finds room between two. */
 export function viaductTracks(): RoadLightingTrack[] {
@@ -129,7 +129,7 @@ export function viaductTracks(): RoadLightingTrack[] {
     .map(({ points }) => ({
       points: points.slice(1).flatMap((to, i) => {
         const from = points[i];
-        if (from[1] <= VIADUCT.leastM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
+        if (from[1] <= VIADUCT.minM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
         const count = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
         return Array.from({ length: count }, (_, k) => {
           const [x, y, z] = from.map((value, axis) => Math.round((value + ((to[axis] - value) * k) / count) * 10) / 10);

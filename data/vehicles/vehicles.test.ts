@@ -108,7 +108,7 @@ function joinsTheSame(one: BufferGeometry, other: BufferGeometry): boolean {
 
 function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string): number {
   const [left, right] = [one, other].map(({ attributes }) => attributes[attribute]!.array as Float32Array);
-  return left!.reduce((most, value, i) => Math.max(most, Math.abs(value - right![i]!)), 0);
+  return left!.reduce((max, value, i) => Math.max(max, Math.abs(value - right![i]!)), 0);
 }
 
 test('parked cars wear stored shapes, and are plain boxes from afar', () => {

@@ -1,7 +1,7 @@
 import { nativeError } from './stand-in';
 
 /** Between two of its pictures, which can be a second apart, a scene's canvas reads as empty. */
-const LONGEST_WAIT_MS = 10_000;
+const MAX_WAIT_MS = 10_000;
 const MARK = { text: 'Quillbay', heightShare: 0.032, marginShare: 0.03 };
 
 /** A picture of the airport scene as it stands, with the app's name in a corner. */
@@ -14,7 +14,7 @@ export async function captureScene(page: Window): Promise<Blob> {
   const drawing = copy.getContext('2d');
   if (!drawing) throw nativeError('無法準備截圖，請重新截圖。', 'NO_CANVAS');
 
-  const end = performance.now() + LONGEST_WAIT_MS;
+  const end = performance.now() + MAX_WAIT_MS;
   while (performance.now() < end) {
     await new Promise((painted) => page.requestAnimationFrame(painted)); // right after the scene's own task of this frame
     drawing.drawImage(scene, 0, 0);

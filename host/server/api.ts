@@ -1,6 +1,6 @@
-import { createSoundAnswers } from '../sound/answers';
-import { answerApi } from '../world/answers/answers';
-import { Refusal } from '../world/answers/asked';
+import { createSoundAnswers } from '../sound/responses';
+import { Refusal } from '../world/responses/asked';
+import { answerApi } from '../world/responses/responses';
 import type { HostClock } from './clock';
 import type { HostAnswer, HostRequest } from './router';
 

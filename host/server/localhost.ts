@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import { type AddressInfo, createServer, type Server as NetServer } from 'node:net';
 
-const MOST_TRIES = 100;
+const MAX_TRIES = 100;
 const LAST_PORT = 65_535;
 
 /**
@@ -19,7 +19,7 @@ export async function listenOnLocalhost(server: Server, port: number) {
       return { port: await open(server, free, '127.0.0.1'), close: () => second.close() };
     } catch (error) {
       second.close();
-      if (!isTaken(error) || next === Math.min(port + MOST_TRIES, LAST_PORT)) throw error;
+      if (!isTaken(error) || next === Math.min(port + MAX_TRIES, LAST_PORT)) throw error;
     }
   }
 }

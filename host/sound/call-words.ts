@@ -4,7 +4,7 @@ import {
   announcementChineseText,
 } from '../../app/src/traffic/boarding/announcement-text';
 import type { Language } from '../../data/sounds/made-sounds';
-import { englishText } from '../world/answers/voice';
+import { englishText } from '../world/responses/voice';
 
 export const CALLING_AIRPORTS = ['RCTP', 'RCSS', 'RCKH'] as const;
 

@@ -8,8 +8,8 @@ import {
 import { type BoardingNotice, boardingNotices } from '../../app/src/traffic/boarding/notices';
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
-import { boardRowsAt } from '../world/answers/board';
-import { announcementAudio } from '../world/answers/voice';
+import { boardRowsAt } from '../world/responses/board';
+import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
 /** The loudspeakers' time is cut into turns, each long enough for one call. Turn 0 began in 1970. */

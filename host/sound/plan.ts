@@ -1,10 +1,10 @@
 import { type AnnouncementPlan, PLAN_CONTRACT } from '../../app/src/audio/speech/assembly';
 import { SPEECH_FORMAT } from '../../app/src/audio/speech/wav';
-import { fields } from '../../app/src/core/shape';
+import { asRecord } from '../../app/src/core/readers';
 import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announcement-text';
 import { once } from '../../data/lib/once';
 import { readSpeechClips } from '../../data/sounds/made-sounds';
-import { isSceneAirport, Refusal } from '../world/answers/asked';
+import { isSceneAirport, Refusal } from '../world/responses/asked';
 import { wordsOfCall } from './call-words';
 
 const speechClips = once(readSpeechClips);
@@ -14,7 +14,7 @@ const speechClips = once(readSpeechClips);
  * device with an older package sees whether it has the same one.
  */
 export function planAnswer(body: unknown): AnnouncementPlan | undefined {
-  const texts = Object.entries(fields(body)).filter(([, value]) => typeof value === 'string');
+  const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');
   const spec = Object.fromEntries(texts) as AnnouncementSpec & { version?: string };
   const { airport, version } = spec;
   if (!isSceneAirport(airport) || !version) throw new Refusal('no airport or no version');

@@ -2,7 +2,7 @@ import { createWorkerCalls } from '../server/worker-calls';
 
 /** The npm package that speaks. It is under the GPL, so it stays on the host and never enters a page. */
 export const VOICE_ENGINE = 'espeak-ng';
-const LONGEST_TEXT = 400;
+const MAX_TEXT_LENGTH = 400;
 
 type Voice = { name: string; wordsPerMinute: number };
 export const CHINESE: Voice = { name: 'cmn', wordsPerMinute: 150 };
@@ -19,6 +19,6 @@ const ask = createWorkerCalls<Voice & { text: string }, { wave: Uint8Array; phon
 
 /** A sentence takes a third of a second, which the host's other answers must not wait for: a worker speaks it. */
 export async function speak(text: string, voice: Voice): Promise<Speech> {
-  const { wave, phonemes } = await ask({ text: text.slice(0, LONGEST_TEXT), ...voice });
+  const { wave, phonemes } = await ask({ text: text.slice(0, MAX_TEXT_LENGTH), ...voice });
   return { wave: Buffer.from(wave), phonemes };
 }

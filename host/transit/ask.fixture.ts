@@ -1,4 +1,4 @@
-import { answerApi } from '../world/answers/answers';
+import { answerApi } from '../world/responses/responses';
 import { clockSeconds, midnightOf } from '../world/taipei';
 
 export const WEDNESDAY = '2026-12-23';

@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { type BusLine, busLines, busLinesOf } from '../../data/bus/lines';
-import { Refusal } from '../world/answers/asked';
-import { DEMONSTRATION } from '../world/answers/labels';
+import { Refusal } from '../world/responses/asked';
+import { DEMONSTRATION } from '../world/responses/labels';
 
 const CITY_LISTS: Partial<Record<AirportCode, string>> = {
   RCTP: '桃園市公車站序',

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { look } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
 import { nearestTrackPoint, type TrackPath } from '../../app/src/transit/kit/track-path';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
@@ -16,10 +16,10 @@ import {
   type NationalTrainLabelOptions,
 } from '../../app/src/transit/national-rail/train-labels';
 import type { NationalTrain } from '../../app/src/transit/national-rail/trains/train-pool';
-import { answerApi } from '../world/answers/answers';
+import { answerApi } from '../world/responses/responses';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
-const FASTEST_MPS = 95;
+const MAX_SPEED_MPS = 95;
 const CATCHING_UP_M = 100;
 const fileOf = (icao: string): NationalRailData =>
   JSON.parse(readFileSync(join(import.meta.dirname, `../../build/static/data/national-rail-${icao}.json`), 'utf8'));
@@ -78,7 +78,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
           faults.add(`${key} runs the wrong way`);
         const place = new Vector3(...route.path.sample(center));
         const before = last.get(key) ?? { place, path: route.path };
-        if (place.distanceTo(before.place) > FASTEST_MPS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
+        if (place.distanceTo(before.place) > MAX_SPEED_MPS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
         if (nearestTrackPoint(before.path, place.toArray()).distance > 1)
           faults.add(`${key} leaps to another track at ${route.stop.name}`);
         const { lastRoute, lastCenter } = layer.activeTrains.get(key) ?? {};
@@ -129,9 +129,9 @@ test('boards that come one by one leave no train where the first of them had it'
       const drawn = new Vector3(...(lastRoute?.path.sample(lastCenter) ?? []));
       apart.push(drawn.distanceTo(new Vector3(...route.path.sample(center))));
     }
-    look(false);
+    setPageVisible(false);
     vi.setSystemTime(Date.now() + 300_000);
-    look(true);
+    setPageVisible(true);
   }
   expect(apart.length).toBeGreaterThan(50);
   expect(Math.max(...apart)).toBeLessThan(1);

@@ -1,5 +1,5 @@
-import type { JourneyAlternative } from '../../app/src/journeys/routes/journey-answers';
-import type { TransitItinerary } from '../../app/src/journeys/transit/answers';
+import type { JourneyAlternative } from '../../app/src/journeys/routes/journey-responses';
+import type { TransitItinerary } from '../../app/src/journeys/transit/responses';
 
 export type Offer = TransitItinerary | JourneyAlternative;
 

@@ -14,7 +14,7 @@ const VISITS = [
   [60, 25],
   [60, 120],
 ];
-const MOST_APART_M = 30;
+const MAX_APART_M = 30;
 /** Of whoever is out of reach only the last place is known, and who was away knows an earlier one. */
 const REACH_M = 35_000;
 
@@ -54,7 +54,7 @@ test('who looks away and back finds every aircraft where a page that was never l
     for (const [id, { at, speed, phase }] of drawn) {
       const other = left[visit].get(id);
       const apart = other ? other.at.distanceTo(at) : Number.NaN;
-      if (!(apart < MOST_APART_M))
+      if (!(apart < MAX_APART_M))
         faults.push(
           `${VISITS[visit]} ${id} ${phase} ${Math.round(speed)} km/h: ${Math.round(apart)} m, ${other?.phase}`,
         );

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isRecord } from '../../app/src/core/shape';
+import { isRecord } from '../../app/src/core/readers';
 import { acceptSchedulePayload } from '../../app/src/flights/boards';
 import { flightRowMarkup, summarizeBoard } from '../../app/src/home/flights/rows';
 import { readIslandFlights } from '../../app/src/home/map/island-tracks';
-import { answerApi } from './answers/answers';
 import { chance } from './random';
+import { answerApi } from './responses/responses';
 import { openTraffic } from './scene-traffic.fixture';
 
 const START = Date.parse('2026-12-23T10:00:00+08:00') / 1000;

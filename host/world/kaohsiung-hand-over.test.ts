@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
 import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
-import { sceneAnswer } from './answers/positions';
+import { sceneAnswer } from './responses/positions';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
 import { flightsOf } from './world';
 
 const FIRST_DATE = '2026-12-28';
-const MOST_DAYS = 40;
+const MAX_DAYS = 40;
 const STEP_S = 0.1;
 const SILENT_S = 560;
 const TAXI_KMH = [10, 29.8];
@@ -25,9 +25,9 @@ function createSilence() {
   const silent = new Map<string, number>();
   function cutShort(report: Report): Report {
     const { id, model, samples, on_ground, speed_kmh } = report;
-    const [least, most] = landed.has(id) ? TAXI_KMH : PUSH_KMH;
+    const [min, max] = landed.has(id) ? TAXI_KMH : PUSH_KMH;
     const isLast = (fix: Fix) =>
-      fix.on_ground && fix.position[2] > BESIDE_RUNWAY_Z && fix.speed_kmh! > least && fix.speed_kmh! < most;
+      fix.on_ground && fix.position[2] > BESIDE_RUNWAY_Z && fix.speed_kmh! > min && fix.speed_kmh! < max;
     const last = observedGroundModels.includes(model) ? [...samples, report].find(isLast) : undefined;
     if (!on_ground) landed.add(id);
     else if (speed_kmh === 0 || last) landed.delete(id);
@@ -53,7 +53,7 @@ const isHeardStanding = (address: string, now: number): boolean =>
 
 /** When a jet that is heard standing next leaves a stand that has a plan. The turboprops' stands are too near their lane for a gentle join. */
 function nextPlannedPushback(): number {
-  for (let day = 0, date = FIRST_DATE; day < MOST_DAYS; day++, date = nextDate(date)) {
+  for (let day = 0, date = FIRST_DATE; day < MAX_DAYS; day++, date = nextDate(date)) {
     for (const { aircraft, departure } of flightsOf(date)) {
       if (departure?.airport !== 'RCKH' || aircraft.type === 'AT76') continue;
       const isPlanned = kaohsiungDepartureStands.some(

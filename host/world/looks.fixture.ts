@@ -1,6 +1,6 @@
 import type { Vector3 } from 'three';
 import { vi } from 'vitest';
-import { look } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FrameLoop } from '../../app/src/scene/frame/loop';
 import { playFrames } from '../../app/src/scene/frame/loop.fixture';
 
@@ -38,9 +38,9 @@ export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awa
   while (looks.length < count) {
     const awayS = looks.length === leavesAt ? (aways.shift() ?? 0) : 0;
     if (awayS > 0) {
-      look(false);
+      setPageVisible(false);
       await vi.advanceTimersByTimeAsync(awayS * 1000);
-      look(true);
+      setPageVisible(true);
       loop.resume(awayS);
       for (let unseen = EVERY_S; unseen <= awayS; unseen += EVERY_S) looks.push({ places: {}, known: [] });
       leavesAt = looks.length + LOOKS_BETWEEN;

@@ -9,12 +9,12 @@ import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-plac
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
-import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createOccupancyFor } from '../../app/src/traffic/fleet/ground-traffic';
 import { createBoardingStands } from '../../app/src/traffic/stands/boarding-stands';
 import { REPOSITORY } from '../../data/lib/sources';
-import { scheduleAnswer } from './answers/schedules';
+import { scheduleAnswer } from './responses/schedules';
 import { midnightOf } from './taipei';
 
 const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料不一致'];
@@ -38,11 +38,11 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
       return new Group() as AircraftModel;
     },
     clock: () => 0,
-    choose() {},
+    selectEntity() {},
     onGate() {},
   });
   const sync = (schedule: SchedulePayload | undefined, at: number) =>
-    finishSteps(stands.syncSteps(schedule, [], () => at));
+    finishNow(stands.syncInSlices(schedule, [], () => at));
   return { ...stands, sync };
 }
 

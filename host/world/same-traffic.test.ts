@@ -1,6 +1,6 @@
 import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import { look } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
@@ -171,9 +171,9 @@ test('a take-off goes on as it was after a look away of a moment', async () => {
   /** Metres that each aircraft on the runway covers in half a second. */
   async function covered(awayS = 0): Promise<Map<string, number>> {
     const before = new Map([...layer.flights].map(([id, { object }]) => [id, object.position.clone()]));
-    look(awayS === 0);
+    setPageVisible(awayS === 0);
     await vi.advanceTimersByTimeAsync(awayS * 1000);
-    look(true);
+    setPageVisible(true);
     if (awayS) loop.resume(awayS);
     await playFrames(loop, { seconds: 0.5, frameMs: 50 });
     const rolling = [...layer.flights].filter(([, { runwayLifecycle }]) => runwayLifecycle);

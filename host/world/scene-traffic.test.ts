@@ -10,7 +10,7 @@ import { standPlacesOf } from './true-places';
 const PLAYED_S = 600;
 const STEP_S = 0.1;
 /** From one frame to the next, also where a model takes an aircraft over or gives it back. */
-const LARGEST_CHANGE_MPS = 6;
+const MAX_CHANGE_MPS = 6;
 const SILENT_S = 40; // whoever has flown out of reach is carried on for some seconds, and then stops
 
 test.each<[AirportCode, string, string]>([
@@ -40,7 +40,7 @@ test.each<[AirportCode, string, string]>([
         const before = object.visible ? last.get(id) : undefined;
         const speed = (before ? before.distanceTo(object.position) : Number.NaN) / STEP_S;
         const isHeard = start + time - observed_at < SILENT_S;
-        if (isHeard && Math.abs(speed - speeds.get(id)!) > LARGEST_CHANGE_MPS) {
+        if (isHeard && Math.abs(speed - speeds.get(id)!) > MAX_CHANGE_MPS) {
           jolts.add(`${label.textContent} changes its speed at once after ${Math.round(time)} s`);
         }
         speeds.set(id, speed);

@@ -7,7 +7,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
 import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
 import { pointInPolygon } from '../../app/src/core/plan';
-import { look } from '../../app/src/runtime/page/sight.fixture';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
 import { createObservationPreview } from '../../app/src/simulation/observations/layer';
@@ -15,8 +15,8 @@ import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { trueMovements } from '../../tools/watch/true-movements';
-import { taichungAnswer } from './answers/positions';
 import { findApart, type Look, takeLooks } from './looks.fixture';
+import { taichungAnswer } from './responses/positions';
 import { standPlacesOf } from './true-places';
 
 const PLAYED_S = 2400;
@@ -66,7 +66,7 @@ function openObservations(
     terrainHeight: createTaichungTerrain(context).height,
     roofCeiling: 40,
     viewport: () => ({ width: 412, height: 915 }),
-    choose() {},
+    selectEntity() {},
     fetcher: async () => {
       const now = Date.now() / 1000;
       const body = JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))), (key, value) =>
@@ -134,9 +134,9 @@ async function sightings(pause: Pause) {
     await play(60);
     if (pause === 'none') await play(awayS);
     else {
-      if (pause === 'nobody looks') look(false);
+      if (pause === 'nobody looks') setPageVisible(false);
       await vi.advanceTimersByTimeAsync(awayS * 1000);
-      look(true);
+      setPageVisible(true);
     }
     await play(3);
     const heard = preview.snapshot().filter(({ row }) => Date.now() / 1000 - row.observed_at < HEARD_S);

@@ -98,14 +98,14 @@ function changingSky(station: AirportCode, seconds: number, summer: number): Sky
   const rain = cloud < RAIN_CLOUD ? 0 : between(from.rain, to.rain);
   const sky = {
     cloud: Math.round(cloud * 100) / 100,
-    rain: rain < LEAST_RAIN ? 0 : Math.round(rain * 100) / 100,
+    rain: rain < MIN_RAIN ? 0 : Math.round(rain * 100) / 100,
     visibilityM: Math.round(between(from.visibilityM, to.visibilityM) / 500) * 500,
   };
   return { ...sky, description: describe(sky) };
 }
 
 const RAIN_CLOUD = 0.6; // it does not rain out of less than this
-const LEAST_RAIN = 0.15;
+const MIN_RAIN = 0.15;
 
 function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
   if (rain > 0.75) return SKIES.storm.description;

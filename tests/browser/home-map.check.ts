@@ -40,7 +40,7 @@ async function waitForMap(page: Page): Promise<void> {
   await page.waitForSelector('.island-plane', { state: 'attached' });
 }
 
-async function expectLabels(page: Page, [least, most]: [number, number]): Promise<void> {
+async function expectLabels(page: Page, [min, max]: [number, number]): Promise<void> {
   await untilRight(async () => {
     const widths = await page.evaluate(() =>
       [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
@@ -49,8 +49,8 @@ async function expectLabels(page: Page, [least, most]: [number, number]): Promis
     );
     const tags = await page.locator('#airport-map-tag:visible').count(); // it names the airport whose card is in front
     if (widths.length + tags !== 4) return `four airports have their names, not ${widths.length} + ${tags}`;
-    const wrong = widths.filter((width) => width < least - 1 || width > most + 1);
-    return wrong.length ? `${wrong.join(', ')} px lies in ${least} to ${most}` : undefined;
+    const wrong = widths.filter((width) => width < min - 1 || width > max + 1);
+    return wrong.length ? `${wrong.join(', ')} px lies in ${min} to ${max}` : undefined;
   });
 }
 

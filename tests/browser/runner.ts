@@ -6,7 +6,7 @@ import { type CheckOptions, runCheckFile } from './check-file';
 
 const ENDING = '.check.ts';
 const CORES_FOR_EACH = 3; // a page, its drawing in software and its host
-const MOST_AT_ONCE = 3;
+const MAX_AT_ONCE = 3;
 
 export type CheckResult = { name: string; failure?: string | undefined; secondTry: boolean };
 type RunnerOptions = CheckOptions & { files: readonly string[]; log: (line: string) => void };
@@ -54,7 +54,7 @@ export async function runBrowserChecks({ files, log, ...options }: RunnerOptions
     }
   }
 
-  const lanes = Math.min(MOST_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
+  const lanes = Math.min(MAX_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
   await Promise.all(Array.from({ length: lanes }, () => runOneByOne(waiting, again)));
   if (again.length) {
     log('What failed, once more:');

@@ -1,5 +1,5 @@
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
-import { scheduleAnswer } from '../../host/world/answers/schedules';
+import { scheduleAnswer } from '../../host/world/responses/schedules';
 import { clockSeconds, midnightOf } from '../../host/world/taipei';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 

@@ -5,7 +5,7 @@ import { openAtTerminal, tapTerminal } from './tap-opens-card.check';
 /** Checks have nothing drawn, and a picture is done at once. On a real computer without a graphics card it takes about so long. */
 const PICTURE_MS = 300;
 const SAME_PLACE_PX = 2;
-const LEAST_TURN_PX = 50;
+const MIN_TURN_PX = 50;
 const NARROW = { width: 700, height: 800 };
 
 export async function openPage(tools: CheckTools): Promise<Page> {
@@ -28,7 +28,7 @@ async function namesFollow(page: Page): Promise<void> {
   const movedPx = async () => farthest(before, await page.evaluate(readNames));
 
   await page.evaluate(pressWhileDrawing, 'orbit-left');
-  expectThat((await movedPx()) > LEAST_TURN_PX, 'names turn with the view');
+  expectThat((await movedPx()) > MIN_TURN_PX, 'names turn with the view');
   await page.evaluate(pressWhileDrawing, 'orbit-right');
   const turnedPx = await movedPx();
   expectThat(turnedPx < SAME_PLACE_PX, `who turns back finds all names where they were, not ${turnedPx} px away`);

@@ -7,7 +7,7 @@ import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import type { PlacedTerminalStudy } from '../../app/src/airports/taichung/terminals/terminal-pair';
 import type { AirportCode, SceneCapabilities } from '../../app/src/core/capabilities';
 import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
-import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
 import { addLandside, attachToModel, terrainOf } from '../../app/src/scene/composition/attachments';
 import { chooseBuilder } from '../../app/src/scene/composition/builders';
@@ -106,7 +106,7 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
 async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<Way[]> {
   const rail = await arriving.nationalRail;
   if (!rail) return [];
-  scene.add(finishSteps(rail.buildNationalRailSteps(rail.data, terrainOf(model))).root);
+  scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainOf(model))).root);
   const { pathOf } = createPathMaker(rail.data, terrainOf(model));
   return rail.data.tracks
     .map((track) => pathOf(track))

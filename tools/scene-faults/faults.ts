@@ -1,4 +1,4 @@
-import { stepsOf } from '../../app/src/core/plan';
+import { segmentsOf } from '../../app/src/core/plan';
 import type { GroundHeight } from '../../app/src/scene/contracts/scene-model';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { lerpPoint } from '../../app/src/transit/kit/track-path';
@@ -75,7 +75,7 @@ function piecesOf(roads: Way[], insideM: number) {
           [-edge, -insideM],
           [insideM, edge],
         ];
-    for (const [from, to] of stepsOf(points)) {
+    for (const [from, to] of segmentsOf(points)) {
       const [dx, dz] = [to[0] - from[0], to[2] - from[2]];
       const length = Math.hypot(dx, dz);
       if (length < 0.1) continue;
@@ -240,7 +240,7 @@ function depthInLanes({ foot: [x, y, z], top }: Post, pieces: Pieces, column: Su
 // ── Along roads and tracks ──
 
 function placesAlong({ points }: Way): TrackPoint[] {
-  return stepsOf(points).flatMap(([from, to]) => {
+  return segmentsOf(points).flatMap(([from, to]) => {
     const steps = Math.ceil(Math.hypot(to[0] - from[0], to[2] - from[2]) / STEP_M);
     return Array.from({ length: steps }, (_, step) => lerpPoint(from, to, step / steps));
   });

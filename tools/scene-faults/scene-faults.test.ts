@@ -50,11 +50,11 @@ test.each(AIRPORTS)('at %s nothing stands in lanes, in buildings, in the air or 
   const faults = findFaults(await buildScene(airport));
   const tooMany = [...new Set(faults.map(({ title }) => title))].flatMap((title) => {
     const found = faults.filter((fault) => fault.title === title);
-    const most = LEFT[title]?.[AIRPORTS.indexOf(airport)] ?? 0;
-    if (found.length <= most) return [];
+    const max = LEFT[title]?.[AIRPORTS.indexOf(airport)] ?? 0;
+    if (found.length <= max) return [];
     const worst = found.sort((a, b) => b.size - a.size).slice(0, SHOWN);
     return [
-      `${title}: ${found.length}, at most ${most}`,
+      `${title}: ${found.length}, at most ${max}`,
       ...worst.map(({ place, size, name }) => `  ${place.map(Math.round).join()} ${size.toFixed(1)} m ${name}`),
     ];
   });

@@ -110,7 +110,7 @@ function joinPosts(parts: Solid[]): Post[] {
 }
 
 const CELLS_M = [16, 64, 256, 1024, 4096];
-const MOST_CELLS = 8;
+const MAX_CELLS = 8;
 
 /** Finds what lies in a box of the plan, whether that is as large as a brick or as a county. */
 export function createPlanIndex<Item>() {
@@ -131,7 +131,7 @@ export function createPlanIndex<Item>() {
     /** May show an item twice, and one that lies just outside. */
     visit(box: PlanBounds, show: (item: Item) => void): void {
       const reach = Math.max(box[1] - box[0], box[3] - box[2]);
-      const { size, cells } = levels.find((level) => reach < level.size * MOST_CELLS) ?? levels.at(-1)!;
+      const { size, cells } = levels.find((level) => reach < level.size * MAX_CELLS) ?? levels.at(-1)!;
       visitCells(size, box, (key) => cells.get(key)?.forEach(show));
     },
   };

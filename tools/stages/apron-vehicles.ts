@@ -7,7 +7,7 @@ import { moveBaggageTrain, resetBaggageTrain } from '../../app/src/ground/vehicl
 import { flashServiceBeacons } from '../../app/src/ground/vehicles/beacons';
 import { animateCrewFigure, type CrewGesture } from '../../app/src/ground/vehicles/crew-figure';
 import type { ServiceModelName } from '../../app/src/ground/vehicles/kinds';
-import { followTowPose, placeAt, poseOf } from '../../app/src/ground/vehicles/motion';
+import { applyGroundPose, followTowPose, groundPoseOf } from '../../app/src/ground/vehicles/motion';
 import { createServiceModel, createTowBar, placeTowBar } from '../../app/src/ground/vehicles/service-models';
 import { APRON_BUS } from '../../app/src/transit/buses/apron-bus';
 import { createCoachFleet } from '../../app/src/transit/buses/coach-fleet';
@@ -31,7 +31,7 @@ export default function apronVehiclesStage({ night }: { night: boolean }): Stage
   object.add(ground, aircraft);
   const add = (name: ServiceModelName, x: number, z: number, yaw = 0): Object3D => {
     const model = createServiceModel(name);
-    placeAt(model, { point: [x, z], yaw });
+    applyGroundPose(model, { point: [x, z], yaw });
     object.add(model);
     return model;
   };
@@ -46,8 +46,8 @@ export default function apronVehiclesStage({ night }: { night: boolean }): Stage
   const train = add('行李拖車', 30, -70);
   resetBaggageTrain(train);
   for (let metre = 0; metre < 16; metre++) {
-    const next = steerArc(poseOf(train), 1, 0.11);
-    if (moveBaggageTrain(train, next.point, next.yaw)) placeAt(train, next);
+    const next = steerArc(groundPoseOf(train), 1, 0.11);
+    if (moveBaggageTrain(train, next.point, next.yaw)) applyGroundPose(train, next);
   }
   for (const [index, gesture] of GESTURES.entries()) animateCrewFigure(add('引導人員', 60, 1.6 * index), gesture, 0.3);
 

@@ -1,12 +1,12 @@
 import { CircleGeometry, Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { buildKaohsiungLandmarkSteps } from '../../app/src/airports/kaohsiung/city/landmarks/landmarks';
+import { buildKaohsiungLandmarksInSlices } from '../../app/src/airports/kaohsiung/city/landmarks/landmarks';
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
 import { buildKaohsiungSkyline } from '../../app/src/airports/kaohsiung/city/skyline';
-import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
 import type { StageScene, StageView } from '../model-picture/page';
 
-const buildKaohsiungLandmarks = atOnce(buildKaohsiungLandmarkSteps);
+const buildKaohsiungLandmarks = withoutPauses(buildKaohsiungLandmarksInSlices);
 
 // Kaohsiung's four landmarks on their outlines, and a row of towers with every pattern and crown.
 //   --night

@@ -1,8 +1,8 @@
 import { addKaohsiungAirportLighting } from '../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
-import { drawKaohsiungTogetherSteps } from '../../app/src/airports/kaohsiung/draw-together';
+import { drawKaohsiungTogetherInSlices } from '../../app/src/airports/kaohsiung/draw-together';
 import { attachKaohsiungSurroundings } from '../../app/src/airports/kaohsiung/surroundings/surroundings';
-import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { applyFacilityFacades } from '../../app/src/scene/render/facility-facades';
 import type { StageScene, StageView } from '../model-picture/page';
 
@@ -33,7 +33,7 @@ export default async function kaohsiungStage({
   const data = await (await fetch('/build/packages/RCKH/airport.json')).json();
   const model = buildKaohsiung(data);
   applyFacilityFacades(model, data);
-  finishSteps(drawKaohsiungTogetherSteps(model));
+  finishNow(drawKaohsiungTogetherInSlices(model));
   attachKaohsiungSurroundings(model, data);
   addKaohsiungAirportLighting(model, data);
   model.night(night);

@@ -1,6 +1,6 @@
 import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, PlaneGeometry } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
-import { createPose } from '../../app/src/aircraft/motion/aircraft-pose';
+import { createAircraftPose } from '../../app/src/aircraft/motion/aircraft-pose';
 import { createLandingAirflow } from '../../app/src/aircraft/motion/runway/landing-airflow';
 import type { ObservedAircraft } from '../../app/src/aircraft/motion/track/observed-aircraft';
 import type { StageScene } from '../model-picture/page';
@@ -23,7 +23,7 @@ export default function landingStage({ query, night }: { query: URLSearchParams;
   const aircraft = ['approach', 'touchdown'].map((id): ObservedAircraft => {
     const model = buildAircraftModel(type);
     object.add(model);
-    const renderState = { ...createPose(), yaw: 0, speed: SPEED_MPS * 3.6, attitudePhase: 'flare' as const };
+    const renderState = { ...createAircraftPose(), yaw: 0, speed: SPEED_MPS * 3.6, attitudePhase: 'flare' as const };
     return { id, observed_at: 0, position: [0, 0, 0], history: [], object: model, renderState };
   });
   for (let time = 0; time <= SHOWN_S; time += STEP_S) {

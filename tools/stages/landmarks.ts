@@ -1,10 +1,10 @@
 import { Group, Mesh, MeshStandardMaterial, PlaneGeometry } from 'three';
 import type { PlanPoint } from '../../app/src/core/plan';
 import {
-  buildContextLandmarksSteps,
+  buildContextLandmarksInSlices,
   type ContextFeature,
 } from '../../app/src/scene/blocks/buildings/context-landmarks';
-import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
@@ -57,7 +57,7 @@ export default function landmarksStage({ query }: { query: URLSearchParams }): S
   const groups = { terrain: new Group(), roads: new Group(), buildings: new Group() };
   root.add(...Object.values(groups));
   const model = { groups, features: new Map(), selectables: [] } as unknown as SceneModel;
-  finishSteps(buildContextLandmarksSteps(model, FEATURES, () => 0));
+  finishNow(buildContextLandmarksInSlices(model, FEATURES, () => 0));
   const ground = new Mesh(new PlaneGeometry(1600, 1400), new MeshStandardMaterial({ color: 0x8b9088 }));
   ground.rotation.x = -Math.PI / 2;
   ground.position.set(-7450, 0, 5000);

@@ -4,11 +4,11 @@ import {
   collectNightMaterials,
   switchNightGlow,
 } from '../../app/src/airports/taoyuan/night-glow';
-import { buildT2TerminalSteps } from '../../app/src/airports/taoyuan/terminals/t2/terminal';
-import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
+import { buildT2TerminalInSlices } from '../../app/src/airports/taoyuan/terminals/t2/terminal';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { StageScene, StageView } from '../model-picture/page';
 
-const buildT2Terminal = atOnce(buildT2TerminalSteps);
+const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
 // Terminal 2 alone, in its own frame: x from P4 to P3, z along the building.
 //   --set view=p4,p3   some of the views below

@@ -1,15 +1,15 @@
 import { Box3, Group, Mesh, MeshStandardMaterial, type Object3D, PlaneGeometry, Vector3 } from 'three';
 import { skylineRecords } from '../../app/src/airports/songshan/city/context';
 import { fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
-import { buildTaipeiLandmarkSteps } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
+import { buildTaipeiLandmarksInSlices } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
-import { buildTaipeiSkylineSteps } from '../../app/src/airports/songshan/skyline/taipei-skyline';
-import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
+import { buildTaipeiSkylineInSlices } from '../../app/src/airports/songshan/skyline/taipei-skyline';
+import { withoutPauses } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
 import type { StageScene, StageView } from '../model-picture/page';
 
-const buildTaipeiSkyline = atOnce(buildTaipeiSkylineSteps);
-const buildTaipeiLandmarks = atOnce(buildTaipeiLandmarkSteps);
+const buildTaipeiSkyline = withoutPauses(buildTaipeiSkylineInSlices);
+const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 
 // Taipei's landmarks and skyline on their shipped outlines, on bare ground (run `npm run data` first).
 //   --set sites=beimen,ticc   some sites; `modelled` (the default), `background`, or `skyline`

@@ -2,9 +2,9 @@ import type { Page, Route } from 'playwright-core';
 import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
 import { AIRPORT_FACTS } from '../../app/src/airports/facts';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { look } from '../../app/src/runtime/page/sight.fixture';
-import type { FollowTarget } from '../../app/src/scene/contracts/thing';
-import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
+import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
+import type { FollowTarget } from '../../app/src/scene/contracts/entity';
+import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { trueCoachOf } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
@@ -52,7 +52,7 @@ const SPOILS = {
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type Opened = Awaited<ReturnType<Session['openBeside']>>;
-type Sight = { things: Map<string, PlacedThing>; card: string | null; lists: Record<string, number> };
+type Sight = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
 
 type AwayOptions = {
   session: Session;
@@ -106,7 +106,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
   }
 
   async function leave(awayS: number): Promise<void> {
-    await page.evaluate(look, false);
+    await page.evaluate(setPageVisible, false);
     if (awayS < AWAKE_S) return time.run(awayS * 1000);
     await closeBeside(); // it would have to play through all that time
     await time.leap(awayS * 1000);
@@ -150,18 +150,18 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
    * of the other, which must come by there soon.
    */
   async function letCatchUp(other: Page, here: Sight, beside: Sight): Promise<void> {
-    let apart = [...here.things].flatMap(([key, thing]) => {
-      const there = thing.kind === 'parked' && beside.things.get(key);
+    let apart = [...here.entities].flatMap(([key, thing]) => {
+      const there = thing.kind === 'parked' && beside.entities.get(key);
       return there && metresApart(thing, there) > SAME_PLACE_M ? [{ key, thing, there }] : [];
     });
     for (let second = 0; apart.length && second < SETS_OUT_S; second++) {
       await time.run(1000);
       const [laterHere, laterBeside] = await seeBoth(page, other);
-      const comesTo = (place: PlacedThing, one: PlacedThing | undefined) =>
+      const comesTo = (place: PlacedEntity, one: PlacedEntity | undefined) =>
         one !== undefined && metresApart(one, place) < SAME_PLACE_M;
       apart = apart.filter(({ key, thing, there }) => {
-        if (!comesTo(there, laterHere.things.get(key)) && !comesTo(thing, laterBeside.things.get(key))) return true;
-        here.things.set(key, there);
+        if (!comesTo(there, laterHere.entities.get(key)) && !comesTo(thing, laterBeside.entities.get(key))) return true;
+        here.entities.set(key, there);
         return false;
       });
     }
@@ -171,7 +171,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     for (const one of pages) await one.evaluate(() => window.dispatchEvent(new Event('online')));
   }
 
-  let known: PlacedThing[] = [];
+  let known: PlacedEntity[] = [];
   for (let turn = 0; turn < turns; turn++) {
     const draw = (n: number) => chance(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
@@ -187,13 +187,13 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     const lookOn = async (ms: number): Promise<Sight> => {
       await time.run(LOOK_MS);
       const seen = await see(page, known);
-      findLeaps(seen.things, time.now() / 1000).forEach(note);
+      findLeaps(seen.entities, time.now() / 1000).forEach(note);
       return ms > LOOK_MS ? lookOn(ms - LOOK_MS) : seen;
     };
     const before = await lookOn(2 * LOOK_MS); // which tells how fast everything is
     await (spoil ? disturb(spoil, before, lookOn, note) : leave(awayS));
     const { page: other } = await openBeside();
-    await page.evaluate(look, true);
+    await page.evaluate(setPageVisible, true);
     await askAnew(...(spoil ? [page, other] : [other])); // who comes back asks by itself
     const goOn = spoil || awayS < MOMENT_S ? lookOn : time.run;
     // Whoever comes back, or was not answered, knows as little of the time until then as a new page.
@@ -202,30 +202,30 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     await askAnew(page, other); // else one of them may have asked since, and know who was heard for the first time
     await goOn(ANSWERED_MS);
     const [after, steady] = await seeBoth(page, other);
-    known = [...after.things.values()];
+    known = [...after.entities.values()];
     const now = clock.now() / 1000;
     compareKept(before, after, steady, note);
     const isInReach = await inReach();
     // A simulated flight has a clock of its own on each page: it stands still while a real one is in its way there.
     const isComparable = (thing: FollowTarget) => thing.kind !== 'taichung-simulation' && isInReach(thing);
     await time.run(UNSURE_S * 1000);
-    const later = await see(other, [...steady.things.values()]);
-    const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
+    const later = await see(other, [...steady.entities.values()]);
+    const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.entities.has(`${kind}:${id}`);
     // Who has come to stand at a gate is planned a little in every frame, on a page that was just opened as well.
-    const letPlan = async (late: Page, sight: Sight, { things }: Sight, ms: number) => {
-      if (![...things].some(([key, thing]) => isNew(thing) && !sight.things.has(key))) return;
+    const letPlan = async (late: Page, sight: Sight, { entities }: Sight, ms: number) => {
+      if (![...entities].some(([key, thing]) => isNew(thing) && !sight.entities.has(key))) return;
       await time.run(ms);
-      const planned = await see(late, [...things.values()]);
-      for (const key of things.keys()) {
-        const thing = planned.things.get(key);
-        if (thing && isNew(thing)) sight.things.set(key, thing);
+      const planned = await see(late, [...entities.values()]);
+      for (const key of entities.keys()) {
+        const thing = planned.entities.get(key);
+        if (thing && isNew(thing)) sight.entities.set(key, thing);
       }
     };
     await letPlan(page, after, steady, FRESH_MS);
     await letPlan(other, steady, after, ALL_PLANNED_MS);
     await letCatchUp(other, after, steady);
     const moves = (key: string, one: Sight, next: Sight) => {
-      const [from, to] = [one, next].map(({ things }) => things.get(key));
+      const [from, to] = [one, next].map(({ entities }) => entities.get(key));
       return from !== undefined && to !== undefined && metresApart(from, to) >= 1;
     };
     // Where the schedule names no stand, whoever comes first keeps his: a new page may find another one for him, or none.
@@ -236,15 +236,15 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
       !moves(`${kind}:${id}`, steady, later);
     // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
     const isCarriedOn = ({ kind, id }: FollowTarget) =>
-      kind === 'parked' && before.things.has(`${kind}:${id}`) && !steady.things.has(`${kind}:${id}`);
-    const misplaced = findMisplaced(after.things, steady.things, {
+      kind === 'parked' && before.entities.has(`${kind}:${id}`) && !steady.entities.has(`${kind}:${id}`);
+    const misplaced = findMisplaced(after.entities, steady.entities, {
       truthOf: (thing) => trueWayOf(icao, thing, now),
       mayBeAlone: (thing) => isCarriedOn(thing) || isCoachAtEdge(icao, thing, now),
     });
     for (const { thing, fault } of misplaced)
       if (isComparable(thing) && !keepsStand(thing)) note(`${thing.kind}:${thing.id} ${thing.name} ${fault}`);
     console.log(
-      `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
+      `  ${what}: ${steady.entities.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
     );
     for (const fault of noted) console.log(`    ${fault}`);
     faults.push(...noted);
@@ -290,7 +290,7 @@ async function see(page: Page, known: readonly FollowTarget[] = []): Promise<Sig
     ({ kinds, rows, known }) => {
       const card = document.getElementById('detail');
       return {
-        things: globalThis.airportSceneThings!(kinds, known),
+        entities: globalThis.airportSceneThings!(kinds, known),
         card: card?.hidden === false ? (card.dataset['thing'] ?? null) : null,
         lists: Object.fromEntries(
           Array.from(document.querySelectorAll(rows), (list) => [list.id, list.querySelectorAll('button').length]),
@@ -299,18 +299,18 @@ async function see(page: Page, known: readonly FollowTarget[] = []): Promise<Sig
     },
     { kinds: COMPARED_KINDS, rows: ROWS, known },
   );
-  return { ...seen, things: new Map(seen.things.map((thing) => [`${thing.kind}:${thing.id}`, thing])) };
+  return { ...seen, entities: new Map(seen.entities.map((thing) => [`${thing.kind}:${thing.id}`, thing])) };
 }
 
 /** Two pages at one moment, each asked for what either shows: their cameras are near different things. */
 async function seeBoth(page: Page, other: Page): Promise<[Sight, Sight]> {
-  const known = [...(await see(page)).things.values(), ...(await see(other)).things.values()];
+  const known = [...(await see(page)).entities.values(), ...(await see(other)).entities.values()];
   return [await see(page, known), await see(other, known)];
 }
 
 function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: string) => void): void {
   // Whoever is gone takes the card with him, and is missed for himself.
-  const isThere = (card: string) => after.things.has(card) && steady.things.has(card);
+  const isThere = (card: string) => after.entities.has(card) && steady.entities.has(card);
   if (before.card && !after.card && isThere(before.card)) note(`the card of ${before.card} has closed`);
   for (const [id, rows] of Object.entries(steady.lists))
     if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);

@@ -17,7 +17,7 @@ export function watchIsland(page: Page) {
   const last = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
   const moved = new Set<string>();
-  let longestKm = 0;
+  let maxLengthKm = 0;
   let lookedAt = Number.NEGATIVE_INFINITY;
   return {
     async look(startedAt: number): Promise<void> {
@@ -42,12 +42,12 @@ export function watchIsland(page: Page) {
         last.set(id, { x, y, movedAt: before ? lookedAt : -Infinity }); // how long it has waited already, nobody knows
         if (!before) continue;
         moved.add(id);
-        longestKm = Math.max(longestKm, km);
+        maxLengthKm = Math.max(maxLengthKm, km);
         if (km > FASTEST_KM_S * (time - before.movedAt + MARGIN_S)) faults.add(`${id} jumps ${km.toFixed(1)} km`);
       }
       lookedAt = time;
     },
-    report: () => ({ faults: [...faults], moving: moved.size, longestKm }),
+    report: () => ({ faults: [...faults], moving: moved.size, longestKm: maxLengthKm }),
   };
 }
 

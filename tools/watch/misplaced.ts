@@ -1,11 +1,11 @@
 import { distanceToSegment, type PlanPoint } from '../../app/src/core/plan';
-import type { FollowTarget, ThingKind } from '../../app/src/scene/contracts/thing';
-import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
+import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/entity';
+import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 
 /** A coach may have halted since its last report, or driven on: a page that stays has it up to 430 m from its true place. */
 export const COACH_OFF_M = 450;
 /** So many metres from its place, a thing is in a wrong one. */
-const MOST_OFF_M = {
+const MAX_OFF_M = {
   flight: 30,
   parked: 30,
   'scheduled-apron': 30,
@@ -16,19 +16,19 @@ const MOST_OFF_M = {
   metro: 20,
   apm: 20,
   nationalTrain: 20,
-} satisfies Partial<Record<ThingKind, number>>;
-export const COMPARED_KINDS = Object.keys(MOST_OFF_M) as (keyof typeof MOST_OFF_M)[];
+} satisfies Partial<Record<EntityKind, number>>;
+export const COMPARED_KINDS = Object.keys(MAX_OFF_M) as (keyof typeof MAX_OFF_M)[];
 
 /** An aircraft that leaves its stand is another thing from then on, with the same name. */
 export const SAME_PLACE_M = 30;
 
 /** What a page draws, by kind and id. */
-export type Things = ReadonlyMap<string, PlacedThing>;
+export type Things = ReadonlyMap<string, PlacedEntity>;
 /** Somewhere on this line a thing really is; scene metres. */
 export type TrueWay = readonly [from: PlanPoint, to: PlanPoint];
-type Misplaced = { thing: PlacedThing; fault: string };
+type Misplaced = { thing: PlacedEntity; fault: string };
 
-export const metresApart = ({ place }: PlacedThing, other: PlacedThing): number =>
+export const metresApart = ({ place }: PlacedEntity, other: PlacedEntity): number =>
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
 type Knowledge = {
@@ -54,17 +54,17 @@ export function findMisplaced(here: Things, beside: Things, { truthOf, mayBeAlon
   return faults;
 }
 
-function howMisplaced(here: PlacedThing, beside: PlacedThing, truth: TrueWay | undefined): string | undefined {
-  const mostM = MOST_OFF_M[beside.kind as keyof typeof MOST_OFF_M];
+function howMisplaced(here: PlacedEntity, beside: PlacedEntity, truth: TrueWay | undefined): string | undefined {
+  const maxM = MAX_OFF_M[beside.kind as keyof typeof MAX_OFF_M];
   const apartM = metresApart(here, beside);
-  if (!truth) return apartM > mostM ? `is ${Math.round(apartM)} m from its place` : undefined;
+  if (!truth) return apartM > maxM ? `is ${Math.round(apartM)} m from its place` : undefined;
   const [hereM, besideM] = [here, beside].map(({ place: [x, , z] }) => distanceToSegment(...truth, x, z));
-  if (hereM <= Math.max(mostM, besideM + SAME_PLACE_M)) return undefined;
+  if (hereM <= Math.max(maxM, besideM + SAME_PLACE_M)) return undefined;
   return `is ${Math.round(hereM)} m from its true place, and ${Math.round(besideM)} m on the page beside it`;
 }
 
-const nameOf = ({ name }: PlacedThing) => name.split(' · ', 1)[0]; // what follows says how its place is known
+const nameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // what follows says how its place is known
 
-const sameThing = (thing: PlacedThing, things: Things): PlacedThing | undefined =>
+const sameThing = (thing: PlacedEntity, things: Things): PlacedEntity | undefined =>
   things.get(`${thing.kind}:${thing.id}`) ??
   [...things.values()].find((other) => nameOf(other) === nameOf(thing) && metresApart(other, thing) < SAME_PLACE_M);

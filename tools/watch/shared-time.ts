@@ -9,7 +9,7 @@ const LOOK_AGAIN_MS = 20;
 /** Enough for whatever moves, and a third of the work of a smooth page. */
 const FRAME_MS = 50;
 /** Whatever is done meanwhile has a shorter limit of its own. */
-const LONGEST_MS = 900_000;
+const MAX_DURATION_MS = 900_000;
 /** A clock runs from its installation until it is told to pause, which it can do only ahead. */
 const INSTALLED_WITHIN_MS = 120_000;
 
@@ -77,7 +77,7 @@ export function createSharedTime() {
         }
         return work;
       }
-      return within(LONGEST_MS, goOn()).finally(done); // a page that hangs lets no step end
+      return within(MAX_DURATION_MS, goOn()).finally(done); // a page that hangs lets no step end
     },
     /** Answers a request only so much later. */
     async hold(request: Request, ms: number): Promise<void> {

@@ -172,7 +172,7 @@ export function aircraftIllustrationFor(
   return image ? { ...image, key, ...(representative && { representative }) } : null;
 }
 
-const LEAST_MARGIN_PX = 16;
+const MIN_MARGIN_PX = 16;
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
 
 /** The aircraft's nose as the decoration of a card, empty without a picture. Its card is an `app-aircraft-card`. */
@@ -180,7 +180,7 @@ export function aircraftArtMarkup(record: AircraftRecord | null | undefined, cat
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';
   const { file, width, height, nose, frontWidth, frontTop, frontHeight } = image;
-  const margin = Math.max(LEAST_MARGIN_PX, Math.round(0.06 * frontWidth));
+  const margin = Math.max(MIN_MARGIN_PX, Math.round(0.06 * frontWidth));
   const windowWidth = nose + frontWidth + margin;
   const top = Math.max(0, frontTop - 12);
   const windowHeight = Math.min(height - top, frontHeight + frontTop - top + 8);

@@ -5,13 +5,13 @@ import {
   type SoftLightSource,
   type SoftLights,
 } from '../scene/blocks/lights/soft-lights';
-import { restWhileHidden } from '../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
 import { bellyAt } from './airframe/underside';
 import { type WingPlan, wingAt } from './airframe/wings';
-import { holdStill, rigStore } from './animation-rigs';
+import { disableMatrixUpdates, rigStore } from './animation-rigs';
 import type { GearLeg } from './gear/layout';
 import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
@@ -151,7 +151,7 @@ export function buildAircraftLights(
   const addSprites = (name: string, sources: SoftLightSource[], options: SoftLightOptions) => {
     const lights = createSoftLights(sources, options);
     lights.name = name;
-    restWhileHidden(lights);
+    skipMatricesWhileHidden(lights);
     root.add(lights);
     return lights;
   };
@@ -209,7 +209,7 @@ export function buildAircraftLights(
     phase: (0.071 * profile.length + 0.037 * profile.span) % 1,
     glowing: null,
   });
-  root.traverse(holdStill);
+  root.traverse(disableMatrixUpdates);
   model.add(root);
   updateAircraftLights(model, { inferred: true });
 }

@@ -1,8 +1,8 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { unpackStoredSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
-import { atOnce, type BuildSteps } from '../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
-import { followMoves } from '../scene/contracts/resting-matrices';
+import { updatePartsWhenMoved } from '../scene/contracts/frozen-matrices';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
   type AirframeBuild,
@@ -22,7 +22,7 @@ import { addEngine, enginePositionsFor } from './engines/engines';
 import type { EngineFanState, PropellerState } from './engines/fans';
 import { type ReverserState, reverserKindFor } from './engines/reversers';
 import { clipGearBays, type GearBay } from './gear/bays';
-import { landingGearSteps } from './gear/landing-gear';
+import { buildLandingGearInSlices } from './gear/landing-gear';
 import { type GearLeg, gearLayoutFor } from './gear/layout';
 import type { GearState } from './gear/motion';
 import { applyMilitaryLivery } from './livery/military-livery';
@@ -82,14 +82,14 @@ function shapeKeyOf(designator: string, family: AircraftFamily): string {
  * Builds the model of any type designator; an unknown one gives an A320 shape. `inferred` marks an aircraft that was
  * placed from the schedule: light blue, and without a shadow. The same family always gives the same list of meshes.
  */
-export const buildAircraftModel = atOnce(aircraftModelSteps);
+export const buildAircraftModel = withoutPauses(buildAircraftModelInSlices);
 
 /** The same in steps: the first of a family takes as long as several frames. */
-export function* aircraftModelSteps(
+export function* buildAircraftModelInSlices(
   designator = 'Unknown',
   finColor = DEFAULT_FIN_COLOR,
   { inferred = false }: { inferred?: boolean } = {},
-): BuildSteps<AircraftModel> {
+): SlicedBuild<AircraftModel> {
   const family = aircraftFamilyOf(designator);
   const profile = aircraftProfiles[family];
   const model = new Group() as AircraftModel;
@@ -128,7 +128,7 @@ export function* aircraftModelSteps(
   const worn = profile.cargo ? surfaces : skin.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
   keepShape(shapeKey, { stations, surfaces: worn, supportPoints });
   holdGeometries(model);
-  followMoves(model);
+  updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
     key: [shapeKey, inferred].join('|'), // an airline colours the fin alone, which stays as it is
@@ -142,7 +142,7 @@ function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean
 }
 
 /** The skin as the vehicle package has it, which spares a phone the lofting. Camouflage is painted on the bare shape. */
-function* packagedShape(designator: string, family: AircraftFamily): BuildSteps<AirframeShape | undefined> {
+function* packagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
   if (profile.cargo || !fitsStoredGeometry(designator, family)) return undefined;
   const surfaces = (yield* unpackStoredSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
@@ -169,7 +169,7 @@ function addSkin(parts: AirframeParts, fuselage: Fuselage): readonly FuselageSta
 }
 
 /** Wings, tail, engines and everything fixed to them; returns the rims of the propeller discs. */
-function* addAirframe(build: AirframeBuild): BuildSteps<Triple[]> {
+function* addAirframe(build: AirframeBuild): SlicedBuild<Triple[]> {
   if (!build.profile.turboprop) addWingBodyFairing(build);
   const engines = SIDES.flatMap((side) => {
     addWing(build, side);
@@ -189,12 +189,14 @@ function* addAirframe(build: AirframeBuild): BuildSteps<Triple[]> {
   return propellerRims;
 }
 
-function* addGear({ model, profile, family, wingPlan, materials, stations }: AirframeBuild): BuildSteps<GearLeg[]> {
+function* addGear({ model, profile, family, wingPlan, materials, stations }: AirframeBuild): SlicedBuild<GearLeg[]> {
   const legs = gearLayoutFor(profile, family);
   const { metal, rubber, secondary } = materials;
   const wingLookup = (z: number) => wingAt(wingPlan, z);
   const look = { metal, rubber, door: secondary };
-  model.userData.gear = yield* landingGearSteps(model, profile, family, legs, wingLookup, look, { rings: stations });
+  model.userData.gear = yield* buildLandingGearInSlices(model, profile, family, legs, wingLookup, look, {
+    rings: stations,
+  });
   return legs;
 }
 
@@ -249,7 +251,7 @@ function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPo
 }
 
 /** The lowest vertex of each cell of a half-metre grid, as x, y, z, x, y, z … */
-function* lowestPoints(model: Group): BuildSteps<number[]> {
+function* lowestPoints(model: Group): SlicedBuild<number[]> {
   const points: number[] = [];
   const offsets = new Map<number, number>(); // where the point of a cell stands in the list
   const vertex = new Vector3();

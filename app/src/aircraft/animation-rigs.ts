@@ -24,7 +24,7 @@ export function animationStep(dt: number): number {
 }
 
 /** Takes a part out of the renderer's own upkeep: whoever moves it then calls `updateMatrix`. */
-export function holdStill(part: Object3D): void {
+export function disableMatrixUpdates(part: Object3D): void {
   part.updateMatrix();
   part.matrixAutoUpdate = false;
 }

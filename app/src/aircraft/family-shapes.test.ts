@@ -11,7 +11,7 @@ import type { AircraftFamily } from './types/families';
 import { aircraftPlanforms } from './types/planforms';
 import { aircraftProfiles } from './types/profiles';
 
-const LEAST_AIR_M = 0.4; // below an engine
+const MIN_AIR_M = 0.4; // below an engine
 
 /** From where a lamp must be seen. */
 const sideways = ({ z }: Vector3): Triple => (z === 0 ? [-1, 0, 0] : [0, 0, Math.sign(z)]);
@@ -54,7 +54,7 @@ test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: its parts fit 
     return half - MathUtils.lerp(horizontal.rootLE, horizontal.tipLE, share); // where it leaves the fuselage
   };
 
-  expect(airBelow(model)).toBeGreaterThan(LEAST_AIR_M);
+  expect(airBelow(model)).toBeGreaterThan(MIN_AIR_M);
   expect(hiddenLamps(model)).toEqual([]);
 
   for (const door of aircraftDoorsFor(profile, family)) {

@@ -12,12 +12,12 @@ import {
   type PerspectiveCamera,
   Vector3,
 } from 'three';
+import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
-import { restWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
-import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
-import { holdStill } from './animation-rigs';
+import { drawCount, type MergeOptions, mergeMeshesInSlices, meshesOf, triangleCount } from './airframe/merged-meshes';
+import { disableMatrixUpdates } from './animation-rigs';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
 
@@ -52,7 +52,7 @@ type VisualLodContext = {
 };
 
 const NEAR_M = { large: 220, small: 40 };
-const LEAST_PX = { usual: 76, at30: 110 };
+const MIN_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
 /** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
 const SPECK_PX = 30;
@@ -85,7 +85,7 @@ export function prefersDistanceProxy(
   if (profile.detailCulling === false) return false;
   const distance = viewDistance(context, position);
   if (distance < (extent > SMALL_M ? NEAR_M.large : NEAR_M.small)) return false;
-  const limit = profile.fps === 30 ? LEAST_PX.at30 : LEAST_PX.usual;
+  const limit = profile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
   return pixelSize(context, distance, extent) < (wasFar ? RETURN_FACTOR * limit : limit);
 }
 
@@ -138,9 +138,9 @@ const RESCAN_MS = 500;
 /** Merging a large aircraft takes several frames. */
 const SLICE_MS = 1.2;
 /** Where frames are long, full detail costs most, and simplifying may take as large a share of them. */
-const SLOW_FRAME = { fromMs: 100, share: 0.05, mostMs: 50 };
+const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
 const STEERS_RAD = 0.001;
-const CELL = { share: 1 / 160, leastM: 0.06 };
+const CELL = { share: 1 / 160, minM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;
 const LOOK = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
 const LIVE_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
@@ -325,7 +325,7 @@ export function createVisualLodManager({
     const frameMs = now - calledAt;
     calledAt = now;
     const isSlow = frameMs > SLOW_FRAME.fromMs;
-    update(now, isSlow ? clock() + Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.mostMs) : 0);
+    update(now, isSlow ? clock() + Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.maxMs) : 0);
   }
 
   return {
@@ -381,7 +381,7 @@ const surfaceOf = (object: Object3D, role: MaterialRole) =>
 function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry | undefined): Simplified {
   const detail = new Group();
   detail.name = 'Full detail';
-  restWhileHidden(detail);
+  skipMatricesWhileHidden(detail);
   const proxy = new Group();
   proxy.name = 'Distance simplified model';
   proxy.userData['visualLODProxy'] = true;
@@ -426,8 +426,8 @@ function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, mat
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
-  holdStill(mesh);
-  holdStill(proxy.add(mesh)); // the next picture puts both in place
+  disableMatrixUpdates(mesh);
+  disableMatrixUpdates(proxy.add(mesh)); // the next picture puts both in place
   return mesh;
 }
 
@@ -445,11 +445,11 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
 function createShapes(clock: () => number) {
   /** That of a few pixels by the body that it stands for. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
-  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeInSteps> } | null = null;
+  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
   /** Of the frame's slice, however many shapes are begun in it. */
   let sliceEnd = 0;
 
-  const cellFor = (extent: number) => Math.max(CELL.leastM, extent * CELL.share);
+  const cellFor = (extent: number) => Math.max(CELL.minM, extent * CELL.share);
 
   function keep(key: string | BufferGeometry, shape: BufferGeometry): BufferGeometry | null {
     const kept = triangleCount(shape) > 0 ? shape : null;
@@ -473,7 +473,7 @@ function createShapes(clock: () => number) {
     root: Object3D,
     options: MergeOptions,
   ): BufferGeometry | null | undefined {
-    job = { key, steps: mergeInSteps(root, options) };
+    job = { key, steps: mergeMeshesInSlices(root, options) };
     goOn(); // what is visible now is merged
     return shapes.get(key);
   }

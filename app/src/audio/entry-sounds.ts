@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../runtime/page/page-visibility';
 import { deviceStorage, readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';
@@ -69,7 +69,7 @@ export function playLoadingSound({
   chime.loop = false;
 
   async function tryToPlay(): Promise<void> {
-    if (isStopped || hasPlayed || !isEnabled || !isSeen(page)) return;
+    if (isStopped || hasPlayed || !isEnabled || !isPageVisible(page)) return;
     try {
       await chime!.play();
       hasPlayed = true;
@@ -86,7 +86,7 @@ export function playLoadingSound({
   for (const type of ['pointerdown', 'pointerup', 'keydown']) {
     page.addEventListener(type, onGesture, { signal: gestureListeners.signal, passive: true });
   }
-  onSight((seen) => void (seen && isLoading() && tryToPlay()), listeners.signal, page);
+  onVisibilityChange((seen) => void (seen && isLoading() && tryToPlay()), listeners.signal, page);
 
   function stop(): void {
     if (isStopped) return;

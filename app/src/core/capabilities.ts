@@ -48,7 +48,7 @@ export type SceneCapabilities = {
 };
 
 /** What most airport pages can do alike. */
-export const USUAL_CAPABILITIES = {
+export const DEFAULT_CAPABILITIES = {
   schedule_time_basis: 'dated',
   apm: false,
   preview: false,

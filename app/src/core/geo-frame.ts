@@ -26,10 +26,10 @@ export type GeoPositionFix = {
 };
 
 /** A position is where the device is for this long. Clocks may differ a little. */
-export const FIX_AGE_MS = { least: -2000, most: 15_000 };
+export const FIX_AGE_MS = { min: -2000, max: 15_000 };
 
 /** Of a position: the clock that dated it has been put back since, and newer ones seem older. */
-export const isOfFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.least;
+export const isOfFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.min;
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
@@ -88,8 +88,8 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
     coords.accuracy >= 0 &&
     coords.accuracy <= 80 &&
     coords.accuracyAuthorization !== 'reduced' &&
-    age >= FIX_AGE_MS.least &&
-    age <= FIX_AGE_MS.most
+    age >= FIX_AGE_MS.min &&
+    age <= FIX_AGE_MS.max
   );
 }
 

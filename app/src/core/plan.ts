@@ -1,6 +1,6 @@
-/** A place on the ground plan, [x, z] in scene metres; 3D points are [x, y, z] with y up. */
+/** A point of the ground plan, [x, z] in scene metres. 3D points are [x, y, z] with y up. */
 export type PlanPoint = readonly [x: number, z: number];
-/** The same, for code that runs every frame and writes into it. */
+/** A plan point that per-frame code may write into, so that it allocates nothing. */
 export type WritablePoint = [x: number, z: number];
 export type Polyline = readonly PlanPoint[];
 /** Polygons as [outer ring, ...hole rings], without a closing repeat of the first point. */
@@ -11,44 +11,44 @@ export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, max
 export const isPlanPoint = (value: unknown): value is PlanPoint =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
 
-/** Searches ask for it by the million: `Math.hypot` takes twice as long. */
+/** Not `Math.hypot`, which takes twice as long: route searches call this millions of times. */
 export const distance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
-/** The place at a share of the way from a to b. */
-export const between = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint => [
+/** Interpolates from a (share 0) to b (share 1). */
+export const lerpPlanPoint = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
 ];
 
-export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => between(a, b, 0.5);
+export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => lerpPlanPoint(a, b, 0.5);
 
-/** Of the points, not of the area between them. */
-export const mean = (points: Polyline): PlanPoint => [
+/** The mean of the points. For the centre of an area, see `centroid`. */
+export const meanPoint = (points: Polyline): PlanPoint => [
   points.reduce((sum, [x]) => sum + x, 0) / points.length,
   points.reduce((sum, [, z]) => sum + z, 0) / points.length,
 ];
 
-/** Around a ring, the last corner joined to the first. */
+/** The edges of a closed ring, including the one from the last corner to the first. */
 export const edgesOf = <Corner>(ring: readonly Corner[]): (readonly [from: Corner, to: Corner])[] =>
   ring.map((corner, i) => [corner, ring[(i + 1) % ring.length]]);
 
-/** Along an open line, each place with the next. */
-export const stepsOf = <Place>(line: readonly Place[]): (readonly [from: Place, to: Place])[] =>
+/** The segments of an open line: each point with the next one. */
+export const segmentsOf = <Place>(line: readonly Place[]): (readonly [from: Place, to: Place])[] =>
   edgesOf(line).slice(0, -1);
 
-/** The place so far ahead and to the right of a point, for one who looks along the unit direction [dx, dz]. */
-export const placeFrom = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number, right = 0): PlanPoint => [
+/** Moves a point `ahead` metres along the unit direction [dx, dz], and `right` metres to the right of it. */
+export const offsetPoint = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number, right = 0): PlanPoint => [
   x + dx * ahead - dz * right,
   z + dz * ahead + dx * right,
 ];
 
-/** A straight line with its own coordinates: `along` from its start, `across` to the right of its direction. */
+/** A straight line with a coordinate system of its own: `along` from its start, `across` to the right of its direction. */
 export type PlanLine = {
   /** The unit direction. */
   ux: number;
   uz: number;
   length: number;
-  /** Turns a shape's x axis along the line, and with it its z axis across. */
+  /** Rotation about the vertical axis that turns the x axis of a shape into the line's direction. */
   yaw: number;
   toLocal(point: PlanPoint): [along: number, across: number];
   toWorld(along: number, across?: number): PlanPoint;
@@ -64,12 +64,12 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
     length,
     yaw: Math.atan2(-uz, ux),
     toLocal: ([x, z]) => [(x - from[0]) * ux + (z - from[1]) * uz, (z - from[1]) * ux - (x - from[0]) * uz],
-    toWorld: (along, across) => placeFrom(from, direction, along, across),
+    toWorld: (along, across) => offsetPoint(from, direction, along, across),
   };
 }
 
-/** The pieces of an open line, from each point to the next. */
-export const segmentsOf = (line: Polyline): PlanLine[] => stepsOf(line).map(([from, to]) => planLine(from, to));
+/** The segments of an open line, each with a coordinate system of its own. */
+export const planLinesOf = (line: Polyline): PlanLine[] => segmentsOf(line).map(([from, to]) => planLine(from, to));
 
 export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
   points.map((point) => [x + (point[0] - x) * factor, z + (point[1] - z) * factor]);
@@ -80,7 +80,7 @@ export function polylineLength(line: Polyline): number {
   return length;
 }
 
-/** For each point of a line, the way to it. */
+/** For each point of a line, its distance from the start along the line. */
 export function distancesAlong(line: Polyline): number[] {
   const distances = [0];
   for (let i = 1; i < line.length; i++) distances.push(distances[i - 1] + distance(line[i - 1], line[i]));
@@ -88,8 +88,8 @@ export function distancesAlong(line: Polyline): number[] {
 }
 
 /**
- * The place so far along a line, and the index of the point before it. Beyond an end the line runs straight on. Who
- * asks often hands in the line's distances.
+ * Returns the point at a distance along a line, and the index of the segment. Beyond its ends the line continues straight.
+ * Callers that need many points pass the line's distances.
  */
 export function pointAlongPolyline(
   line: Polyline,
@@ -103,34 +103,34 @@ export function pointAlongPolyline(
     else high = middle;
   }
   const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
-  return { point: between(line[low], line[high], share), segment: low };
+  return { point: lerpPlanPoint(line[low], line[high], share), segment: low };
 }
 
-/** A place on a line, with the unit direction and the ends of the segment on which it lies. */
-export type LineStation = { point: PlanPoint; direction: PlanPoint; from: PlanPoint; to: PlanPoint };
+/** A point on a line, with the unit direction and the ends of its segment. */
+export type PointOnLine = { point: PlanPoint; direction: PlanPoint; from: PlanPoint; to: PlanPoint };
 
-/** Places in equal steps along a line, however it bends. */
-export function* stationsAlong(line: Polyline, firstM: number, everyM: number): Generator<LineStation> {
+/** Yields a point every `everyM` metres along a line, starting at `firstM`. */
+export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: number): Generator<PointOnLine> {
   let ahead = firstM; // from the start of the segment
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
     if (length === 0) continue;
     const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    for (; ahead <= length; ahead += everyM) yield { point: placeFrom(from, direction, ahead), direction, from, to };
+    for (; ahead <= length; ahead += everyM) yield { point: offsetPoint(from, direction, ahead), direction, from, to };
     ahead -= length;
   }
 }
 
-/** The place on a line that is nearest to a point: how far away it is, how far along, and on which segment. */
+/** Finds the point of a line that is nearest to `point`, with its distances from there and along the line. */
 export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
   let start = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
-    const share = nearestOnSegment(from, to, point[0], point[1]);
-    const place = between(from, to, share);
+    const share = projectOntoSegment(from, to, point[0], point[1]);
+    const place = lerpPlanPoint(from, to, share);
     const away = distance(point, place);
     if (away < best.distance) best = { point: place, distance: away, along: start + length * share, segment: i - 1 };
     start += length;
@@ -138,22 +138,22 @@ export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   return best;
 }
 
-/** Cuts every segment into equal pieces of at most `stepM`. */
+/** Divides every segment into equal pieces of at most `stepM`. */
 export function resample(line: Polyline, stepM: number): PlanPoint[] {
   const samples: PlanPoint[] = line.slice(0, 1);
   for (let i = 1; i < line.length; i++) {
     const pieces = Math.max(1, Math.ceil(distance(line[i - 1], line[i]) / stepM));
-    for (let piece = 1; piece <= pieces; piece++) samples.push(between(line[i - 1], line[i], piece / pieces));
+    for (let piece = 1; piece <= pieces; piece++) samples.push(lerpPlanPoint(line[i - 1], line[i], piece / pieces));
   }
   return samples;
 }
 
 const SAME_POINT_M = 0.001;
-const MAX_MITRE = 2.5; // longest joint, in half-widths
+const MAX_MITRE = 2.5; // longest mitre joint, in half-widths
 
 /**
- * The line beside another one, to the right of its direction when `metres` is positive. One distance, or one for each
- * point. Points that repeat the one before are left out.
+ * Returns a parallel line, to the right of the line's direction if `metres` is positive: one offset for the whole line, or
+ * one for each point. Repeated points are left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
   const first = typeof metres === 'number' ? metres : metres[0];
@@ -165,8 +165,8 @@ export function offsetPolyline(line: Polyline, metres: number | readonly number[
 }
 
 /**
- * The corners of a flat strip along a line, x, y, z: two for each kept point, first the right one. `width` is the full
- * width; width and height are one number for the whole strip or one for each input point.
+ * Returns the corners of a flat strip along a line as x, y, z: the right and the left one for each point, without repeated
+ * points. `width` is the full width. Width and height are one number for the whole strip, or one for each point.
  */
 export function ribbonCorners(
   points: Polyline,
@@ -226,7 +226,7 @@ export function ribbonCorners(
   return positions;
 }
 
-/** The box around points, `margin` wider on each side. */
+/** The bounding box of points, `margin` larger on each side. */
 export function boundsOf(points: Polyline, margin = 0): PlanBounds {
   let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const [x, z] of points) {
@@ -238,11 +238,11 @@ export function boundsOf(points: Polyline, margin = 0): PlanBounds {
   return [minX - margin, maxX + margin, minZ - margin, maxZ + margin];
 }
 
-export const doBoundsMeet = (a: PlanBounds, b: PlanBounds): boolean =>
+export const boundsOverlap = (a: PlanBounds, b: PlanBounds): boolean =>
   a[0] <= b[1] && b[0] <= a[1] && a[2] <= b[3] && b[2] <= a[3];
 
-/** The middle of the box around points. */
-export function boxCentre(points: Polyline): PlanPoint {
+/** The centre of the points' bounding box. */
+export function boundsCentre(points: Polyline): PlanPoint {
   const [minX, maxX, minZ, maxZ] = boundsOf(points);
   return [(minX + maxX) / 2, (minZ + maxZ) / 2];
 }
@@ -259,7 +259,7 @@ export function signedArea(ring: Polyline): number {
   return sum / 2;
 }
 
-/** The corners of a box. */
+/** The corners of a bounding box as a ring. */
 export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] => [
   [minX, minZ],
   [maxX, minZ],
@@ -267,23 +267,23 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
   [minX, maxZ],
 ];
 
-/** What is left of a convex ring where `depth`, which grows evenly across the plan, is not below zero. */
+/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be linear across the plan. */
 export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
     const [here, there] = [depth(from), depth(to)];
-    const crossing = here * there < 0 ? [between(from, to, here / (here - there))] : [];
+    const crossing = here * there < 0 ? [lerpPlanPoint(from, to, here / (here - there))] : [];
     return here >= 0 ? [from, ...crossing] : crossing;
   });
 
-/** What lies of a ring between two values of its first coordinate. */
+/** The part of a convex ring between two values of its first coordinate. */
 export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[] =>
   clipRing(
     clipRing(ring, ([along]) => along - from),
     ([along]) => to - along,
   );
 
-/** The centre of a ring's surface; the mean of its corners when it has none. */
-export function ringCentre(ring: Polyline): PlanPoint {
+/** The centre of a ring's area, or the mean of its corners if the area is zero. */
+export function centroid(ring: Polyline): PlanPoint {
   let doubleArea = 0;
   let x = 0;
   let z = 0;
@@ -295,18 +295,18 @@ export function ringCentre(ring: Polyline): PlanPoint {
     x += (ax + bx) * cross;
     z += (az + bz) * cross;
   }
-  return Math.abs(doubleArea) < 2e-6 ? mean(ring) : [x / (3 * doubleArea), z / (3 * doubleArea)];
+  return Math.abs(doubleArea) < 2e-6 ? meanPoint(ring) : [x / (3 * doubleArea), z / (3 * doubleArea)];
 }
 
-/** Without the closing repeat of the first point that map files carry. */
-export function openRing(ring: Polyline): Polyline {
+/** Removes the repeated first point with which map files close a ring. */
+export function withoutClosingPoint(ring: Polyline): Polyline {
   const last = ring[ring.length - 1];
   return ring.length > 1 && ring[0][0] === last[0] && ring[0][1] === last[1] ? ring.slice(0, -1) : ring;
 }
 
 /**
- * The plan test of the whole app (even-odd). A square's edges towards smaller x and z count as inside, the others as
- * outside, so a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
+ * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the others as
+ * outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
   let inside = false;
@@ -320,7 +320,7 @@ export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
   return inside;
 }
 
-/** Inside the outer ring of some polygon and in none of its holes. Allocates nothing. */
+/** Whether a point lies inside any of the polygons and in none of that polygon's holes. Allocates nothing. */
 export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): boolean {
   for (const rings of polygons) {
     if (rings.length === 0 || !pointInPolygon(rings[0], x, z)) continue;
@@ -331,8 +331,8 @@ export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): b
   return false;
 }
 
-/** Where on the line from a to b the place nearest to (x, z) lies: 0 at a, 1 at b. Allocates nothing. */
-export function nearestOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+/** Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing. */
+export function projectOntoSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];
   const squared = dx * dx + dz * dz;
@@ -341,24 +341,24 @@ export function nearestOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: numbe
 }
 
 export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
-  const t = nearestOnSegment(a, b, x, z);
+  const t = projectOntoSegment(a, b, x, z);
   return Math.sqrt((a[0] + (b[0] - a[0]) * t - x) ** 2 + (a[1] + (b[1] - a[1]) * t - z) ** 2);
 }
 
-/** From 0 below `from` to 1 above `to`, without corners. */
+/** Rises smoothly from 0 at `from` to 1 at `to`, as in GLSL. */
 export function smoothstep(from: number, to: number, value: number): number {
   const t = Math.min(1, Math.max(0, (value - from) / (to - from)));
   return t * t * (3 - 2 * t);
 }
 
-/** From `first` in equal steps, as far as `last` and including it. */
-export const series = (first: number, last: number, step = 1): number[] =>
+/** The numbers from `first` to `last` in steps, `last` included. */
+export const rangeInclusive = (first: number, last: number, step = 1): number[] =>
   Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);
 
-/** The same, but short of `limit`. */
-export const seriesBelow = (first: number, limit: number, step: number): number[] =>
+/** The numbers from `first` to `limit` in steps, `limit` excluded. */
+export const range = (first: number, limit: number, step: number): number[] =>
   Array.from({ length: Math.max(0, Math.ceil((limit - first) / step - 1e-9)) }, (_, i) => first + i * step);
 
-/** From one value to the other in so many equal steps, with both ends. */
-export const evenSteps = (from: number, to: number, pieces: number): number[] =>
+/** Divides the interval into equal pieces and returns their ends, `from` and `to` included. */
+export const evenlySpaced = (from: number, to: number, pieces: number): number[] =>
   Array.from({ length: pieces + 1 }, (_, i) => from + ((to - from) * i) / pieces);

@@ -40,7 +40,7 @@ export const TRANSPORT_PAGES = {
   taichungBuses: 'https://citybus.taichung.gov.tw/ebus/driving-map',
 } as const;
 
-export const OUTSIDE_PAGES = {
+export const EXTERNAL_PAGES = {
   transportExchange: 'https://tdx.transportdata.tw/',
   openData: 'https://data.gov.tw/',
   openStreetMap: 'https://www.openstreetmap.org/copyright',

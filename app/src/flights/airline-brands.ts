@@ -1,4 +1,4 @@
-import { fields } from '../core/shape';
+import { asRecord } from '../core/readers';
 import { escapeHtml } from '../core/text';
 import { ctaIcon } from '../runtime/page/page-utilities';
 import { type Feed, startFeed } from '../runtime/requests/feed';
@@ -76,16 +76,16 @@ export async function refreshAirlineBrands(): Promise<void> {
   feed?.dispose(); // what an earlier runtime still waits for holds up nobody
   feed = startFeed({
     url: '/api/airline-brands',
-    everyMs: REFRESH_MS,
-    limitMs: ANSWER_WITHIN_MS,
+    intervalMs: REFRESH_MS,
+    timeoutMs: ANSWER_WITHIN_MS,
     read(payload) {
-      const { airlines } = fields(payload);
+      const { airlines } = asRecord(payload);
       if (!Array.isArray(airlines)) throw new Error('No list of airlines');
       return airlines;
     },
-    onChange({ answer, failed }) {
-      if (answer && !failed)
-        application = applyAirlineBrands(answer, { cache: true }).catch((cause) =>
+    onChange({ response, hasFailed }) {
+      if (response && !hasFailed)
+        application = applyAirlineBrands(response, { cache: true }).catch((cause) =>
           console.warn('The list of airlines cannot be used', cause),
         );
     },

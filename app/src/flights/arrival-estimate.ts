@@ -1,7 +1,7 @@
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../core/taipei-time';
 import { pageNow } from '../runtime/requests/page-clock';
 import { flightKind } from './flight-codes';
-import { flightStatusLabel, flightStatusOf, isCalledOff } from './flight-status-text';
+import { flightStatusLabel, flightStatusOf, isCancelled } from './flight-status-text';
 import type { SchedulePayload, ScheduleRow } from './schedule-payload';
 
 const MINUTE = 60_000;
@@ -51,7 +51,7 @@ export function formatUpdateTime(value: string | number | null | undefined, now 
 
 type ZoneFormatters = Record<'clock' | 'label' | 'day', Intl.DateTimeFormat>;
 
-const MOST_ZONES = 64;
+const MAX_ZONES = 64;
 const formatters = new Map<string, ZoneFormatters>();
 
 /** Throws for a zone that nobody knows. */
@@ -64,22 +64,22 @@ function timeZoneFormatters(zone: string): ZoneFormatters {
     label: new Intl.DateTimeFormat('zh-TW', { ...time, month: '2-digit', day: '2-digit', timeZoneName: 'short' }),
     day: new Intl.DateTimeFormat('en-CA', { timeZone: zone, year: 'numeric', month: '2-digit', day: '2-digit' }),
   };
-  if (formatters.size >= MOST_ZONES) formatters.clear();
+  if (formatters.size >= MAX_ZONES) formatters.clear();
   formatters.set(zone, made);
   return made;
 }
 
 const ZONED_DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d{1,3})?)?(?:Z|[+-]\d\d:\d\d)$/;
-const LONGEST_FLIGHT_MS = 72 * HOUR; // with its stops
+const MAX_FLIGHT_MS = 72 * HOUR; // with its stops
 
 /** When a departure is due at its destination, if that is verified and believable. */
 export function destinationScheduledArrival(row: ScheduleRow): { at: number; label: string } | undefined {
   const { destination_scheduled_arrival: arrival, destination_time_zone: zone } = row;
-  if (flightKind(row) !== 'departure' || row.destination_arrival_verified !== true || isCalledOff(row)) return;
+  if (flightKind(row) !== 'departure' || row.destination_arrival_verified !== true || isCancelled(row)) return;
   if (!zone || !arrival || !ZONED_DATE_TIME.test(arrival)) return;
   const at = Date.parse(arrival);
   const duration = at - instantMs(row.scheduled);
-  if (!(duration > 0 && duration <= LONGEST_FLIGHT_MS)) return;
+  if (!(duration > 0 && duration <= MAX_FLIGHT_MS)) return;
   try {
     return { at, label: timeZoneFormatters(zone).label.format(at) };
   } catch {
@@ -103,8 +103,8 @@ export type ArrivalEstimate = {
   changedDay: boolean;
 };
 
-const MOST_EARLY_MS = 24 * HOUR;
-const MOST_LATE_MS = 48 * HOUR;
+const MAX_EARLY_MS = 24 * HOUR;
+const MAX_LATE_MS = 48 * HOUR;
 
 /** The time of take-off when it is a fact and not a plan; NaN otherwise. */
 export function actualDepartureMs(row: ScheduleRow, now: number): number {
@@ -128,7 +128,7 @@ export function estimateArrival(
   if (!Number.isFinite(departure) || (!hasLeft && departure <= now)) return;
 
   const lateness = departure - instantMs(row.scheduled);
-  if (lateness < -MOST_EARLY_MS || lateness > MOST_LATE_MS) return;
+  if (lateness < -MAX_EARLY_MS || lateness > MAX_LATE_MS) return;
   const delay = Math.max(0, lateness);
   const at = planned.at + delay;
   const zone = row.destination_time_zone!;

@@ -1,4 +1,4 @@
-import { fields } from '../core/shape';
+import { asRecord } from '../core/readers';
 import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { appFetch } from '../runtime/requests/app-fetch';
 import { pageNow } from '../runtime/requests/page-clock';
@@ -171,7 +171,7 @@ export function acceptSchedulePayload(
   now = pageNow(),
 ): ScheduleState {
   const board = readSchedulePayload(payload);
-  const { rows, services, flights } = fields(payload);
+  const { rows, services, flights } = asRecord(payload);
   if (isLookupOnlySchedule(board) || board?.airport !== airport || !Array.isArray(rows ?? services ?? flights))
     throw new Error('Invalid schedule');
 

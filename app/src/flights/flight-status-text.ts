@@ -135,16 +135,16 @@ export function flightStatusLabel(row: StatusRow): string {
 // ── Whether it has happened ──
 
 /** Cancelled, grounded or on its way to another airport. */
-export const isCalledOff = (row: StatusRow): boolean =>
+export const isCancelled = (row: StatusRow): boolean =>
   row.cancelled === true || remarkSays(row.remark, 'cancelled') || remarkSays(row.remark, 'diverted');
 
 function hasHappened(row: StatusRow, kind: ScheduleKind): boolean {
-  if (flightKind(row) !== kind || isCalledOff(row)) return false;
+  if (flightKind(row) !== kind || isCancelled(row)) return false;
   return row.completed === true || remarkSaysDone(row.remark, kind);
 }
 
 /** Nobody waits for it any more: it has left or landed, or never will here. */
-export const isOver = (row: StatusRow): boolean => isCalledOff(row) || hasArrived(row) || hasDeparted(row);
+export const isOver = (row: StatusRow): boolean => isCancelled(row) || hasArrived(row) || hasDeparted(row);
 
 export const hasArrived = (row: StatusRow): boolean => hasHappened(row, 'arrival');
 export const hasDeparted = (row: StatusRow): boolean => hasHappened(row, 'departure');

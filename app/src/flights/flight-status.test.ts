@@ -108,13 +108,13 @@ describe('the arrival of a departure', () => {
   });
 
   test('says the same whether it is drawn or follows the clock, on a device that is five minutes slow', () => {
-    pageClock.follow((NOW + 5 * MINUTE) / 1000);
+    pageClock.syncTo((NOW + 5 * MINUTE) / 1000);
     startArrivalEstimateTicker();
     document.body.innerHTML = flightStatusMarkup(departure, { fetchedAt: NOW + 4 * MINUTE }, NOW + 5 * MINUTE);
     expect(shown()[0]).toBe('預計抵達 15:25');
     vi.advanceTimersByTime(2000);
     expect(shown()[0]).toBe('預計抵達 15:25');
-    pageClock.follow(Date.now() / 1000);
+    pageClock.syncTo(Date.now() / 1000);
   });
 
   test('rests while nobody looks', () => {

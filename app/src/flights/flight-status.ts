@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../runtime/page/page-visibility';
 import {
   type ArrivalEstimate,
   actualDepartureMs,
@@ -136,13 +136,13 @@ export function startArrivalEstimateTicker(): void {
   ticking = true;
 
   const tick = () => {
-    if (!isSeen()) return;
+    if (!isPageVisible()) return;
     for (const pill of document.querySelectorAll('[data-app-arrival-estimate-at]'))
       if (!pill.closest(OUT_OF_SIGHT)) updatePill(pill, pageNow());
   };
   const timer = setInterval(tick, 1000);
   const leaving = new AbortController();
-  onSight(tick, leaving.signal);
+  onVisibilityChange(tick, leaving.signal);
   const stop = () => {
     clearInterval(timer);
     leaving.abort();

@@ -1,4 +1,4 @@
-import { fields } from '../core/shape';
+import { asRecord } from '../core/readers';
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from './schedule-payload';
 import { readSchedulePayload } from './schedule-reader';
 
@@ -6,18 +6,18 @@ import { readSchedulePayload } from './schedule-reader';
 
 export const OFFICIAL_DISPLAY_URL = '/api/schedule?airport=RCMQ';
 export const OFFICIAL_DISPLAY_CONTRACT = 'official-display-schedule-v1';
-export const MOST_DISPLAY_ROWS = 800;
+export const MAX_DISPLAY_ROWS = 800;
 
 /** Refuses what does not say of itself that it is Taichung's board, and for display only. */
 export function checkOfficialDisplay(board: unknown): void {
-  const { airport, display_only, event_times_resolved, rows } = fields(board);
+  const { airport, display_only, event_times_resolved, rows } = asRecord(board);
   const fits = airport === 'RCMQ' && display_only === true && event_times_resolved === false && Array.isArray(rows);
   if (!fits) throw new Error('看板資料不符');
 }
 
 export function readOfficialDisplay(body: unknown): OfficialDisplaySchedule {
   checkOfficialDisplay(body);
-  if (fields(body)['contract'] !== OFFICIAL_DISPLAY_CONTRACT) throw new Error('看板資料不符');
+  if (asRecord(body)['contract'] !== OFFICIAL_DISPLAY_CONTRACT) throw new Error('看板資料不符');
   return readSchedulePayload(body) as OfficialDisplaySchedule;
 }
 

@@ -1,4 +1,4 @@
-import { either, type FieldReaders, flag, listOf, number, type Reader, recordOf, text } from '../core/shape';
+import { either, type FieldReaders, flag, listOf, number, type Reader, recordOf, text } from '../core/readers';
 import { parseTaipeiTime } from '../core/taipei-time';
 import { pageNow } from '../runtime/requests/page-clock';
 import { CLOCK_TOLERANCE_MS } from './arrival-estimate';

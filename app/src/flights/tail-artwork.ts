@@ -9,7 +9,7 @@ import './tail-badge.css';
 
 const ANALYSED_PX = 512;
 const OPAQUE_ALPHA = 180;
-const LEAST_ROW_PX = 8;
+const MIN_ROW_PX = 8;
 const LEAN_PX = 20;
 
 type TailShape = {
@@ -44,16 +44,16 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
       if (left < 0) left = x;
       right = x;
     }
-    if (right - left > LEAST_ROW_PX) rows.push({ y, left, right });
+    if (right - left > MIN_ROW_PX) rows.push({ y, left, right });
   }
   if (!rows.length) return undefined;
 
   const main = order.reduce((best, bucket) => (counts[bucket] > counts[best] ? bucket : best));
   const end = Math.max(1, Math.floor(0.2 * rows.length));
   return {
-    left: rows.reduce((least, row) => Math.min(least, row.left), size),
+    left: rows.reduce((min, row) => Math.min(min, row.left), size),
     top: rows[0].y,
-    right: rows.reduce((most, row) => Math.max(most, row.right), 0),
+    right: rows.reduce((max, row) => Math.max(max, row.right), 0),
     bottom: rows[rows.length - 1].y,
     colour: `rgb(${channel(main, 8)} ${channel(main, 4)} ${channel(main, 0)})`,
     mirrored: meanCentre(rows.slice(0, end)) < meanCentre(rows.slice(-end)) - LEAN_PX,
@@ -108,7 +108,7 @@ const addressOf = (canvas: HTMLCanvasElement): Promise<string> =>
     canvas.toBlob((png) => (png ? resolve(URL.createObjectURL(png)) : reject(new Error('No memory for a fin'))));
   });
 
-const MOST_FINS = 150;
+const MAX_FINS = 150;
 
 /** One preparation for each address, shared by every badge. The oldest goes first; a failure is kept as well. */
 export function createFinCache(paint: (address: string) => Promise<string> = paintFin) {
@@ -118,7 +118,7 @@ export function createFinCache(paint: (address: string) => Promise<string> = pai
     if (known) return known;
     const fin = paint(address);
     tailArtworkCache.set(address, fin);
-    if (tailArtworkCache.size > MOST_FINS) tailArtworkCache.delete(tailArtworkCache.keys().next().value!);
+    if (tailArtworkCache.size > MAX_FINS) tailArtworkCache.delete(tailArtworkCache.keys().next().value!);
     return fin;
   };
 }

@@ -48,7 +48,7 @@ export async function startHome(): Promise<void> {
   const onPageHide = (dispose: () => void) => window.addEventListener('pagehide', dispose, { once: true });
 
   // Until the first response of a server, the page uses the server time that was cached by the last visit.
-  if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
+  if (globalThis.airportHomeEnvironment) pageClock.syncTo(globalThis.airportHomeEnvironment.now() / 1000);
   syncSystemBars();
   replaceMissingPictures();
   const config = await loadAppConfig();

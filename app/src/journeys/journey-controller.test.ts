@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../flights/schedule-payload';
-import { look } from '../runtime/page/sight.fixture';
-import { announceSchedule } from '../runtime/requests/live-answers';
+import { setPageVisible } from '../runtime/page/page-visibility.fixture';
+import { announceSchedule } from '../runtime/requests/live-responses';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
 import { type JourneyView, noJourneys } from './journey-state';
 import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';
@@ -84,8 +84,8 @@ describe('whose trips', () => {
     await page.report('b@a.tw');
     expect(page.notice()).toBe('目前無法完成操作，請稍後重試。');
     page.asked.length = 0;
-    look(false);
-    look(true);
+    setPageVisible(false);
+    setPageVisible(true);
     page.journeys.scope.mockRejectedValueOnce(new Error());
     await page.report(null);
     await expect(page.controller.recent('RCTP')).rejects.toThrow();

@@ -3,7 +3,7 @@ import type { HomeNavigation } from '../home/shell/navigation';
 import type { AppConfig } from '../runtime/app-config';
 import { getMemberClient, type MemberClient } from '../runtime/member/client';
 import { nativeApp } from '../runtime/native/native-bridge';
-import { createForegroundInterval, onSight } from '../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../runtime/page/page-visibility';
 import { currentRuntime } from '../runtime/runtime-object';
 import { bindFlightDetailPage } from './detail/page';
 import { createSettingsSheet } from './detail/settings-sheet';
@@ -188,7 +188,7 @@ export function createJourneyController(
     redraw();
     void sync.refresh();
   });
-  onSight(sync.reload, signal);
+  onVisibilityChange(sync.reload, signal);
   onPage('airport-app-network-change', sync.tellNetwork);
   onPage('airport-guidance-change', () => refreshGuidanceSummarySlots());
   window.addEventListener('airport-brands-updated', redraw, { signal });

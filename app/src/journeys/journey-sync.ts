@@ -1,7 +1,7 @@
 import type { MapUpdateRow } from '../home/packages/manager';
 import type { MemberClient, MemberState } from '../runtime/member/client';
 import { deviceClock } from '../runtime/page/device-clock';
-import { isSeen } from '../runtime/page/sight';
+import { isPageVisible } from '../runtime/page/page-visibility';
 import { isLiveAllowed } from '../runtime/requests/app-fetch';
 import { readStored } from '../runtime/settings/storage';
 import type { JourneyChanges, JourneysPlugin } from './journey-plugin';
@@ -158,7 +158,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   /** Reads what the native side did by itself, such as reminding; or asks once more for trips that did not arrive. */
   async function reload(): Promise<void> {
-    if (!isSeen() || disposed) return;
+    if (!isPageVisible() || disposed) return;
     if (!ready) return onMember(members.state);
     await runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
     await refresh();

@@ -1,4 +1,4 @@
-import { isRecord } from '../core/shape';
+import { isRecord } from '../core/readers';
 import { parseTaipeiTime } from '../core/taipei-time';
 import { flightsOfBoard } from '../flights/boards';
 import type { SchedulePayload } from '../flights/schedule-payload';

@@ -1,5 +1,5 @@
 import { flightKind } from '../flights/flight-codes';
-import { eventMs, scheduledMs } from '../flights/flight-day';
+import { expectedTimeMs, scheduledTimeMs } from '../flights/flight-day';
 import { flightStatusOf } from '../flights/flight-status-text';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyTrack } from './journey-state';
@@ -13,7 +13,7 @@ const MINUTE_MS = 60_000;
  * departure may leave early, and until its scheduled time a delay may shrink again.
  */
 export function readyTime(flight: ScheduleRow, now: number): number {
-  const [scheduled, expected] = [scheduledMs(flight), eventMs(flight)];
+  const [scheduled, expected] = [scheduledTimeMs(flight), expectedTimeMs(flight)];
   return flightKind(flight) === 'arrival' || scheduled <= now ? expected : Math.min(scheduled, expected);
 }
 
@@ -29,7 +29,7 @@ export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'le
 export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';
 
 /** What keeps one from setting out; empty when nothing does. */
-export function calledOffNote(flight: ScheduleRow): string {
+export function cancellationNote(flight: ScheduleRow): string {
   if (flightStatusOf(flight).state === 'cancelled') return '航班已取消，出發前請先向航空公司確認。';
   return isDiverted(flight) && flightKind(flight) === 'arrival' ? '航班轉降其他機場，出發前請先確認抵達地點。' : '';
 }

@@ -6,7 +6,7 @@ import { trackAppForeground } from './native/app-foreground';
 import { installBrandAssets } from './native/brand-assets';
 import { installDeviceLoadBridge } from './native/device-load';
 import { loadingPlaceholder } from './page/loading-placeholder';
-import { isSeen } from './page/sight';
+import { isPageVisible } from './page/page-visibility';
 import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 
@@ -22,7 +22,7 @@ export function installHomeRuntime(config: AppConfig): void {
     mediaEnabled: true,
     liveMediaEnabled: false,
     licensedMusicEnabled: false,
-    foreground: isSeen(),
+    foreground: isPageVisible(),
     geolocation: createGeolocation(),
     location: getLocationSettings(),
     fetch: createHomeRouter({ apiBaseUrl: config.apiBaseUrl, platformFetch: window.fetch.bind(window) }),

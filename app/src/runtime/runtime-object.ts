@@ -5,7 +5,7 @@ import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/sche
 import type { GuidanceNotice, TransferReminderNotice } from '../journeys/guidance/notices';
 import type { GuidanceSummary, NativeGuidanceProgress, RoadRouteSummary } from '../journeys/guidance/summary';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack, TransportChoice } from '../journeys/journey-state';
-import type { RoutePreview } from '../journeys/routes/road-answers';
+import type { RoutePreview } from '../journeys/routes/road-responses';
 import type { AirportInfo } from './app-config';
 import type { AppGeolocation, LocationSettings } from './location/device-location';
 import type { loadingPlaceholder } from './page/loading-placeholder';

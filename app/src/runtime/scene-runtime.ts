@@ -12,7 +12,7 @@ import { createPackageData } from './packages/data';
 import { type MapPackageStatus, MapPackages } from './packages/map-packages';
 import { installVehicleAssets } from './packages/vehicle-assets';
 import { loadingPlaceholder } from './page/loading-placeholder';
-import { isSeen } from './page/sight';
+import { isPageVisible } from './page/page-visibility';
 import { withJsonFromBlobs } from './requests/app-fetch';
 import { createBusHandler } from './requests/bus-handler';
 import { createConnectionNote } from './requests/connection-note';
@@ -49,7 +49,7 @@ export async function installSceneRuntime(airport: string, config: AppConfig): P
     povMediaEnabled: true,
     bindNativePOV: createNativePovBinding(config),
     licensedMusicEnabled: false,
-    foreground: isSeen(),
+    foreground: isPageVisible(),
     airport,
     audioUrl: audio.url,
     geolocation: createGeolocation(),

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { parseTrafficSnapshot } from '../aircraft/motion/track/position-snapshot';
-import type { Choose } from '../scene/contracts/thing';
-import { openTestChoice } from '../scene/selection/chosen.fixture';
+import type { SelectEntity } from '../scene/contracts/entity';
+import { openTestSelection } from '../scene/selection/entity-selection.fixture';
 import { freshBoardingNotices } from './boarding/notices';
 import { createFlightList } from './panels/flight-list';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './panels/flight-page.fixture';
@@ -45,10 +45,10 @@ test('markup and scripts in what the sources send stay text, in cards, lists and
     'RCTP',
   );
   const nothing = () => {};
-  const choose: Choose = (kind, id) => chosen.choose(kind, id);
-  const panel = createFlightPanel({ traffic, choose, onGate: nothing });
-  const chosen = openTestChoice([{ kind: 'flight', find: panel.find }]);
-  const list = createFlightList({ traffic, panel, choose, pollSchedule: async () => {} });
+  const selectEntity: SelectEntity = (kind, id) => selection.selectEntity(kind, id);
+  const panel = createFlightPanel({ traffic, selectEntity, onGate: nothing });
+  const selection = openTestSelection([{ kind: 'flight', find: panel.find }]);
+  const list = createFlightList({ traffic, panel, selectEntity, pollSchedule: async () => {} });
   const bar = createOperationsBar({ data: traffic.data, onFlight: nothing, onSchedule: nothing, onBoarding: nothing });
   const look = () => {
     expect(document.body.textContent).toContain(MARKUP);
@@ -60,7 +60,7 @@ test('markup and scripts in what the sources send stay text, in cards, lists and
 
   bar.draw([aircraft], schedule, NOON);
   look();
-  choose('flight', aircraft.id);
+  selectEntity('flight', aircraft.id);
   look();
   panel.selectScheduleService('S2');
   look();

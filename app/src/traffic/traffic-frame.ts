@@ -6,8 +6,8 @@ import { createDelayedRenderClock, OBSERVATION_DISPLAY_DELAY } from '../aircraft
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
-import { isSeen } from '../runtime/page/sight';
-import { type BuildSteps, finishSteps } from '../scene/blocks/geometry/build-steps';
+import { isPageVisible } from '../runtime/page/page-visibility';
+import { finishNow, type SlicedBuild } from '../scene/blocks/geometry/sliced-build';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';
@@ -74,7 +74,7 @@ type TrafficFrameOptions = {
   /** Each once a second: what is read, not watched. */
   refreshers: readonly (() => void)[];
   /** So are the stands, which takes longer than one task may. */
-  standSteps(): BuildSteps<void>;
+  syncStandsInSlices(): SlicedBuild<void>;
   /** The same in slices between frames. */
   syncStands(): Promise<void>;
 };
@@ -102,7 +102,7 @@ export function createTrafficFrame({
   isNight,
   mayForget,
   refreshers,
-  standSteps,
+  syncStandsInSlices,
   syncStands,
 }: TrafficFrameOptions) {
   const { flights } = fleet;
@@ -195,7 +195,7 @@ export function createTrafficFrame({
     elapsed = time - frame.time;
     frame.time = time;
     group.userData['shownTime'] = time; // for whoever watches the scene from outside
-    visible.visible = group.visible && isSeen();
+    visible.visible = group.visible && isPageVisible();
     continuation?.beginFrame(visible);
 
     arrange();
@@ -204,7 +204,7 @@ export function createTrafficFrame({
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
       if (apart) syncStands().catch((cause) => apart.betweenFrames(() => fail(cause)));
-      else finishSteps(standSteps());
+      else finishNow(syncStandsInSlices());
       for (const refresher of refreshers) apart ? apart.betweenFrames(refresher) : refresher();
     }
     arrange(); // some may be gone, others parked

@@ -8,9 +8,9 @@ import { taipeiRegionalRail } from '../../../data/rail/scene/taipei-lines';
 import { taoyuanMetroNetwork } from '../../../data/rail/scene/taoyuan';
 import { airportMrtAnswer } from '../../../host/transit/live/airport-mrt';
 import { taipeiMetroAnswer } from '../../../host/transit/live/taipei-metro';
-import { playedNow } from '../runtime/page/played-time';
-import { playPictures } from '../runtime/page/played-time.fixture';
-import { look } from '../runtime/page/sight.fixture';
+import { frameNowS } from '../runtime/page/frame-time';
+import { advanceFrames } from '../runtime/page/frame-time.fixture';
+import { setPageVisible } from '../runtime/page/page-visibility.fixture';
 import { openFrameLoop, playFrames } from '../scene/frame/loop.fixture';
 import { createKaohsiungMetroLayer } from './kaohsiung-metro/layer';
 import { expandKaohsiungMetroData } from './kaohsiung-metro/rail-data';
@@ -83,7 +83,7 @@ function placesOf({ layer }: Scene): Places {
 async function play(scene: Scene, seconds: number, frameS = 0.1): Promise<Places[]> {
   const seen: Places[] = [];
   for (let left = seconds; left > 0; left -= POLLED_S) {
-    playPictures(POLLED_S, frameS, scene.step);
+    advanceFrames(POLLED_S, frameS, scene.step);
     await scene.poll();
     seen.push(placesOf(scene));
   }
@@ -101,14 +101,14 @@ async function placesAfter(metro: string, awayS: number): Promise<Places> {
   const scene = await openMetro(page, create);
   await play(scene, 60 + AWAY_S - awayS);
   if (awayS) {
-    look(false);
+    setPageVisible(false);
     scene.now += awayS;
-    look(true);
+    setPageVisible(true);
     scene.layer.resume!();
     scene.step(0);
     await settle();
   }
-  playPictures(3, 0.1, scene.step);
+  advanceFrames(3, 0.1, scene.step);
   return placesOf(scene);
 }
 
@@ -139,7 +139,7 @@ test.each(Object.keys(metros))('long tasks stop no train of %s', async (metro) =
     vi.useFakeTimers({ toFake: ['Date', 'performance'], now: NOON * 1000 });
     const scene = await openMetro({ ...page, now: NOON }, create);
     function update(dt: number): void {
-      scene.now = playedNow() - dt;
+      scene.now = frameNowS() - dt;
       scene.step(dt);
     }
     const { loop } = openFrameLoop({ metro: { ...scene.layer, update } }, { clock: () => performance.now() });

@@ -9,8 +9,8 @@ import { createKaohsiungApronContext } from '../../../app/src/ground/kaohsiung/c
 import type { ObservedFlight } from '../../../app/src/ground/kaohsiung/context/context-options';
 import { groundCycleStageNames } from '../../../app/src/ground/kaohsiung/cycle/stages';
 import { createKaohsiungParkingPreview } from '../../../app/src/ground/kaohsiung/parking-preview';
-import type { ThingSource } from '../../../app/src/scene/contracts/thing';
-import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
+import type { EntitySource } from '../../../app/src/scene/contracts/entity';
+import { openTestSelection } from '../../../app/src/scene/selection/entity-selection.fixture';
 import { createScheduleApronEstimates } from '../../../app/src/traffic/stands/schedule-apron-estimates';
 import { buildKaohsiungApron, type KaohsiungApron } from './apron';
 import { planGroundCycle } from './ground-cycle';
@@ -49,8 +49,8 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
   for (const [name, value] of Object.entries({ window, document: window.document })) vi.stubGlobal(name, value);
   document.body.innerHTML = '<div id="labels"></div><div id="list"></div><div id="detail" hidden></div>';
   const world = { now: TEN, observed: [] as ObservedFlight[], occupied: [] as Footprint[] };
-  const things: ThingSource[] = [];
-  const chosen = openTestChoice(things);
+  const things: EntitySource[] = [];
+  const selection = openTestSelection(things);
   const shared = {
     ...apron,
     group: new Group(),
@@ -62,7 +62,7 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
     getObserved: () => world.observed,
     getOccupied: () => world.occupied,
     moveCamera() {},
-    choose: chosen.choose,
+    selectEntity: selection.selectEntity,
   };
   const context = createKaohsiungApronContext({
     ...shared,
@@ -70,18 +70,18 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
     isNight: () => false,
     isLightingEnabled: () => true,
   });
-  things.push(...context.things);
+  things.push(...context.entitySources);
   /** Frames until `isDone`; false when that takes longer than `seconds`. */
   function play(seconds: number, isDone = () => false, update = context.update): boolean {
     for (let frame = 0; frame < seconds / STEP_S; frame++) {
       world.now += STEP_S;
       update(STEP_S);
-      chosen.update(world.now * 1000);
+      selection.update(world.now * 1000);
       if (isDone()) return true;
     }
     return false;
   }
-  return { world, shared, context, things, chosen, play };
+  return { world, shared, context, things, selection, play };
 }
 
 const element = (selector: string) => document.querySelector<HTMLInputElement>(selector)!;
@@ -112,7 +112,7 @@ describe('the ground cycle', () => {
   });
 
   test('pauses unseen under an observed aircraft, and goes on from there', () => {
-    const { world, context, chosen, play } = openPage();
+    const { world, context, selection, play } = openPage();
     const ground = context.ground!;
     play(200, () => ground.stage === 'fuelWork');
     world.occupied = [aircraftFootprint('A320', ground.cycle.arrival.layout.center, [1, 0])];
@@ -120,7 +120,7 @@ describe('the ground cycle', () => {
     expect(textOf('#khh-ground-status')).toBe('第 1 輪 · 觀測航機優先 · 地面流程暫停 · 3× 模擬');
     expect(ground.root.visible).toBe(false);
     element('#khh-ground-locate').click();
-    expect([chosen.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
+    expect([selection.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
     world.occupied = [];
     play(1);
     expect([ground.stage, ground.root.visible]).toEqual(['fuelWork', true]);
@@ -186,7 +186,7 @@ describe('the context aircraft', () => {
 
 describe('the runway demonstration', () => {
   test('alternates, keeps its follow, and leaves no geometry behind', () => {
-    const { context, chosen, play } = openPage({ groundCycle: null });
+    const { context, selection, play } = openPage({ groundCycle: null });
     expect(textOf('#khh-demo-status')).toBe('中性 A320 · 起飛滑跑模擬（非即時位置）');
     element('#khh-demo-locate').click();
     const alive = new Set<unknown>();
@@ -204,10 +204,10 @@ describe('the runway demonstration', () => {
       expect(textOf('#khh-presence-follow')).toBe('等待下一架');
       expect([play(1.8, () => context.demo !== null), play(0.4, () => context.demo !== null)]).toEqual([false, true]);
     }
-    expect([chosen.followedName(), sizes.at(-1)]).toEqual(['A320 · 起降模擬', sizes[0]]);
+    expect([selection.followedName(), sizes.at(-1)]).toEqual(['A320 · 起降模擬', sizes[0]]);
     element('#khh-demo-stop').click();
     expect([element('#khh-auto-flights').checked, play(9, () => context.demo !== null)]).toEqual([false, false]);
-    expect([chosen.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
+    expect([selection.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
   });
 
   test('waits for an observed aircraft nearby, and gives up a code that is observed', () => {
@@ -236,19 +236,19 @@ test('six flights at most get an estimate, with a card, until the schedule is ol
     gate: '26',
   });
   const leaving = [1, 2, 3, 4, 5, 6].map((n) => departure(`CI${n}`, `10:2${n}`));
-  const { world, shared, things, chosen } = openPage({ schedule: boardOf([...leaving, landed]) });
+  const { world, shared, things, selection } = openPage({ schedule: boardOf([...leaving, landed]) });
   const estimates = createScheduleApronEstimates(shared);
-  things.push(...estimates.things);
+  things.push(...estimates.entitySources);
   estimates.update();
   const [first] = estimates.aircraft.values();
   expect([estimates.aircraft.size, first.label.textContent]).toEqual([6, 'BR9 · 機坪推估']);
   first.label.click();
   expect(textOf('#detail')).toContain('抵達後停靠推估公告登機門26模型機位（推估）21');
-  expect(chosen.followedName()).toBe('BR9');
+  expect(selection.followedName()).toBe('BR9');
   world.now += 301;
   estimates.update();
-  chosen.update(0);
-  expect([estimates.aircraft.size, element('#detail').hidden, chosen.followedName()]).toEqual([0, true, undefined]);
+  selection.update(0);
+  expect([estimates.aircraft.size, element('#detail').hidden, selection.followedName()]).toEqual([0, true, undefined]);
 });
 
 test.each([

@@ -1,13 +1,13 @@
 import type { ParkingIsland, ParkingStall } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import {
+  centroid,
   distance,
   nearestPointOnPolyline,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   pointInPolygon,
-  ringCentre,
 } from '../../../app/src/core/plan';
 import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint, simplifyLine } from '../../lib/plan';
@@ -37,7 +37,7 @@ export const parkingFeatures: readonly KaohsiungFeature[] = kaohsiungParking.map
   kind: 'parking',
   name,
   type,
-  center: roundPoint(ringCentre(points)),
+  center: roundPoint(centroid(points)),
   points,
   height: 0,
   architecture: '平面停車場；範圍依車道目測繪製。',
@@ -106,7 +106,7 @@ function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: numbe
   return [-1, 1].flatMap((side) =>
     Array.from({ length: Math.floor((length + gap) / (width + gap)) }, (_, i): Lot => {
       const [along, away] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
-      return { center: placeFrom(from, [ux, uz], along, away), along: [ux * side, uz * side], width, depth };
+      return { center: offsetPoint(from, [ux, uz], along, away), along: [ux * side, uz * side], width, depth };
     }),
   );
 }
@@ -114,7 +114,7 @@ function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: numbe
 /** The lawn inside an aisle that runs in a circle. */
 function roundabout({ points, width }: NumberedRoad): ParkingIsland[] {
   if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
-  const [x, z] = ringCentre(points.slice(1));
+  const [x, z] = centroid(points.slice(1));
   if (!kaohsiungParking.some((park) => pointInPolygon(park.points, x, z))) return [];
   const radius = nearestPointOnPolyline(points, [x, z]).distance - width / 2 - ROUND_ISLAND.fromKerb;
   const outline = Array.from({ length: ROUND_ISLAND.sides }, (_, i) => {

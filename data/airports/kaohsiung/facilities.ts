@@ -1,12 +1,12 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import {
-  between,
+  centroid,
   distance,
+  lerpPlanPoint,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
   resample,
-  ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
 import { once } from '../../lib/once';
@@ -33,7 +33,7 @@ const TOWER = {
   roof_scale: 0.9,
 };
 
-const FOCUS = { leastM: 150, perRadius: 7 };
+const FOCUS = { minM: 150, perRadius: 7 };
 const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
 /** A deck's solid is its floor with the parapet. */
@@ -56,9 +56,9 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
 
 /** From where the whole building fits on an upright phone. */
 function focusDistanceFor(outline: Polyline): number {
-  const middle = ringCentre(outline);
+  const middle = centroid(outline);
   const radius = Math.max(...outline.map((corner) => distance(corner, middle)));
-  return Math.round(Math.max(FOCUS.leastM, FOCUS.perRadius * radius));
+  return Math.round(Math.max(FOCUS.minM, FOCUS.perRadius * radius));
 }
 
 /** The map draws the gates of the car parks as buildings, but the lanes run through them. */
@@ -82,10 +82,10 @@ function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): Fea
     base_height: ((i + 1) * height) / floors - deckM,
     height: deckM,
   }));
-  const middle = ringCentre(outline);
+  const middle = centroid(outline);
   const columns = resample([...outline, outline[0]], columnsEveryM)
     .slice(1)
-    .map((place) => between(place, middle, columnM / distance(place, middle)))
+    .map((place) => lerpPlanPoint(place, middle, columnM / distance(place, middle)))
     .filter((place) => lanesBeforeTerminals().every((lane) => distance(lane, place) > fromLaneM))
     .map((center) => ({
       name: 'garage-column',
@@ -156,7 +156,7 @@ export const furtherFacilities: readonly KaohsiungFeature[] = [
     id: 'FACILITY-1004866372',
     kind: 'facility',
     name: '內政部空中勤務總隊',
-    center: roundPoint(ringCentre(NASC)),
+    center: roundPoint(centroid(NASC)),
     points: NASC,
     height: 12,
     focus_distance: focusDistanceFor(NASC),

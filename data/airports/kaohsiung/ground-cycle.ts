@@ -11,7 +11,7 @@ import {
   TOWING,
 } from '../../../app/src/ground/kaohsiung/cycle/cycle-file';
 import { isServicePoseClear, type KaohsiungServiceKind } from '../../../app/src/ground/services/service-clearance';
-import { copyPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
+import { copyGroundPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
 import type { KaohsiungApron } from './apron';
 
 const MODEL = 'A320';
@@ -25,7 +25,7 @@ const LANES = {
   // The holds open on the right. It stops with its carts beside the rear one.
   baggage: { start: 16, stop: -17, end: -34, side: 1, turn: Math.PI },
 };
-const LATERAL_M = { least: 9, most: 26, step: 0.5 }; // outside the engines, which a footprint does not have
+const LATERAL_M = { min: 9, max: 26, step: 0.5 }; // outside the engines, which a footprint does not have
 const TUG_TURN = { radiusM: 8, straightM: 6, steps: 24 };
 const PROVED_EVERY = { m: 0.25, s: 0.25 };
 
@@ -41,7 +41,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   if (!arrival || !departure) throw new Error(`An ${MODEL} has no way to and from stand ${STAND}`);
   const profile = aircraftProfileFor(MODEL);
   const { center, yaw } = arrival.layout;
-  const parked = copyPose({ point: center, yaw });
+  const parked = copyGroundPose({ point: center, yaw });
   const paving = { clear: layout.clear, servicePaved: approaches.paved };
 
   function isClear(kind: KaohsiungServiceKind, poses: readonly GroundPose[], aircraft = parked): boolean {
@@ -53,7 +53,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   function laneOf(kind: keyof typeof LANES): ServiceLane {
     const { start, stop, end, side, turn } = LANES[kind];
     const places = [...between(start, stop, PROVED_EVERY.m), ...between(stop, end, PROVED_EVERY.m)];
-    const lateral = between(side * LATERAL_M.least, side * LATERAL_M.most, LATERAL_M.step).find((aside) =>
+    const lateral = between(side * LATERAL_M.min, side * LATERAL_M.max, LATERAL_M.step).find((aside) =>
       isClear(
         kind,
         places.map((along) => offsetPose(parked, along, aside, turn)),
@@ -92,7 +92,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   const pushed = departure.segments[0].stations.at(-1)!;
   const release = planGroundDispatch(pushed, profile, TOWING);
   const tugRelease = between(release.detach + release.actors.tug!.duration, release.detach, PROVED_EVERY.s).map(
-    (time) => copyPose(sampleGroundDispatch(release, time).actors.tug!),
+    (time) => copyGroundPose(sampleGroundDispatch(release, time).actors.tug!),
   );
   if (!isClear('tug', tugRelease, pushed)) throw new Error(`The tug cannot leave after the push from stand ${STAND}`);
 

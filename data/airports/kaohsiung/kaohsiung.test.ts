@@ -11,7 +11,7 @@ import {
 import { beforeAll, describe, expect, test } from 'vitest';
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
-import { drawKaohsiungTogetherSteps } from '../../../app/src/airports/kaohsiung/draw-together';
+import { drawKaohsiungTogetherInSlices } from '../../../app/src/airports/kaohsiung/draw-together';
 import { kaohsiungLandsideLayout } from '../../../app/src/airports/kaohsiung/landside/layout-table';
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
@@ -19,10 +19,10 @@ import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
 import { planLounges } from '../../../app/src/airports/kaohsiung/terminals/lounge-plan';
-import { mean, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/plan';
+import { meanPoint, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/plan';
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
-import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
-import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/mesh-batch';
+import { finishNow } from '../../../app/src/scene/blocks/geometry/sliced-build';
 import { isShown } from '../../../app/src/scene/contracts/drawing';
 import { type SceneModel, visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { kaohsiungMetroNetwork } from '../../rail/scene/kaohsiung';
@@ -191,16 +191,16 @@ describe('the builder', () => {
     ['the tower', 'FACILITY-526614961', [-900, 30, -494], [1, 0, 0], [-859, -850]],
     ["the hangar's wall", 'FACILITY-350949403', [-1300, 5, 470], [-1, 0, 0], [-1346, -1343]],
     ["the deck's side", 'DEPARTURE-ROAD', [-1010, 11.5, 700], [0, 0, -1], [-1011, -1009]],
-  ])('turns %s outward', (_, id, from, direction, [least, most]) => {
+  ])('turns %s outward', (_, id, from, direction, [min, max]) => {
     const [{ point }] = hits(model.features.get(id)!, from, direction);
-    expect(point.x).toBeGreaterThan(least);
-    expect(point.x).toBeLessThan(most);
+    expect(point.x).toBeGreaterThan(min);
+    expect(point.x).toBeLessThan(max);
     expect(Math.abs(point.z - from[2])).toBeLessThan(35);
   });
 
   test('shows no still end of a bridge beside the moving ones, and needs few draws', () => {
     const own = buildKaohsiung(data);
-    finishSteps(drawKaohsiungTogetherSteps(own));
+    finishNow(drawKaohsiungTogetherInSlices(own));
     createBoardingBridges({ data, group: own.groups.gates });
     const shown = (name: string) => named(own.root, name).filter(isShown).length;
     expect(
@@ -291,9 +291,9 @@ describe('the terminals', () => {
     const [root, tip, otherTip, otherRoot] = featureOf(data, 'DOM').parts!.find(
       ({ name }) => name === 'domestic-finger-1',
     )!.points;
-    const [x, z] = mean([root, tip, otherTip, otherRoot]);
+    const [x, z] = meanPoint([root, tip, otherTip, otherRoot]);
     const [{ point, object, face }] = hits(model.features.get('DOM')!, [x, 20, z], DOWN);
-    const heightBetween = (...corners: PlanPoint[]) => object.userData.heightAt(...mean(corners));
+    const heightBetween = (...corners: PlanPoint[]) => object.userData.heightAt(...meanPoint(corners));
     expect([point.y, face!.normal.y, heightBetween(root, tip), heightBetween(tip, otherTip)]).toEqual([
       expect.closeTo(4.2, 1),
       expect.closeTo(1, 1),

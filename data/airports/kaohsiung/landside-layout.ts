@@ -1,6 +1,6 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
-import { between, distance, type PolygonSet } from '../../../app/src/core/plan';
+import { distance, lerpPlanPoint, type PolygonSet } from '../../../app/src/core/plan';
 import { grow, merge, ribbons, without } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
@@ -61,7 +61,7 @@ function rampFeet() {
       .filter((end) => heights[end] < RAMP_FOOT.belowY)
       .map((end) => {
         const [foot, next] = [points[end], points[end === 0 ? 1 : end - 1]];
-        return { width, points: [foot, between(foot, next, RAMP_FOOT.lengthM / distance(foot, next))] };
+        return { width, points: [foot, lerpPlanPoint(foot, next, RAMP_FOOT.lengthM / distance(foot, next))] };
       }),
   );
 }

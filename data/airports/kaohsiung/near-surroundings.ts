@@ -4,15 +4,15 @@ import type {
   SurroundingBuilding,
 } from '../../../app/src/airports/kaohsiung/surroundings/record';
 import {
+  centroid,
   distance,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   pointInPolygon,
+  pointsAlongPolyline,
   resample,
-  ringCentre,
   signedArea,
-  stationsAlong,
 } from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
@@ -33,12 +33,12 @@ type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
 
 const RECORD = cityRecord('RCKH', 'buildings.pack');
 const ROAD_BAND_M = 180;
-const AREA_M2 = { least: 12, most: 60_000 };
+const AREA_M2 = { min: 12, max: 60_000 };
 const HEIGHT_M = { unknown: 9, underViaduct: 6, level: 3.2 };
 const LAMP = { everyM: 80, apartM: 45, fromKerbM: 0.9 };
 const DECK_HALF_WIDTH_M = 13;
 const FLATS_FROM_FLOORS = 4;
-const LARGEST_HOUSE_M2 = 300;
+const MAX_HOUSE_M2 = 300;
 const NEVER_LIT = 4;
 const WINDOW_USE: Record<string, number> = {
   house: 0,
@@ -105,12 +105,12 @@ function createBuildingTest(airport: Airport): (building: CityBuilding) => strin
   const bands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
   const own = createObstacles([airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(area));
   return ({ id, points, minHeight }) => {
-    const center = ringCentre(points);
+    const center = centroid(points);
     const size = Math.abs(signedArea(points));
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
     if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
     if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
-    if (points.length < 3 || size < AREA_M2.least || size > AREA_M2.most) return 'degenerate-or-outside-size-scope';
+    if (points.length < 3 || size < AREA_M2.min || size > AREA_M2.max) return 'degenerate-or-outside-size-scope';
     return bands.isFree(spot(center)) ? 'outside-public-road-context-band' : undefined;
   };
 }
@@ -128,7 +128,7 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
     id: `OSM-WAY-${way}`,
     source_way: way,
     points,
-    center: roundPoint(ringCentre(points)),
+    center: roundPoint(centroid(points)),
     height: round2(known),
     height_status: status,
     source_height: height ?? null,
@@ -151,7 +151,7 @@ const isUnderViaduct = (outline: Polyline): boolean =>
 /** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
 function homeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
-  return Math.abs(signedArea(points)) < LARGEST_HOUSE_M2 ? 'house' : undefined;
+  return Math.abs(signedArea(points)) < MAX_HOUSE_M2 ? 'house' : undefined;
 }
 
 /** Along public roads and those before the terminals, the widest first; none on the airfield, a road or a roof. */
@@ -169,12 +169,12 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
   const lamps: MappedLampRecord[] = [];
   for (const road of lit.sort((a, b) => b.width - a.width || a.way - b.way)) {
-    for (const { point: center, direction } of stationsAlong(road.points, LAMP.everyM / 4, LAMP.everyM)) {
+    for (const { point: center, direction } of pointsAlongPolyline(road.points, LAMP.everyM / 4, LAMP.everyM)) {
       if (!isLandside(road) && pointInPolygon(airport.meta.airport_boundary.points, ...center)) continue;
       if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
       const away = road.width / 2 + LAMP.fromKerbM;
       const foot = [away, -away]
-        .map((offset) => roundPoint(placeFrom(center, direction, 0, offset)))
+        .map((offset) => roundPoint(offsetPoint(center, direction, 0, offset)))
         .find((place) => blocked.isFree(spot(place)));
       if (!foot) continue;
       lamps.push({

@@ -22,7 +22,7 @@ const CROSSWALK_WAY = 119613283;
 // Metres, from the air.
 const LANDSIDE_WIDTHS = { aisle: 6, kerbside: 10, oneWay: 7, primary: 10.5 };
 /** A shorter bridge crosses a ditch, level with its road, unless it has more water than that under it. */
-const SHORTEST_VIADUCT_M = 70;
+const MIN_VIADUCT_M = 70;
 const RIVER_M = 20;
 /** So far from a viaduct the city's roads still climb to it. */
 const RAMP_M = 100;
@@ -48,9 +48,7 @@ export const isDepartureRoad = ({ way }: NumberedRoad): boolean => Object.values
 
 const viaductWays = once(() => {
   const isLong = ({ highway, points }: NumberedRoad) =>
-    /^(motorway|trunk)/.test(highway) ||
-    polylineLength(points) >= SHORTEST_VIADUCT_M ||
-    metresOverWater(points) > RIVER_M;
+    /^(motorway|trunk)/.test(highway) || polylineLength(points) >= MIN_VIADUCT_M || metresOverWater(points) > RIVER_M;
   const bridges = readKaohsiungRoads().filter((road) => road.level === 'bridge' && !isDepartureRoad(road));
   return new Set([...PROMOTED_WAYS, ...bridges.filter(isLong).map(({ way }) => way)]);
 });

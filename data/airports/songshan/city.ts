@@ -1,6 +1,12 @@
 import { CIVIC_SQUARE_PARK_ID, civicSquares } from '../../../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../../../app/src/airports/songshan/scene-data';
-import { openRing, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../../app/src/core/plan';
+import {
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  signedArea,
+  withoutClosingPoint,
+} from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { cityRecord } from '../../lib/city-map';
@@ -69,8 +75,8 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
   };
 }
 
-const SMALLEST_PARK_M2 = 1500;
-const SMALLEST_LAWN_M2 = 300; // what is left of one beside a tower
+const MIN_PARK_M2 = 1500;
+const MIN_LAWN_M2 = 300; // what is left of one beside a tower
 const PARK_TOLERANCE_M = 2;
 const HIGHEST_PARK_M = 35; // above the sea
 /** The square before the city hall, which has a model of its own. */
@@ -84,14 +90,14 @@ function taipeiParks(): { id: string; points: Polyline }[] {
     ...BACKDROP_PLOTS.map((plot) => [plot]),
   ];
   const parks = readLand('RCSS')
-    .filter(({ detail, area }) => detail === 'park' && area > SMALLEST_PARK_M2)
+    .filter(({ detail, area }) => detail === 'park' && area > MIN_PARK_M2)
     .flatMap(({ rings: [outline] }) => {
-      const points = simplifyRing(openRing(outline), PARK_TOLERANCE_M)?.map(roundPoint);
+      const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
       const isTaken = common([[points]], taken).length > 0;
       return (isTaken ? withoutHoles(without([[points]], taken)) : [points])
-        .filter((lawn) => Math.abs(signedArea(lawn)) > SMALLEST_LAWN_M2)
+        .filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2)
         .map((lawn) => ({ id, points: lawn }));
     });
   if (!parks.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');

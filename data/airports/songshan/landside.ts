@@ -1,14 +1,14 @@
 import type { PlanBox as Box, Forecourt, HalfEllipse } from '../../../app/src/airports/songshan/scene-data';
 import {
+  centroid,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
   pointInPolygonSet,
   resample,
-  ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../app/src/scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { common, merge, ribbons, without } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
@@ -89,7 +89,7 @@ const HALL_FROM_Z = 631;
 const FINGERS_TO_Z = 587.6;
 const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
 
-const SMALLEST_PART_M2 = 5;
+const MIN_PART_M2 = 5;
 
 type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
 
@@ -102,7 +102,7 @@ function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEI
   ];
   return sides.flatMap((side, index): Part[] =>
     common([[outline]], [[cornersOf(side)]])
-      .filter(([ring]) => Math.abs(signedArea(ring)) > SMALLEST_PART_M2)
+      .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_PART_M2)
       .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
   );
 }
@@ -120,7 +120,7 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
       resample(points, PASSAGE.stepM).some((point) => pointInPolygonSet(outlines, ...point)),
   );
   const corridor = ribbons(
-    crossing.map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
+    crossing.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
   );
   function openPart(part: Part): Part[] {
     const { base_height: foot = 0, height = 0, points } = part;
@@ -133,7 +133,7 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
         base_height: floor,
         height: height - floor,
       })),
-    ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > SMALLEST_PART_M2);
+    ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > MIN_PART_M2);
   }
   return {
     ground: common(outlines, corridor).map(([outline]) => outline),
@@ -151,7 +151,7 @@ export function detailSongshanBuilding(feature: SceneFeature): SceneFeature {
   if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
   const [rest] = without([[points]], [[cornersOf([-400, 600, -100, 701])]]);
-  return { ...feature, points: rest[0], center: roundPoint(ringCentre(rest[0])) };
+  return { ...feature, points: rest[0], center: roundPoint(centroid(rest[0])) };
 }
 const DRIVE_OFFICES = ['民用航空局第二辦公室'];
 

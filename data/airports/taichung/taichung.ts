@@ -11,7 +11,7 @@ import {
 import { boardingDoorOf, centerAtBridge } from '../../../app/src/airports/taichung/bridges/stand-fitting';
 import type { TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
-import { pointInPolygon, ringCentre } from '../../../app/src/core/plan';
+import { centroid, pointInPolygon } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import type { Structure } from '../gate-check';
@@ -75,7 +75,7 @@ const plan: AirportPlan = {
   detail(building) {
     const points = TERMINAL_OUTLINES[building.id];
     if (!points) return building;
-    return { ...building, points, center: roundPoint(ringCentre(points)), height_status: 'visual-estimate' };
+    return { ...building, points, center: roundPoint(centroid(points)), height_status: 'visual-estimate' };
   },
   showsName: ([, z]) => z > 1200,
   stands: () => bridges.map(standAt),

@@ -18,7 +18,7 @@ const PIECE_M = 6.8;
 /** A spur leads in between two stands, and the one bay beside it lies midway between their wing tips. */
 const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
 /** A bay keeps its distance from the point of a stand, which lies behind the nose wheel's stop. */
-const BAY = { fromStandM: 48.6, leastBehindM: 36, standBehindStopM: 20 };
+const BAY = { fromStandM: 48.6, minBehindM: 36, standBehindStopM: 20 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
 
 type Lounge = {
@@ -128,7 +128,7 @@ function spursBetween(stands: ReturnType<typeof standsOf>, side: number): RoadSe
     return shifts.map((shift, number) => {
       const bayX = (from + to) / 2 + shift;
       const nearer = bayX - west.x < east.x - bayX ? west : east;
-      const behind = Math.sqrt(Math.max(BAY.leastBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
+      const behind = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
       const bayOut = Math.max(west.out, east.out) + BAY.standBehindStopM + behind;
       // On the side of the nearer stand, where a second bay would be too near to it.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;

@@ -19,9 +19,9 @@ const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 const KERB_RADIUS_M = 3;
 
 const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
-  KERB_ENDS.some(({ frame, minX, maxX, fromMiddle: [least, most] }) => {
+  KERB_ENDS.some(({ frame, minX, maxX, fromMiddle: [min, max] }) => {
     const [x, z] = sceneToTerminal(frame, sceneX, sceneZ);
-    return x > minX && x < maxX && Math.abs(z) > least && Math.abs(z) < most;
+    return x > minX && x < maxX && Math.abs(z) > min && Math.abs(z) < max;
   });
 
 /** The corners at the kerbs' ends as they are paved: wide enough for coaches, and with round kerbs. */

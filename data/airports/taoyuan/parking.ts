@@ -1,5 +1,5 @@
 import { p4AnnexLayout } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { type PlanPoint, pointInPolygon, ringCentre } from '../../../app/src/core/plan';
+import { centroid, type PlanPoint, pointInPolygon } from '../../../app/src/core/plan';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
@@ -70,7 +70,7 @@ export function parkingFeatures(parking: readonly ParkingArea[]): SceneFeature[]
     name,
     type,
     points,
-    center: roundPoint(ringCentre(points)),
+    center: roundPoint(centroid(points)),
     height: 0,
     ...(annex && { annex: true }),
     accuracy: '範圍依開放地圖道路與輪廓；車格與停放車輛為示意',

@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { between, type PlanPoint, type Polyline, planLine, stepsOf } from '../../../app/src/core/plan';
+import { lerpPlanPoint, type PlanPoint, type Polyline, planLine, segmentsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -44,9 +44,9 @@ const T3_ROADS_MIDDLE: Polyline = [
 ];
 
 function middleOfT3Roads(x: number): number {
-  const steps = stepsOf(T3_ROADS_MIDDLE);
+  const steps = segmentsOf(T3_ROADS_MIDDLE);
   const [from, to] = steps.find(([, end]) => x < end[0]) ?? steps[steps.length - 1];
-  return between(from, to, (x - from[0]) / (to[0] - from[0]))[1];
+  return lerpPlanPoint(from, to, (x - from[0]) / (to[0] - from[0]))[1];
 }
 
 // Other road points that make room for what the scene builds.
@@ -230,7 +230,7 @@ function splitAtKerbZones(points: Polyline): Polyline {
       if (!runsAlong || isInside(from, kerb) === isInside(to, kerb)) return [];
       const edge = b[1] > a[1] === isInside(from, kerb) ? kerb.zone[3] - 1 : kerb.zone[2] + 1;
       const share = (edge - a[1]) / (b[1] - a[1]);
-      const point = between(from, to, share);
+      const point = lerpPlanPoint(from, to, share);
       return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
     });
     return [...crossings, to];

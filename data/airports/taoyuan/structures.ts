@@ -1,13 +1,13 @@
 import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import {
   boundsRing,
-  evenSteps,
+  centroid,
+  evenlySpaced,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
   pointInPolygon,
-  ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
@@ -92,8 +92,8 @@ const WALKWAY_CANOPY = {
   structure: 'driveway-canopy',
   // Between the coach station's wall and the road. It stands on a pair of posts at each pair of corners.
   ring: [
-    ...evenSteps(-62, 62, 10).map((z) => [-92.2, z] as const),
-    ...evenSteps(62, -62, 10).map((z) => [-90.2, z] as const),
+    ...evenlySpaced(-62, 62, 10).map((z) => [-92.2, z] as const),
+    ...evenlySpaced(62, -62, 10).map((z) => [-90.2, z] as const),
   ],
 };
 
@@ -192,7 +192,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     if (!building) throw new Error(`No mapped building stands at ${place.join(', ')}`);
     return building.points;
   };
-  const concourse = (id: string, terminal: string, points: Polyline, center = roundPoint(ringCentre(points))) => ({
+  const concourse = (id: string, terminal: string, points: Polyline, center = roundPoint(centroid(points))) => ({
     id,
     kind: 'concourse',
     name: `${terminal} ${id} 廊廳`,
@@ -239,7 +239,7 @@ function canopy(): SceneFeature {
 }
 
 function shaped(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
-  return { points, center: roundPoint(ringCentre(points)) };
+  return { points, center: roundPoint(centroid(points)) };
 }
 
 /** The largest piece of an outline that lies farther from a terminal's axis than `z`, on the side of its sign. */
@@ -265,5 +265,5 @@ function withoutInnerStrip(outline: Polyline): Polyline {
 function largest(pieces: PolygonSet): Polyline {
   return pieces
     .map(([outline]) => outline)
-    .reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most));
+    .reduce((max, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(max)) ? ring : max));
 }

@@ -189,12 +189,12 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
   return parked;
 }
 
-const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, most: 11 };
+const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, max: 11 };
 
 /** A soft fill beside the light of the airport itself; Taoyuan needs none. */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];
-  const every = Math.ceil(aircraft.length / FLOODLIGHT.most);
+  const every = Math.ceil(aircraft.length / FLOODLIGHT.max);
   for (const { position, rotation } of aircraft.filter((_, i) => i % every === 0)) {
     const { color, candela, reachM, heightM, asideM } = FLOODLIGHT;
     const lamp = new SpotLight(color, candela, reachM, 1.1, 0.95, 1.8);

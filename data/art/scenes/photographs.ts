@@ -5,7 +5,7 @@ import type { Picture } from '../picture-list';
 import { shots } from './shots';
 
 const OVERSAMPLING = 1.5;
-const LARGEST_PX = 2400; // of a drawing; software rendering takes long for more
+const MAX_SIZE_PX = 2400; // of a drawing; software rendering takes long for more
 
 /** Photographs the airports for loading screens, cards and trips. `only`: names of some of the shots. */
 export async function photographScenes(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
@@ -21,7 +21,7 @@ export async function photographScenes(log: (line: string) => void, only: readon
     for (const shot of wanted) {
       for (const { picture, view } of shot.pictures) {
         const started = performance.now();
-        const scale = Math.min(OVERSAMPLING, LARGEST_PX / Math.max(picture.width, picture.height));
+        const scale = Math.min(OVERSAMPLING, MAX_SIZE_PX / Math.max(picture.width, picture.height));
         const size = { width: Math.round(picture.width * scale), height: Math.round(picture.height * scale) };
         const url = await studio.page.evaluate(
           ([which, from, drawn]) => globalThis.photographScene!(which, from, drawn),

@@ -9,15 +9,15 @@ const FULL_SCALE = 32_767;
 export function measure(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
   const window = Math.min(Math.round(LOUDNESS_WINDOW_S * rateHz), samples.length);
   let power = 0;
-  let most = 0;
+  let max = 0;
   let peak = 0;
   for (let i = 0; i < samples.length; i++) {
     const leaving = i >= window ? samples[i - window] : 0;
     power += samples[i] * samples[i] - leaving * leaving;
-    if (power > most) most = power;
+    if (power > max) max = power;
     if (Math.abs(samples[i]) > peak) peak = Math.abs(samples[i]);
   }
-  return { loudness: Math.sqrt(most / window), peak };
+  return { loudness: Math.sqrt(max / window), peak };
 }
 
 /** Brings the loudest moment to the common loudness, as long as no peak is cut. */

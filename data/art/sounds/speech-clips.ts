@@ -2,14 +2,14 @@ import { SPEECH_FORMAT, writeSpeechWav } from '../../../app/src/audio/speech/wav
 import { buildAnnouncement, isAnnouncementEligible } from '../../../app/src/traffic/boarding/announcement-text';
 import { CALLING_AIRPORTS, COMMON_WORDS, namesOfCall, type Word } from '../../../host/sound/call-words';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
-import { boardRowsAt } from '../../../host/world/answers/board';
+import { boardRowsAt } from '../../../host/world/responses/board';
 import { midnightOf, nextDate } from '../../../host/world/taipei';
 import { SPEECH_FOLDER } from '../../sounds/made-sounds';
 import { level, toPcm } from './samples';
 import { sha256, writeSoundFolder } from './sound-folder';
 import { spokenSamples } from './spoken-samples';
 
-const MOST_BYTES = 4_900_000;
+const MAX_BYTES = 4_900_000;
 const COUNTED_DATE = '2026-12-30'; // an ordinary Wednesday
 /** A word alone is drawn out: at this pace it sounds as it does within a sentence. */
 const PACE = 1.25;
@@ -22,7 +22,7 @@ export async function makeSpeechClips(log: (line: string) => void): Promise<void
   for (const words of [COMMON_WORDS, ...namesByFrequency()]) {
     const made = await Promise.all(words.filter((word) => !clips.has(idOf(word))).map(record));
     const more = made.reduce((sum, clip) => sum + clip.bytes.length, 0);
-    if (bytes + more > MOST_BYTES) break;
+    if (bytes + more > MAX_BYTES) break;
     bytes += more;
     for (const clip of made) clips.set(clip.id, clip);
   }

@@ -1,4 +1,4 @@
-import { openRing, type PlanPoint } from '../../../app/src/core/plan';
+import { type PlanPoint, withoutClosingPoint } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { splitLine } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
@@ -44,7 +44,7 @@ export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUND
   });
   const platforms = from.map<{ near: string[] }>('rail/platforms-osm.geojson.gz').flatMap(({ properties, geometry }) =>
     polygonsOf(geometry)
-      .map(([outline]) => ({ near: properties.near, ring: openRing(toPlan(outline)) }))
+      .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
       .filter(({ ring }) => splitLine(ring, bounds).inside.length),
   );
   return { tracks, platforms, halls: icao === 'RCSS' ? readHalls(from, toPlan) : [] };
@@ -55,7 +55,7 @@ function readHalls(from: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]
     .map<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
     .flatMap(({ properties: { id, name, underground }, geometry }) =>
       underground && name
-        ? polygonsOf(geometry).map(([outline]) => ({ id, name, ring: openRing(toPlan(outline)) }))
+        ? polygonsOf(geometry).map(([outline]) => ({ id, name, ring: withoutClosingPoint(toPlan(outline)) }))
         : [],
     );
 }

@@ -15,11 +15,11 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 export const SAMPLE_M = 5;
 
 // How far from the operator's line its mapped tracks are looked for, and where there are none, how far then.
-const SEARCH_M = { usual: 55, most: 80 };
+const SEARCH_M = { usual: 55, max: 80 };
 const PARALLEL = 0.8; // cosine: a track that crosses more steeply is another one
 const CELL_M = 100;
-const HALF_GAPS_M = { least: 2.1, most: 9 }; // from the middle to each track
-const SHORTEST_TUNNEL_M = 60;
+const HALF_GAPS_M = { min: 2.1, max: 9 }; // from the middle to each track
+const MIN_TUNNEL_M = 60;
 const GUIDE_SMOOTHING_M = 15;
 const OFFSET_SMOOTHING_M = 40;
 
@@ -62,7 +62,7 @@ export function alignLine(
     OFFSET_SMOOTHING_M,
   );
   const halfGaps = pairs.map((pair) =>
-    Math.min(Math.max(pair ? Math.abs(pair[0] - pair[1]) / 2 : 0, HALF_GAPS_M.least), HALF_GAPS_M.most),
+    Math.min(Math.max(pair ? Math.abs(pair[0] - pair[1]) / 2 : 0, HALF_GAPS_M.min), HALF_GAPS_M.max),
   );
   const middle = offsetSamples(guide, offsets);
 
@@ -153,14 +153,10 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
   for (const { points, level } of tracks) {
     points.slice(1).forEach((b, index) => {
       const a = points[index];
-      for (
-        let x = cellOf(Math.min(a[0], b[0]) - SEARCH_M.most);
-        x <= cellOf(Math.max(a[0], b[0]) + SEARCH_M.most);
-        x++
-      ) {
+      for (let x = cellOf(Math.min(a[0], b[0]) - SEARCH_M.max); x <= cellOf(Math.max(a[0], b[0]) + SEARCH_M.max); x++) {
         for (
-          let z = cellOf(Math.min(a[1], b[1]) - SEARCH_M.most);
-          z <= cellOf(Math.max(a[1], b[1]) + SEARCH_M.most);
+          let z = cellOf(Math.min(a[1], b[1]) - SEARCH_M.max);
+          z <= cellOf(Math.max(a[1], b[1]) + SEARCH_M.max);
           z++
         ) {
           const key = `${x} ${z}`;
@@ -178,7 +174,7 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
         if (Math.abs(across) < PARALLEL * Math.hypot(dx, dz)) return [];
         const offset = ((a[0] - x) * dz - (a[1] - z) * dx) / across;
         const share = ((a[0] - x) * rightZ - (a[1] - z) * rightX) / across;
-        return share >= 0 && share < 1 && Math.abs(offset) < SEARCH_M.most ? [{ offset, tunnel }] : [];
+        return share >= 0 && share < 1 && Math.abs(offset) < SEARCH_M.max ? [{ offset, tunnel }] : [];
       })
       .sort((left, right) => Math.abs(left.offset) - Math.abs(right.offset))
       .slice(0, 2);
@@ -195,7 +191,7 @@ function findTunnels(crossings: readonly Crossing[][]): boolean[] {
     return isBelow;
   });
   for (const [first, last] of runsOf(tunnel)) {
-    if ((last - first) * SAMPLE_M < SHORTEST_TUNNEL_M) tunnel.fill(false, first, last + 1);
+    if ((last - first) * SAMPLE_M < MIN_TUNNEL_M) tunnel.fill(false, first, last + 1);
   }
   return tunnel;
 }

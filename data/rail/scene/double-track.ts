@@ -14,7 +14,7 @@ import { joinTracks, type RailwayTrack } from './railway-tracks';
 
 const LOOSE_END_M = 40;
 const STUB_M = 600;
-const APART = { leastM: 4.2, fromJunctionM: 80, stepM: 80, rounds: 4 };
+const APART = { minM: 4.2, fromJunctionM: 80, stepM: 80, rounds: 4 };
 
 /** Each track that ends at a point, running away from it. */
 function branchesByEnd(tracks: readonly RailwayTrack[]) {
@@ -79,8 +79,8 @@ export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
           const isTheirs = (end: PlanPoint) => endsOf(other.points).some((theirs) => distance(theirs, end) === 0);
           if (endsOf(points).some((end) => isTheirs(end) && distance(end, point) < APART.fromJunctionM)) continue;
           const { point: near, distance: gap } = nearestPointOnPolyline(other.points, point);
-          if (gap < 0.01 || gap >= APART.leastM - 0.05) continue;
-          const push = (APART.leastM - gap) / 2 / gap;
+          if (gap < 0.01 || gap >= APART.minM - 0.05) continue;
+          const push = (APART.minM - gap) / 2 / gap;
           moved.set(String(point), roundPoint([0, 1].map((axis) => point[axis] + (point[axis] - near[axis]) * push)));
         }
       }

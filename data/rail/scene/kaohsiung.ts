@@ -24,7 +24,7 @@ export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : co
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 }; // where they cross, Orange lies over Red
 const ON_BRIDGE_M = 8;
 const SHORTEST_VIADUCT_SAMPLES = 30; // a shorter bridge lies at the level of its street
-const THINNING = { exactM: 0.4, longestM: 400 }; // the scene rounds the corners itself
+const THINNING = { exactM: 0.4, maxLengthM: 400 }; // the scene rounds the corners itself
 const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 

@@ -1,5 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
+  centroid,
   distance,
   edgesOf,
   nearestPointOnPolyline,
@@ -7,7 +8,6 @@ import {
   type PlanPoint,
   type Polyline,
   polylineLength,
-  ringCentre,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { isWithin, splitLine } from '../../lib/core-bounds';
@@ -31,10 +31,10 @@ const BOUNDS: Record<AirportCode, PlanBounds> = {
 
 const AT_STATION_M = 250;
 const STATION_TRACKS_M = 350;
-const PASSING = { besideM: 40, apartM: 3, leastM: 400 };
+const PASSING = { besideM: 40, apartM: 3, minM: 400 };
 const YARD_TRACKS_M = 45; // some platform tracks are mapped as a yard's
-const SHORTEST_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // a shorter outline is only a part of one
-const SHORTEST_VIADUCT_M = 400; // the scene has no ramps, so a shorter bridge stays at the level of its line
+const MIN_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // a shorter outline is only a part of one
+const MIN_VIADUCT_M = 400; // the scene has no ramps, so a shorter bridge stays at the level of its line
 const OUT_OF_TUNNEL_M = 700; // the high-speed line stays on the ground for this far from a tunnel
 // The high-speed line's terminus lies on the ground.
 const ON_THE_GROUND = { station: 'THSR:1070', withinM: 2500 };
@@ -72,7 +72,7 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
     if (!near || near.distance > AT_STATION_M) return [];
     const platforms = mapped.platforms
       .filter(({ near: ids, ring }) => ids.includes(id) && systemBeside(ring, all, mapped.tracks) === system)
-      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > SHORTEST_PLATFORM_M[system])
+      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
     const [longitude, latitude] = position;
     const station = {
@@ -124,7 +124,7 @@ function passingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<Ma
       const near = (track: MappedTrack) => nearestPointOnPolyline(track.points, place).distance < PASSING.besideM;
       if (system !== 'TRA' || hasTwoTracks(running.filter(near), place)) return [];
       return conventional
-        .filter((track) => near(track) && isLoop(track) && polylineLength(track.points) > PASSING.leastM)
+        .filter((track) => near(track) && isLoop(track) && polylineLength(track.points) > PASSING.minM)
         .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
         .slice(0, 1);
     }),
@@ -178,7 +178,7 @@ function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): Railwa
       const middle = track.points[track.points.length >> 1];
       const isRaised =
         nearestPointOnPolyline(viaduct, middle).distance < ON_VIADUCT_M ||
-        (track.level === 'bridge' && polylineLength(track.points) > SHORTEST_VIADUCT_M);
+        (track.level === 'bridge' && polylineLength(track.points) > MIN_VIADUCT_M);
       return { ...track, level: isRaised ? 'bridge' : 'surface' };
     }),
   ];
@@ -189,7 +189,7 @@ function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): Railwa
   const length = polylineLength(track.points);
   const from = mouths.has(String(track.points[0])) ? OUT_OF_TUNNEL_M : 0;
   const to = length - (mouths.has(String(track.points.at(-1))) ? OUT_OF_TUNNEL_M : 0);
-  if (to - from < SHORTEST_VIADUCT_M && to - from < length) return [{ ...track, level: 'surface' }];
+  if (to - from < MIN_VIADUCT_M && to - from < length) return [{ ...track, level: 'surface' }];
   const parts = [
     ['surface', 0, from],
     ['bridge', from, to],
@@ -210,7 +210,7 @@ function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system:
 
 /** The map does not say whose a platform is: it belongs to the nearest track. */
 function systemBeside(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
-  const centre = ringCentre(ring);
+  const centre = centroid(ring);
   const metros = mapped.filter(({ line }) => line.includes(':'));
   const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
   // Its middle and both ends of its longest side, so that a line which only crosses below it does not count.

@@ -7,7 +7,7 @@ const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
 const LEVEL_AT_STATION = { holdM: 65, fadeM: 240 };
 const EXACT_M = 0.05;
-const LONGEST_STEP_M = 40; // the scene lays each point on the terrain
+const MAX_STEP_M = 40; // the scene lays each point on the terrain
 
 /** Estimates: the map tells tunnels from open track, but not how deep or high they are. */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
@@ -80,7 +80,7 @@ export function layTrackPair(prefix: string, line: Alignment, heights: readonly 
 export function thinSamples(
   samples: readonly TrackPoint[],
   needed: readonly number[] = [],
-  { exactM = EXACT_M, longestM = LONGEST_STEP_M } = {},
+  { exactM = EXACT_M, longestM = MAX_STEP_M } = {},
 ): number[] {
   const flat = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
   const fits = (from: number, to: number): boolean => {

@@ -1,16 +1,7 @@
 import type { DayKind } from '../calendar';
 import { patternOf, railNetwork } from '../network';
 import { publishedTimes, railwayTrains } from './published';
-import {
-  type Call,
-  metresOfRun,
-  metroTrip,
-  patternThrough,
-  RUNNING,
-  shortestRunS,
-  type Trip,
-  type TripStop,
-} from './trip';
+import { type Call, metresOfRun, metroTrip, minRunS, patternThrough, RUNNING, type Trip, type TripStop } from './trip';
 
 /** Taipei's lines with a timetable. */
 export function taipeiTrips(day: DayKind) {
@@ -61,7 +52,7 @@ export function railwayTrips(system: 'THSR' | 'TRA'): Trip[] {
         const before = stops.at(-1);
         const isEnd = at === calls.length - 1;
         const soonest = before
-          ? before.departure + shortestRunS(system, metresOfRun(undefined, before.station, station))
+          ? before.departure + minRunS(system, metresOfRun(undefined, before.station, station))
           : -Infinity;
         const arrival = Math.max(isEnd ? arrives : Math.min(arrives, leaves - dwellS), soonest);
         const departure = Math.max(leaves, arrival + dwellS);

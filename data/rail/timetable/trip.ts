@@ -34,7 +34,7 @@ export const RUNNING = {
 } satisfies Record<RailSystem, { topKmh: number; dwellS: number }>;
 
 const START_AND_STOP_S = 12; // what speeding up and braking cost at the least
-const LONGEST_SLACK_S = 60; // a train that has more time than this to spare waits at the platform
+const MAX_SLACK_S = 60; // a train that has more time than this to spare waits at the platform
 
 /** A departure as it is known; the last station of a trip may have none. */
 export type Call = { station: string; departure: number | null; basis: TimeBasis };
@@ -45,7 +45,7 @@ export function metresOfRun(pattern: RailPattern | undefined, from: string, to: 
   return pattern.metres[pattern.stations.lastIndexOf(to)] - pattern.metres[pattern.stations.indexOf(from)];
 }
 
-export const shortestRunS = (system: RailSystem, metres: number): number =>
+export const minRunS = (system: RailSystem, metres: number): number =>
   Math.ceil(metres / (RUNNING[system].topKmh / 3.6)) + START_AND_STOP_S;
 
 /**
@@ -62,19 +62,19 @@ function settleStops(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
       continue;
     }
     const hops = pattern.hops.slice(pattern.stations.indexOf(before.station), pattern.stations.lastIndexOf(station));
-    const shortestS = shortestRunS(pattern.system, metresOfRun(pattern, before.station, station));
+    const minDurationS = minRunS(pattern.system, metresOfRun(pattern, before.station, station));
     const runS = Math.max(
       hops.reduce((sum, hop) => sum + hop.runS, 0),
-      shortestS,
+      minDurationS,
     );
     if (named === null) {
       const arrival = before.departure + runS;
       stops.push({ station, arrival, departure: arrival + dwellS, basis: hops[0].basis });
       continue;
     }
-    const departure = Math.max(named, before.departure + shortestS + dwellS);
+    const departure = Math.max(named, before.departure + minDurationS + dwellS);
     // Kaohsiung's scene knows only departures and the one dwell, so there the arrival follows from them alone.
-    const latest = pattern.system.startsWith('K') ? Infinity : before.departure + runS + LONGEST_SLACK_S;
+    const latest = pattern.system.startsWith('K') ? Infinity : before.departure + runS + MAX_SLACK_S;
     const keepsMinute = Math.floor(departure / 60) === Math.floor(named / 60);
     stops.push({
       station,

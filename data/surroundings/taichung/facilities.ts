@@ -1,13 +1,13 @@
 import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
   boundsOf,
+  centroid,
   distance,
   edgesOf,
   midpoint,
   nearestPointOnPolyline,
   type Polyline,
   pointInPolygon,
-  ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
@@ -17,11 +17,11 @@ import type { LandPatch } from '../land-use';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 
 /** A vault covers the whole rectangle, so the footprint has to be one. */
-const BY_RULE = { most: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
+const BY_RULE = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
 /** From the middle of the side with the doors to the pavement before them. */
 const BEFORE_DOORS_M = 25;
 /** Metres, by the span of the roof: the map gives no heights. */
-const HEIGHT = { least: 8, most: 20, ofSpan: 0.3 };
+const HEIGHT = { min: 8, max: 20, ofSpan: 0.3 };
 
 /** The mapped hangar, the aircraft shelters, and plain halls: those at which a taxiway ends, then the largest near one. */
 export function findHangars(
@@ -29,7 +29,7 @@ export function findHangars(
   land: readonly LandPatch[],
   { meta, taxiways, aprons }: AirportSceneData,
 ): FacilityRecord[] {
-  const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => ringCentre(rings[0]));
+  const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => centroid(rings[0]));
   const inside = buildings.filter(({ center }) => pointInPolygon(meta.airport_boundary.points, ...center));
   const isKnown = ({ name, points }: MappedBuilding) =>
     name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));
@@ -55,7 +55,7 @@ export function findHangars(
       ...(name && { name }),
       points,
       center,
-      height: Math.round(Math.min(HEIGHT.most, Math.max(HEIGHT.least, span * HEIGHT.ofSpan))),
+      height: Math.round(Math.min(HEIGHT.max, Math.max(HEIGHT.min, span * HEIGHT.ofSpan))),
       rectangle,
       rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
       door_side: doorSide(rectangle),
@@ -69,7 +69,7 @@ export function findHangars(
     .sort((one, other) => other.area - one.area)
     .map((one) => ({ ...toHangar(one), kind_estimated: true }))
     .sort((one, other) => Number(isAtPavement(other)) - Number(isAtPavement(one)))
-    .slice(0, BY_RULE.most);
+    .slice(0, BY_RULE.max);
   return [...inside.filter(isKnown).map(toHangar), ...likely];
 }
 

@@ -4,12 +4,12 @@ import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecou
 import { layParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
 import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
 import { alongStreet, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
-import { inPlan } from '../../../app/src/airports/taichung/sheets';
+import { toPlanPoint } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
   boundsOf,
-  evenSteps,
-  mean,
+  evenlySpaced,
+  meanPoint,
   nearestPointOnPolyline,
   type PlanBounds,
   type PolygonSet,
@@ -30,10 +30,10 @@ import type { MappedRoad } from './roads';
 import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
 
 // Metres, all by rule: the map has middle lines only.
-const SMOOTHING = { stepM: 4, reachM: 3, mostM: 1.5 };
+const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
 const SIDEWALK_M = 2.5;
 const KERB_RADIUS_M = 2;
-const MEDIAN = { widestM: 12, narrowestM: 0.8 };
+const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
 const EXACT_M = 0.03;
 /** Paved ground under the elevated road and round the annex, in the study frame. */
@@ -60,7 +60,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const joining = ribbons([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
   const pavement = merge(carriageways, without(joining, terminal.lanes));
   const driven = merge(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const between = without(fillUpTo(carriageways, MEDIAN.widestM / 2), carriageways);
+  const between = without(fillUpTo(carriageways, MEDIAN.maxWidthM / 2), carriageways);
   const median = dropSlivers(without(between, driven), MEDIAN.narrowestM);
   const sidewalks = dropSlivers(
     without(grow(carriageways, SIDEWALK_M), driven, grow(between, 0.05), houses),
@@ -81,7 +81,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const geometry: FrontageGeometry = {
     source_sha256: digestOf(detail),
     status: 'bounded-source-rounding-and-shared-frontage',
-    max_centerline_deviation_m: SMOOTHING.mostM,
+    max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: drawn.map(({ id, points }) => ({ id, points })),
     pavement: finish(followTerrain(pavement)),
     pavement_union: finish(pavement),
@@ -124,14 +124,14 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
-    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(inPlan(point))),
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(toPlanPoint(point))),
     width: p.forecourt_lane_width_m,
   }));
-  const ends = [inPlan(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
+  const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
     lanes: merge(placed([[forecourt.outer, ...forecourt.holes]]), ribbons(low)),
     contacts: ribbons(ends.map((end) => toStreet(end, CONTACT.width))),
-    toParking: toStreet(inPlan(parking[0].point), p.forecourt_lane_width_m),
+    toParking: toStreet(toPlanPoint(parking[0].point), p.forecourt_lane_width_m),
     paved: merge(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
     planted: placed(forecourt.planted.map((outline) => [outline])),
   };
@@ -140,14 +140,14 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 /** Rounds the bends, and draws a carriageway away from its opposite. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
   const { length, at } = alongStreet(points);
-  return evenSteps(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
+  return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
       const place = along + step * reach;
       return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
     });
-    const smoothed = roundPoint(mean(around));
-    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.mostM ? smoothed : roundPoint(around[2]);
+    const smoothed = roundPoint(meanPoint(around));
+    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);
   });
 }
 

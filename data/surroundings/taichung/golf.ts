@@ -1,6 +1,6 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
-import { type PolygonSet, type Polyline, ringCentre, signedArea } from '../../../app/src/core/plan';
+import { centroid, type PolygonSet, type Polyline, signedArea } from '../../../app/src/core/plan';
 import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
 import { common, merge, without } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
@@ -45,7 +45,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
     },
     source_way_ids: ways,
     boundary: closed(boundary),
-    center: roundPoint(ringCentre(boundary)),
+    center: roundPoint(centroid(boundary)),
     area_m2: round2(Math.abs(signedArea(boundary))),
     pieces,
     status: 'public-mapped-exterior-visual-only',

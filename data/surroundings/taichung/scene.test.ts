@@ -14,7 +14,7 @@ import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundi
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
 import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
-import { holdStill } from '../../../app/src/scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../../app/src/scene/contracts/frozen-matrices';
 import { visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { inScene } from '../../airports/taichung/terminal-appearance';
@@ -185,7 +185,7 @@ describe('the terminals', () => {
 
   test('take an A320 at every international stand, and each cabin meets its door', () => {
     const bridges = model.passengerBridges!;
-    holdStill(model.groups.buildings);
+    freezeMatrices(model.groups.buildings);
     bridges.configure(airport);
     const stands = airport.features.filter(
       ({ kind, route_types }) => kind === 'stand' && route_types!.includes('international'),

@@ -7,11 +7,14 @@ import { aircraftFootprintOf } from '../../../app/src/aircraft/placement/model-p
 import { buildTaichung, type TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../../app/src/flights/schedule-payload';
-import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
-import { registerServiceStructureSteps, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
-import { playPictures } from '../../../app/src/runtime/page/played-time.fixture';
-import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
-import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
+import { createOrientedBox, setOrientedBox } from '../../../app/src/ground/routing/boxes';
+import {
+  registerServiceStructuresInSlices,
+  serviceStructuresFor,
+} from '../../../app/src/ground/routing/static-collision';
+import { advanceFrames } from '../../../app/src/runtime/page/frame-time.fixture';
+import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/sliced-build';
+import { openTestSelection } from '../../../app/src/scene/selection/entity-selection.fixture';
 import type { ObservationPosition } from '../../../app/src/simulation/observations/layer';
 import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
 import {
@@ -24,14 +27,14 @@ import {
 import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-join';
 import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
 import { PHASE } from '../../../app/src/simulation/timetable/simulation-state';
-import { createTaichungSimulationSteps } from '../../../app/src/simulation/timetable/taichung-simulation';
-import { scheduleAnswer } from '../../../host/world/answers/schedules';
+import { createTaichungSimulationInSlices } from '../../../app/src/simulation/timetable/taichung-simulation';
+import { scheduleAnswer } from '../../../host/world/responses/schedules';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { joinAprons } from './apron-join';
 import { buildTaichungSurroundingsData } from './step';
 
-const createTaichungSimulation = atOnce(createTaichungSimulationSteps);
-const registerServiceStructures = atOnce(registerServiceStructureSteps);
+const createTaichungSimulation = withoutPauses(createTaichungSimulationInSlices);
+const registerServiceStructures = withoutPauses(registerServiceStructuresInSlices);
 
 const NOON = unixTimeAt('12:00:00');
 const UNDER_WAY = [
@@ -60,19 +63,19 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
     context,
     group: new Group(),
     camera: new PerspectiveCamera(),
-    choose: (kind, id) => chosen.choose(kind, id),
+    selectEntity: (kind, id) => selection.selectEntity(kind, id),
     getBoard: () => boardOf(world.rows, world.now),
     getObserved: () => world.observed,
     now: () => world.now,
     clock: () => 0,
   });
-  const chosen = openTestChoice(simulation.things);
-  const select = (id = 'RCMQ-SIM') => chosen.choose('taichung-simulation', id);
-  if (prepared) finishSteps(simulation.prepareSteps());
+  const selection = openTestSelection(simulation.entitySources);
+  const select = (id = 'RCMQ-SIM') => selection.selectEntity('taichung-simulation', id);
+  if (prepared) finishNow(simulation.prepareInSlices());
   function step(dt: number): void {
     world.now += dt;
     simulation.update(dt);
-    chosen.update(world.now * 1000);
+    selection.update(world.now * 1000);
   }
   /** In uneven frames, as a page has them. */
   function play(seconds: number, look = () => {}): void {
@@ -117,8 +120,8 @@ test.each(['A320', 'B738', 'AT76'])(
         faults.add(
           `off the paving at ${Math.round(position.x / 20) * 20},${Math.round(position.z / 20) * 20} ${phase}`,
         );
-      const outline = writeBox(
-        newBox(),
+      const outline = setOrientedBox(
+        createOrientedBox(),
         [position.x, position.z],
         rotation.y,
         userData.profile.length / 2,
@@ -203,7 +206,7 @@ test.each([
 ] as const)('a page that draws one picture a second plays the %s as a smooth one does', (direction, from) => {
   const progressAt = (frameS: number) => {
     const { simulation, step } = open([boardRow({ direction, model: 'AT76' })], NOON + from);
-    playPictures(300, frameS, step);
+    advanceFrames(300, frameS, step);
     return simulation.elapsed;
   };
   const smooth = progressAt(1 / 30);

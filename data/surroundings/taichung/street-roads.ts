@@ -1,8 +1,8 @@
 import { STREET_NAME } from '../../../app/src/airports/taichung/frontage/street';
 import {
-  between,
   distance,
   edgesOf,
+  lerpPlanPoint,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
@@ -30,7 +30,7 @@ const SPREAD_X = [-460, -400, 370, 430];
 
 /** So little of a house may stand over the edge of the street: the map is no more exact. */
 const GUTTER_M = 1;
-const LARGEST_HOUSE_M = 200;
+const MAX_HOUSE_M = 200;
 
 export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
@@ -74,7 +74,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     if (!met || width > SIDE_ROAD_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
     const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
-    const end = roundPoint(between(from, to, share));
+    const end = roundPoint(lerpPlanPoint(from, to, share));
     mouths.push({ points: [...points.slice(0, beyond), end], width });
     return [end, ...points.slice(beyond)];
   }
@@ -93,7 +93,7 @@ function readHouses(street: readonly MappedRoad[]) {
   const isInStreet = (outline: Polyline) =>
     street.some(({ points, width }) => {
       const away = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
-      if (away(outline[0]) > LARGEST_HOUSE_M) return false;
+      if (away(outline[0]) > MAX_HOUSE_M) return false;
       return edgesOf(outline).some((edge) => resample(edge, 1).some((point) => away(point) < width / 2 - GUTTER_M));
     });
   return readCityBuildings('RCMQ').filter(({ points }) => !isBuiltOver(points) && !isInStreet(points));

@@ -21,7 +21,7 @@ const STRETCHES: [PlanPoint, PlanPoint][] = [
   [[-2954.907, 85.408], [764.24, 2081.836]],
   [[1300.795, 2362.047], [1399.069, 2406.266]],
 ];
-const SHORTEST_M = 2;
+const MIN_LENGTH_M = 2;
 
 /** The mapped boundary, cut at the ends of the stretches and clear of the roads. */
 export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
@@ -32,7 +32,7 @@ export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): Perim
     const first = edgeAt(from) + 1;
     const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;
     const corners = Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
-    const inner = corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > SHORTEST_M);
+    const inner = corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > MIN_LENGTH_M);
     return wallLines([from, ...inner, to], onGround);
   });
   return {

@@ -59,7 +59,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   let reminderDue = Number.POSITIVE_INFINITY;
   let checksBackground = false;
   /** Reminders come, and news are new, by the host's time. Each change asks it first, so that also the first knows it. */
-  const timeNow = () => Math.round(host.clock.now() * 1000);
+  const timeNow = () => Math.round(host.clock.nowS() * 1000);
   let lastCheck = deviceClock.now();
 
   /** Calls are answered one after the other, each with the record that the one before left. */

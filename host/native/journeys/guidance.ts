@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../../app/src/core/shape';
+import { isFiniteNumber } from '../../../app/src/core/readers';
 import { type NoticeText, reminderNoticeOf } from '../../../app/src/journeys/guidance/notices';
 import type { Device } from '../device';
 import type { LocationSource } from '../location/source';

@@ -126,9 +126,9 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     summary: () => page.runtime.transportGuidance!.summary,
     trueRides: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) => trueRides(client, locationSource, rides),
     /** Lets time pass, second by second, until it is so. */
-    async until(isSo: () => unknown, mostS = 7200): Promise<void> {
+    async until(isSo: () => unknown, maxS = 7200): Promise<void> {
       for (let second = 0; !isSo(); second += 1) {
-        if (second > mostS) throw new Error(`not so after ${mostS} s: ${isSo}\n${cardText()}`);
+        if (second > maxS) throw new Error(`not so after ${maxS} s: ${isSo}\n${cardText()}`);
         await settle(1000);
       }
     },

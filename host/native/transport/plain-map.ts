@@ -5,7 +5,7 @@ import { airportCentres } from '../../../app/src/transport/guide/airport-centres
 import type { NativeTransportMapState } from '../../../app/src/transport/native/records';
 
 const SIZE = { width: 400, height: 260, margin: 36 };
-const LEAST_M_PER_UNIT = 6; // a lone point is shown with a good kilometre around it
+const MIN_M_PER_UNIT = 6; // a lone point is shown with a good kilometre around it
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
@@ -25,14 +25,14 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
     return (Math.min(...values) + Math.max(...values)) / 2;
   };
   const centre = { latitude: middleOf('latitude'), longitude: middleOf('longitude') };
-  const scale = shown.reduce((most, point) => {
+  const scale = shown.reduce((max, point) => {
     const [east, north] = flatOffset(point, centre);
     return Math.max(
-      most,
+      max,
       Math.abs(east) / (SIZE.width / 2 - SIZE.margin),
       Math.abs(north) / (SIZE.height / 2 - SIZE.margin),
     );
-  }, LEAST_M_PER_UNIT);
+  }, MIN_M_PER_UNIT);
 
   function at(point: GeoPoint): string {
     const [east, north] = flatOffset(point, centre);

@@ -1,4 +1,4 @@
-import { fields } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/readers';
 import { escapeHtml } from '../../../app/src/core/text';
 import type { NativeTransportRow as Row } from '../../../app/src/transport/native/records';
 
@@ -23,7 +23,7 @@ function pressable(row: Row, content: string, kind = 'click'): string {
 }
 
 function button(row: Row): string {
-  const { title, eta, route, meta, subtitle, status } = fields(row.routeCard ?? row.roadCard);
+  const { title, eta, route, meta, subtitle, status } = asRecord(row.routeCard ?? row.roadCard);
   const lines = listOf(row.lines).join(' ') || row.text;
   const notes = [eta, route, meta, subtitle, status].map((text) => tag('small', text));
   const content = title ? tag('strong', title) + notes.join('') : tag('span', lines);
@@ -42,7 +42,7 @@ const input = (type: string) => (row: Row) =>
 
 function select(row: Row): string {
   const options = listOf(row.options).map((option) => {
-    const { value, text, disabled } = fields(option);
+    const { value, text, disabled } = asRecord(option);
     return `<option value="${escapeHtml(value)}" ${disabled ? 'disabled' : ''}>${escapeHtml(text)}</option>`;
   });
   return labelled(row, `<select ${fieldAttributes(row)}>${options.join('')}</select>`);
@@ -54,7 +54,7 @@ function words(row: Row): string {
 }
 
 function routeStep(row: Row): string {
-  const ride = [fields(row.system).name, row.route, row.headsign].filter(Boolean).join(' · ');
+  const ride = [asRecord(row.system).name, row.route, row.headsign].filter(Boolean).join(' · ');
   const content = row.walking
     ? tag('small', row.title)
     : line({ type: 'stop' }, row.from, row.time) +
@@ -91,7 +91,7 @@ const ROWS: Readonly<Record<string, (row: Row) => string>> = {
   routeStop: timed,
   routePoint: (row) => line(row, row.name, row.time),
   roadStep: (row) => line(row, `${row.number ?? ''} ${row.text ?? ''}`, row.distance),
-  transitIdentity: (row) => line(row, `${fields(row.system).name ?? ''} ${row.route ?? ''}`, row.time),
+  transitIdentity: (row) => line(row, `${asRecord(row.system).name ?? ''} ${row.route ?? ''}`, row.time),
   departure: (row) => line(row, `${row.service} ${row.destination}`, `${row.main} ${row.note}`),
   routeOverview: (row) =>
     box(
@@ -99,7 +99,7 @@ const ROWS: Readonly<Record<string, (row: Row) => string>> = {
       tag(
         'small',
         listOf(row.segments)
-          .map((one) => fields(one).label)
+          .map((one) => asRecord(one).label)
           .join(' › '),
       ),
     ),

@@ -1,4 +1,4 @@
-import type { RoutePreviewAnswer } from '../../../app/src/journeys/routes/road-answers';
+import type { RoutePreviewAnswer } from '../../../app/src/journeys/routes/road-responses';
 import type {
   DocumentStamp,
   NativeTransportPage,

@@ -1,4 +1,4 @@
-import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-answers';
+import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
 import { headwayMinutesOf } from '../../../data/bus/headways';
 import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
@@ -18,7 +18,7 @@ const OPERATORS: Record<string, string> = {
   TRA: '臺灣鐵路',
 };
 // Who would wait longer than this for the first vehicle sets out later instead.
-const FIRST_WAIT = { longestS: 15 * MINUTE, spareS: 5 * MINUTE };
+const FIRST_WAIT = { maxDurationS: 15 * MINUTE, spareS: 5 * MINUTE };
 
 function legOf(mode: JourneyLeg['mode'], from: Place, to: Place, departure: number, arrival: number): JourneyLeg {
   return {
@@ -48,7 +48,7 @@ export function legsOf(
 ): JourneyLeg[] {
   const { origin, access, terminal, egress } = ends;
   const latestStart = way.steps[0].departure - access.seconds;
-  const leaves = latestStart - start > FIRST_WAIT.longestS ? latestStart - FIRST_WAIT.spareS : start;
+  const leaves = latestStart - start > FIRST_WAIT.maxDurationS ? latestStart - FIRST_WAIT.spareS : start;
   const legs = [walkLeg(origin, placeOf(way.firstStop), leaves, access)];
   let time = leaves + access.seconds;
   for (const { ride, change, departure, arrival } of way.steps) {

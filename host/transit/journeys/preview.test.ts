@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type JourneyRequest, validateJourneyPreview } from '../../../app/src/journeys/routes/journey-answers';
 import { buildJourneyRequest } from '../../../app/src/journeys/routes/journey-client';
+import { type JourneyRequest, validateJourneyPreview } from '../../../app/src/journeys/routes/journey-responses';
 import { networkSegmentForLeg, offlineMetroNetwork } from '../../../app/src/journeys/transit/offline-network';
 import { journeyDestinations } from '../../../app/src/transport/guide/guide-texts';
 import { ask, at } from '../ask.fixture';

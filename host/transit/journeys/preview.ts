@@ -1,4 +1,4 @@
-import { fields } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/readers';
 import {
   type JourneyAlternative,
   type JourneyCapabilities,
@@ -6,13 +6,13 @@ import {
   type JourneyPreview,
   type JourneyRequest,
   journeyRideModes,
-} from '../../../app/src/journeys/routes/journey-answers';
+} from '../../../app/src/journeys/routes/journey-responses';
 import { isValidJourneyRequest } from '../../../app/src/runtime/requests/request-rules';
 import { RAIL_SYSTEMS } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
-import { Refusal } from '../../world/answers/asked';
-import { DEMONSTRATION } from '../../world/answers/labels';
 import { seedOf } from '../../world/random';
+import { Refusal } from '../../world/responses/asked';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';
 import { busDays } from '../planner/bus-trips';
@@ -43,7 +43,7 @@ export const journeyCapabilities = (): JourneyCapabilities & { source: string } 
 });
 
 function preferencesOf(request: JourneyRequest) {
-  const asked = fields(request.preferences);
+  const asked = asRecord(request.preferences);
   const limit = (key: keyof typeof LIMITS) => {
     const value = asked[key];
     return typeof value === 'number' && value >= 0 ? Math.min(value, LIMITS[key]) : LIMITS[key];
@@ -111,7 +111,7 @@ function findAlternatives(request: JourneyRequest, start: number): { course: str
     goals: secondsOf(egresses),
     changesAtEnds: false,
     start,
-    mostRides: Math.floor(transfers) + 1,
+    maxRides: Math.floor(transfers) + 1,
     isOffered: ({ mode }) => modes.includes(mode),
   })
     .map((way) => {

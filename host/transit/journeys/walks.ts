@@ -15,7 +15,7 @@ const DETOUR = 1.3; // of a walk over its straight line, where no streets are ma
 export const AT_THE_DOOR_M = 150; // so near, the way leads through halls that the map does not have
 const USUAL_WALK_M = 1300; // farther stops are tried only when they are the nearest
 const NEAREST_STOPS = 3;
-const MOST_BUS_STOPS = 24;
+const MAX_BUS_STOPS = 24;
 const TO_THE_PLATFORM_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
 const TO_THE_PLATFORM_OTHERWISE_S = 120;
 const SAME_TERMINAL_M = 350;
@@ -31,14 +31,14 @@ const stairsAt = (stop: string): number =>
   TO_THE_PLATFORM_S[stop.slice(0, stop.indexOf(':'))] ?? TO_THE_PLATFORM_OTHERWISE_S;
 
 /** Metres on foot from one place to several: over the streets round an airport, elsewhere by the straight line. */
-function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], mostM: number): number[] {
+function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
   const straight = goals.map((goal) => haversineMeters(origin, goal));
   const icao = airportRound(origin);
   const starts = icao ? streetEndsAt(icao, 'walking', origin) : [];
   if (!icao || !starts.length) return straight.map((metres) => metres * DETOUR);
   const ends = goals.map((goal, index) => (straight[index] < AT_THE_DOOR_M ? [] : streetEndsAt(icao, 'walking', goal)));
   const mapped = ends.filter(({ length }) => length);
-  const limitS = walkOf(Math.min(mostM, 2 * Math.max(...straight) + USUAL_WALK_M)).seconds;
+  const limitS = walkOf(Math.min(maxM, 2 * Math.max(...straight) + USUAL_WALK_M)).seconds;
   const ways = mapped.length ? streetSearchOf(icao).walking.waysTo(starts, mapped, limitS) : [];
   return ends.map((own, index) => {
     if (!own.length) return straight[index] * DETOUR;
@@ -48,20 +48,20 @@ function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], mostM: numbe
 }
 
 /** The stops to which one would walk from a place. */
-export function walksToStops(origin: GeoPoint, mostM: number): Map<string, Walk> {
+export function walksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> {
   const near = allStops()
     .map((stop) => ({ stop, straightM: haversineMeters(origin, placeOf(stop)) }))
-    .filter(({ straightM }) => straightM < mostM)
+    .filter(({ straightM }) => straightM < maxM)
     .sort((left, right) => left.straightM - right.straightM);
   const stops = [false, true].flatMap((isBus) =>
     near
       .filter(({ stop }) => stop.startsWith('BUS:') === isBus)
-      .filter(({ straightM }, index) => index < NEAREST_STOPS || (straightM < USUAL_WALK_M && index < MOST_BUS_STOPS))
+      .filter(({ straightM }, index) => index < NEAREST_STOPS || (straightM < USUAL_WALK_M && index < MAX_BUS_STOPS))
       .map(({ stop }) => stop),
   );
-  const metres = stops.length ? metresOnFoot(origin, stops.map(placeOf), mostM) : [];
+  const metres = stops.length ? metresOnFoot(origin, stops.map(placeOf), maxM) : [];
   return new Map(
-    stops.flatMap((stop, index) => (metres[index] <= mostM ? [[stop, walkOf(metres[index], stairsAt(stop))]] : [])),
+    stops.flatMap((stop, index) => (metres[index] <= maxM ? [[stop, walkOf(metres[index], stairsAt(stop))]] : [])),
   );
 }
 
@@ -80,7 +80,7 @@ export function walksToTerminal(airport: string, terminal: GeoPoint): Map<string
 }
 
 /** The whole way on foot; null when it is too long. */
-export function walkBetween(origin: GeoPoint, goal: GeoPoint, mostM: number): Walk | null {
-  const [metres] = haversineMeters(origin, goal) > mostM ? [Infinity] : metresOnFoot(origin, [goal], mostM);
-  return metres <= mostM ? walkOf(metres) : null;
+export function walkBetween(origin: GeoPoint, goal: GeoPoint, maxM: number): Walk | null {
+  const [metres] = haversineMeters(origin, goal) > maxM ? [Infinity] : metresOnFoot(origin, [goal], maxM);
+  return metres <= maxM ? walkOf(metres) : null;
 }

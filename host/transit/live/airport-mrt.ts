@@ -4,7 +4,7 @@ import { TAIPEI_AIRPORT_LINE_STATIONS } from '../../../data/rail/scene/taipei-li
 import { AIRPORT_MRT_LINE, TAOYUAN_SCENE_STATIONS } from '../../../data/rail/scene/taoyuan';
 import { departuresAt, destinationOf, type Run, runsBetween } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
-import { DEMONSTRATION } from '../../world/answers/labels';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR } from '../../world/taipei';
 import { timetableNote } from './notes';
 

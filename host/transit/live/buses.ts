@@ -6,13 +6,13 @@ import { FRAMES, unprojectorOf } from '../../../data/frames';
 import { readMade } from '../../../data/lib/made-files';
 import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
-import { DEMONSTRATION } from '../../world/answers/labels';
 import { chance, deviation, seedOf } from '../../world/random';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
 import { type CoachRun, coachAt, coachRunsBetween, type Drive, drivesOf } from './coach-runs';
 
-const MOST_COACHES = 40;
-const REPORT_EVERY_S = { least: 20, most: 30 };
+const MAX_COACHES = 40;
+const REPORT_EVERY_S = { min: 20, max: 30 };
 const NOISE_M = 2;
 const ANNOUNCED_S = 30 * MINUTE;
 
@@ -39,7 +39,7 @@ export function busAnswer(icao: AirportCode, seconds: number) {
       services: drives
         .flatMap((drive) => arrivalsOf(drive, seconds))
         .sort((left, right) => left.estimated_seconds - right.estimated_seconds),
-      vehicles: underWay.flatMap((run) => reportOf(run, seconds) ?? []).slice(0, MOST_COACHES),
+      vehicles: underWay.flatMap((run) => reportOf(run, seconds) ?? []).slice(0, MAX_COACHES),
       paths,
       anchors,
     },
@@ -58,8 +58,8 @@ const namesOf = ({ name, routeId, id, direction, operator, origin, destination }
 
 /** The time of a coach's last report: each has its own beat. */
 function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
-  const { least, most } = REPORT_EVERY_S;
-  const everyS = least + Math.floor(chance(seedOf(id)) * (most - least + 1));
+  const { min, max } = REPORT_EVERY_S;
+  const everyS = min + Math.floor(chance(seedOf(id)) * (max - min + 1));
   return atAirport + Math.floor((seconds - atAirport) / everyS) * everyS;
 }
 

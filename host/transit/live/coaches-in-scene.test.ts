@@ -4,18 +4,18 @@ import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { geoToScene } from '../../../app/src/core/geo-frame';
 import { distance } from '../../../app/src/core/plan';
-import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { distancesOf } from '../../../app/src/transit/buses/roads/road-pose';
-import { createCoachRoadRouterSteps } from '../../../app/src/transit/buses/roads/router';
+import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
 import { busAnswer } from './buses';
 
 /** Most routes begin where the lane does. */
 const BEGINS_WITHIN_M = 10;
 
-const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
+const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
 
 const data: AirportSceneData = JSON.parse(readMade('build/packages/RCTP/airport.json').toString());
 const model = buildTaoyuan(data);
@@ -27,7 +27,7 @@ test("every route has 300 m of Taoyuan's real roads past a stop, and coaches div
   const router = createCoachRoadRouter(model.groups.roads, { anchors });
   const matched = paths.map((path) => ({
     route: `${path.subroute_uid}/${path.direction}`,
-    pieces: finishSteps(router.routeSteps({ points: path.points.map((place) => geoToScene(place, data.meta)) })).filter(
+    pieces: finishNow(router.routeSteps({ points: path.points.map((place) => geoToScene(place, data.meta)) })).filter(
       ({ points }) =>
         distancesOf(points).at(-1)! >= 300 &&
         points.some((point) => anchors.some((stop) => distance(point, stop) < 40)),

@@ -1,6 +1,6 @@
 import { codeOf } from '../../../data/rail/network';
 import { departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
-import { DEMONSTRATION } from '../../world/answers/labels';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { clockAt, dateAt, HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';
 

@@ -3,8 +3,8 @@ import { stationOf } from '../../../data/rail/network';
 import { railwaySceneId, railwayStationsRound } from '../../../data/rail/scene/railways';
 import { type Departure, departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
-import { Refusal } from '../../world/answers/asked';
-import { DEMONSTRATION } from '../../world/answers/labels';
+import { Refusal } from '../../world/responses/asked';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';
 

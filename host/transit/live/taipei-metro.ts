@@ -2,7 +2,7 @@ import { codeOf, shortNameOf } from '../../../data/rail/network';
 import { OPERATOR_PAGES } from '../../../data/rail/operator-pages';
 import { taipeiSceneStations } from '../../../data/rail/scene/taipei-lines';
 import { destinationOf, type Run, runsBetween } from '../../../data/rail/timetable/timetable';
-import { DEMONSTRATION } from '../../world/answers/labels';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { directionLetter } from './airport-mrt';
 import { timetableNote } from './notes';
 

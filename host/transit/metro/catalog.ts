@@ -4,7 +4,7 @@ import type {
   TransitPattern,
   TransitStation,
   TransitStations,
-} from '../../../app/src/journeys/transit/answers';
+} from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { readMade } from '../../../data/lib/made-files';
 import { once, oncePer } from '../../../data/lib/once';
@@ -13,8 +13,8 @@ import { geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, type RailSystem, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
 import { TERMINAL_AREAS_FILE } from '../../../data/streets/streets';
-import { Refusal } from '../../world/answers/asked';
-import { DEMONSTRATION } from '../../world/answers/labels';
+import { Refusal } from '../../world/responses/asked';
+import { DEMONSTRATION } from '../../world/responses/labels';
 
 const SYSTEMS = new Map<string, RailSystem[]>([
   ['RCTP', ['TYMC', 'TRTC']],

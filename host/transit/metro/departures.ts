@@ -1,8 +1,8 @@
-import type { HeadwayReference, TransitDepartures } from '../../../app/src/journeys/transit/answers';
+import type { HeadwayReference, TransitDepartures } from '../../../app/src/journeys/transit/responses';
 import type { RailPattern } from '../../../data/rail/network';
 import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
 import { type Departure, dayKindOf, departuresInTurn } from '../../../data/rail/timetable/timetable';
-import { Refusal } from '../../world/answers/asked';
+import { Refusal } from '../../world/responses/asked';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
 import { askedStation, headOf, type Metro, publicId } from './catalog';
 

@@ -1,4 +1,4 @@
-import type { LegGeometry, TransitLeg } from '../../../app/src/journeys/transit/answers';
+import type { LegGeometry, TransitLeg } from '../../../app/src/journeys/transit/responses';
 import type { RailPattern } from '../../../data/rail/network';
 import { codeOf, shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';

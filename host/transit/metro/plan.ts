@@ -1,6 +1,6 @@
-import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/answers';
+import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
-import { Refusal } from '../../world/answers/asked';
+import { Refusal } from '../../world/responses/asked';
 import { MINUTE } from '../../world/taipei';
 import { rememberOffers } from '../offered';
 import { changeSecondsAt, railChanges } from '../planner/changes';
@@ -11,8 +11,8 @@ import { askedStation, headOf, type Metro, publicId } from './catalog';
 import { headwayAt, timingOf } from './departures';
 import { railLeg, transferLeg } from './legs';
 
-const MOST_RIDES = 5;
-const MOST_ITINERARIES = 4;
+const MAX_RIDES = 5;
+const MAX_ITINERARIES = 4;
 
 /** Ways between two metro stations, starting now. */
 export function planAnswer(metro: Metro, query: URLSearchParams, seconds: number): TransitPlan {
@@ -31,10 +31,10 @@ export function planAnswer(metro: Metro, query: URLSearchParams, seconds: number
     goals: new Map([[destination, 0]]),
     changesAtEnds: true,
     start: seconds,
-    mostRides: MOST_RIDES,
+    maxRides: MAX_RIDES,
     isOffered: () => true,
   })
-    .slice(0, MOST_ITINERARIES)
+    .slice(0, MAX_ITINERARIES)
     .map((way) => itineraryOf(way, seconds));
   rememberOffers(itineraries);
 

@@ -25,17 +25,17 @@ export type Search = {
   start: number;
   latest: number;
   firstWaitS: number;
-  mostRides: number;
+  maxRides: number;
   isOffered(service: Service): boolean;
 };
 
-export const LONGEST_WAIT_S = 75 * MINUTE; // nobody sits out the night at a change
+export const MAX_WAIT_S = 75 * MINUTE; // nobody sits out the night at a change
 
 type Label = { stop: string; time: number; step?: Step; before?: Label };
 
 /** The earliest arrival with one ride, then with two if that is earlier, and so on. */
 export function searchWays(search: Search): Way[] {
-  const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, mostRides, isOffered } = search;
+  const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, maxRides, isOffered } = search;
   const earliest = new Map<string, number>();
   const earliestByRide = new Map<string, number>();
   const boarded = days.map(() => new Map<Vehicle, number>());
@@ -92,11 +92,11 @@ export function searchWays(search: Search): Way[] {
   for (const [stop, seconds] of origins) reach({ stop, time: start + seconds });
   if (changesAtEnds) for (const label of [...reached.values()]) walkOn(label);
   keepBest(reached.values());
-  for (let rides = 0; rides < mostRides && reached.size; rides++) {
+  for (let rides = 0; rides < maxRides && reached.size; rides++) {
     const alighted = new Map<string, Label>();
     // Of two stops that give the same train, the one that is reached first is taken.
     for (const label of [...reached.values()].sort((left, right) => left.time - right.time)) {
-      rideFrom(label, rides ? LONGEST_WAIT_S : firstWaitS, alighted);
+      rideFrom(label, rides ? MAX_WAIT_S : firstWaitS, alighted);
     }
     reached = new Map();
     for (const label of alighted.values()) reach(label);

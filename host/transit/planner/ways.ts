@@ -1,12 +1,12 @@
 import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
-import { LONGEST_WAIT_S, type Ride, type Search, searchWays, type Way } from './search';
+import { MAX_WAIT_S, type Ride, type Search, searchWays, type Way } from './search';
 import type { ServiceDay } from './services';
 
 type Wish = Omit<Search, 'days' | 'latest' | 'firstWaitS'> & {
   daysBetween(from: number, to: number): ServiceDay[];
 };
 
-const LONGEST_WAY_S = 12 * HOUR;
+const MAX_WAY_S = 12 * HOUR;
 const MORNING = { beginsS: 4 * HOUR, firstWaitS: 3.5 * HOUR };
 const OTHER_WAYS = { searches: 4, laterS: 25 * MINUTE };
 
@@ -28,13 +28,13 @@ export const courseOf = ({ steps }: Way): string =>
 export function findWays(wish: Wish): Way[] {
   const midnight = midnightOf(dateAt(wish.start));
   const morning = midnight + MORNING.beginsS + (wish.start - midnight > DAY / 2 ? DAY : 0);
-  const now = findWaysAt(wish, wish.start, LONGEST_WAIT_S);
+  const now = findWaysAt(wish, wish.start, MAX_WAIT_S);
   return now.length ? now : findWaysAt(wish, Math.max(wish.start, morning), MORNING.firstWaitS);
 }
 
 function findWaysAt(wish: Wish, start: number, firstWaitS: number): Way[] {
-  const days = wish.daysBetween(start, start + LONGEST_WAY_S);
-  const search: Search = { ...wish, days, start, firstWaitS, latest: start + LONGEST_WAY_S };
+  const days = wish.daysBetween(start, start + MAX_WAY_S);
+  const search: Search = { ...wish, days, start, firstWaitS, latest: start + MAX_WAY_S };
   const found = searchWays(search);
   const best = found.at(-1);
   if (!best) return [];
@@ -45,7 +45,7 @@ function findWaysAt(wish: Wish, start: number, firstWaitS: number): Way[] {
     searchWays({
       ...search,
       latest,
-      mostRides: Math.min(search.mostRides, ridesOf(best).length + 1),
+      maxRides: Math.min(search.maxRides, ridesOf(best).length + 1),
       isOffered: (service) => service.family !== family && wish.isOffered(service),
     }),
   );

@@ -1,8 +1,8 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
-import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-answers';
-import type { TransitLeg } from '../../../app/src/journeys/transit/answers';
+import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
 import { isRideLeg } from '../../../app/src/journeys/transit/identity';
+import type { TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
 import { placeBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
@@ -17,7 +17,7 @@ import { tunnelTestOf } from './tunnels';
 
 const WALK_UP_M = 200; // a rail plan leads from station to station, so the traveller comes and goes by a short walk
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
-const SHORTEST_S = { stop: 20, run: 20, toTheTrain: 15 };
+const MIN_DURATION_S = { stop: 20, run: 20, toTheTrain: 15 };
 const TO_THE_DOOR_S = 10;
 const STAY_S = 110; // at the end of it all
 const STOPS_ASTRAY = 2;
@@ -102,9 +102,9 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
     const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
     const nextPlace = pattern.stations.indexOf(next.station, place + 1);
     // Some timetables give one time for a stop, and the train must stand there all the same.
-    const arrival = midnight + Math.min(next.arrival, next.departure - SHORTEST_S.stop);
+    const arrival = midnight + Math.min(next.arrival, next.departure - MIN_DURATION_S.stop);
     writer.standUntil(midnight + stop.departure);
-    writer.run(trackOf(pattern, place, nextPlace), Math.max(SHORTEST_S.run, arrival - writer.time()), isSilent);
+    writer.run(trackOf(pattern, place, nextPlace), Math.max(MIN_DURATION_S.run, arrival - writer.time()), isSilent);
     place = nextPlace;
   }
 }
@@ -112,10 +112,10 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
 /** Plans do not tell where the stops on the way are: they lie where the vehicle is at their times. */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const began = writer.time();
-  for (const leavesS of [...callsS, seconds + SHORTEST_S.stop]) {
+  for (const leavesS of [...callsS, seconds + MIN_DURATION_S.stop]) {
     const place = placeBetween(from, to, Math.min(1, leavesS / seconds));
-    const runS = began + leavesS - SHORTEST_S.stop - writer.time();
-    writer.run([writer.here(), place], Math.max(SHORTEST_S.run, runS));
+    const runS = began + leavesS - MIN_DURATION_S.stop - writer.time();
+    writer.run([writer.here(), place], Math.max(MIN_DURATION_S.run, runS));
     if (leavesS < seconds) writer.standUntil(began + leavesS);
   }
 }
@@ -128,7 +128,7 @@ export function replayTrackOf(offer: Offer, start: number, variant: ReplayVarian
     const { isRide, to, seconds, departure, metro } = stage;
     if (!isRide) {
       // A planned walk has time for stairs and gates in it, which the traveller spends on the next platform.
-      const end = (departure ?? writer.time()) + seconds - SHORTEST_S.toTheTrain;
+      const end = (departure ?? writer.time()) + seconds - MIN_DURATION_S.toTheTrain;
       writer.standUntil(departure ?? 0);
       const metres = haversineMeters(writer.here(), to);
       const speed = Math.min(WALK_MPS.hurried, Math.max(WALK_MPS.usual, metres / Math.max(1, end - writer.time())));
@@ -136,7 +136,7 @@ export function replayTrackOf(offer: Offer, start: number, variant: ReplayVarian
       writer.standUntil(end);
       continue;
     }
-    const ready = Math.max(writer.time(), departure ?? writer.time() + SHORTEST_S.toTheTrain);
+    const ready = Math.max(writer.time(), departure ?? writer.time() + MIN_DURATION_S.toTheTrain);
     const ride = metro && rideOf(metro, ready, variant);
     if (ride) writeRide(writer, ride, variant);
     else {

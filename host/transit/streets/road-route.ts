@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { polylineLength } from '../../../app/src/core/plan';
-import { fields } from '../../../app/src/core/shape';
+import { asRecord } from '../../../app/src/core/readers';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
 import { cityRecord } from '../../../data/lib/city-map';
@@ -9,14 +9,14 @@ import { stateOf } from '../../../data/lib/credits';
 import { oncePer } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
-import { Refusal } from '../../world/answers/asked';
-import { DEMONSTRATION } from '../../world/answers/labels';
 import { seedOf } from '../../world/random';
+import { Refusal } from '../../world/responses/asked';
+import { DEMONSTRATION } from '../../world/responses/labels';
 import { airportRound, COVERED_AIRPORTS, streetEndsAt, streetSearchOf } from './coverage';
 import { turnsOf } from './turns';
 
 const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
-const LONGEST_WALK_M = 8000; // in a straight line
+const MAX_WALK_M = 8000; // in a straight line
 const CANNOT_BE_DONE = 422;
 
 const mapStateOf = oncePer((icao: AirportCode) => stateOf(`${cityRecord(icao, 'roads')}.pack`));
@@ -30,7 +30,7 @@ export const roadCapabilities = () => ({
 });
 
 function askedPoint(value: unknown): GeoPoint {
-  const { latitude, longitude } = fields(value);
+  const { latitude, longitude } = asRecord(value);
   if (
     typeof latitude !== 'number' ||
     typeof longitude !== 'number' ||
@@ -44,7 +44,7 @@ function askedPoint(value: unknown): GeoPoint {
 
 /** A walk or a taxi ride over the mapped streets round an airport. */
 export function roadRouteAnswer(body: unknown) {
-  const request = fields(body);
+  const request = asRecord(body);
   const { mode } = request;
   if (mode !== 'walking' && mode !== 'taxi') throw new Refusal('unknown mode');
   const [origin, destination] = [askedPoint(request.origin), askedPoint(request.destination)];
@@ -52,8 +52,7 @@ export function roadRouteAnswer(body: unknown) {
   if (!straightM) throw new Refusal('origin and destination are the same place');
   const [icao, otherEnd] = [airportRound(origin), airportRound(destination)];
   if (!icao || !otherEnd) throw new Refusal('outside_coverage', CANNOT_BE_DONE);
-  if (icao !== otherEnd || (mode === 'walking' && straightM > LONGEST_WALK_M))
-    throw new Refusal('too_far', CANNOT_BE_DONE);
+  if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M)) throw new Refusal('too_far', CANNOT_BE_DONE);
 
   const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
   const [way] = goals.length ? streetSearchOf(icao)[mode].waysTo(starts, [goals]) : [];

@@ -5,7 +5,7 @@ import {
   type RoutePreviewRequest,
   validateRoutePreview,
   validateWalkingManeuvers,
-} from '../../../app/src/journeys/routes/road-answers';
+} from '../../../app/src/journeys/routes/road-responses';
 import { journeyDestinations } from '../../../app/src/transport/guide/guide-texts';
 import type { CityRoad } from '../../../data/lib/city-map';
 import { joinWays } from '../../../data/streets/build-graph';

@@ -20,7 +20,7 @@ export type Place = {
 };
 
 const places = new Map<Stand, Map<Performance, Place>>();
-const MOST_PLACES = 2 ** 20;
+const MAX_PLACES = 2 ** 20;
 let count = 0;
 
 /** One record for each kind of aircraft on each stand: planning a day asks for them again and again. */
@@ -93,7 +93,7 @@ const inTheWay = new Map<string, Map<number, boolean>>();
 
 /** Whether one of two parked neighbours could not come or go past the other, with the runways in use at that time. */
 export function blocksTheWay(icao: AirportCode, one: Place, other: Place, seconds: number): boolean {
-  const key = Math.min(one.number, other.number) * MOST_PLACES + Math.max(one.number, other.number);
+  const key = Math.min(one.number, other.number) * MAX_PLACES + Math.max(one.number, other.number);
   if (!mayMeet(one, other, key)) return false;
   const airfield = airfieldOf(icao);
   const [arrival] = runwayOptions(airfield, seconds, 'arrival');

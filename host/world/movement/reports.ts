@@ -1,7 +1,7 @@
-import { DEMONSTRATION } from '../answers/labels';
 import type { Flight } from '../flight';
 import { chance, deviation, seedOf } from '../random';
 import { isCovered, type RegionPoint, turnBetween } from '../region';
+import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
 import { createPose, durationOf, poseAt, type Track } from './track';
@@ -52,7 +52,7 @@ const OFFSET_M = 0.8; // error that an aircraft's receiver keeps, at most
 const JITTER_M = 0.6; // and one that comes and goes while it moves
 const BLOCK_S = 4 * MINUTE; // silences are drawn for such spans
 const SILENT_SHARE = { ground: 0.12, air: 0.06 };
-const SILENCE_S = { least: 12, most: 30 };
+const SILENCE_S = { min: 12, max: 30 };
 /** Many transponders go by their speed, not by their wheels: km/h above which they say that they fly. */
 const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
 /** Of single fixes, and of aircraft that tell no speed while they stand. */
@@ -131,7 +131,7 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
   const isDown = at < transponder.takeOff || at >= transponder.landing;
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
-  const silenceS = SILENCE_S.least + chance(blockSeed, 3) * (SILENCE_S.most - SILENCE_S.least);
+  const silenceS = SILENCE_S.min + chance(blockSeed, 3) * (SILENCE_S.max - SILENCE_S.min);
   const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - silenceS);
   const silent = chance(blockSeed, 2) < (isDown ? SILENT_SHARE.ground : SILENT_SHARE.air);
   if (silent && at > silentFrom && at < silentFrom + silenceS) return undefined;

@@ -65,9 +65,9 @@ export function createTrackWriter() {
 
 /** Joins tracks, each of which begins where the one before it ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
-  const most = tracks.reduce((sum, track) => sum + track.times.length, 0);
-  const times = new Float64Array(most);
-  const values = new Float64Array(4 * most);
+  const max = tracks.reduce((sum, track) => sum + track.times.length, 0);
+  const times = new Float64Array(max);
+  const values = new Float64Array(4 * max);
   let count = 0;
   let start = 0;
   for (const track of tracks) {

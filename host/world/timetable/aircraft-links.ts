@@ -10,7 +10,7 @@ import type { Stay } from './stand-book';
 import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
-const LONGEST_STAY_S = 3 * HOUR; // an aircraft that stays longer is towed away and back
+const MAX_STAY_S = 3 * HOUR; // an aircraft that stays longer is towed away and back
 
 /** A service with its aircraft, on the way to becoming a flight. */
 export type Leg = {
@@ -123,7 +123,7 @@ export const turnaroundOf = ({ performance }: Leg): number =>
 
 /** Whether an aircraft waits at its stand for its next flight instead of being towed away. */
 export const staysAtStand = (before: Leg, next: Leg): boolean =>
-  before.to !== undefined && next.service.departs - before.service.arrives < LONGEST_STAY_S;
+  before.to !== undefined && next.service.departs - before.service.arrives < MAX_STAY_S;
 
 /** The arrival from which a departure still has its stand. */
 export function stayOf(leg: Leg): AirportCall | undefined {

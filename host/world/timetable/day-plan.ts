@@ -1,11 +1,11 @@
 import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
-import { listenTo, TOWED_AFTER_S } from '../answers/listening';
 import { airTime, cancelledFlight, type Flight, flightOf } from '../flight';
 import { airfieldOf } from '../movement/airfield';
 import { moveFor, placeOn, runwayOptions } from '../movement/ground-ways';
 import { mannerOf } from '../movement/manners';
 import { durationOf } from '../movement/track';
 import { chance } from '../random';
+import { listenTo, TOWED_AFTER_S } from '../responses/listening';
 import { DAY, HOUR, MINUTE, midnightOf, nextDate } from '../taipei';
 import { createAgenda } from './agenda';
 import { type Leg, linkAircraft, stayOf, staysAtStand, turnaroundOf } from './aircraft-links';

@@ -27,7 +27,7 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
   const neighbours = new Map<Stand, readonly Stand[]>();
   const wanted = new Map<Service, readonly Stand[]>();
   // Elsewhere whoever has come too near to others goes unheard. At Taichung receivers hear everybody.
-  const leastRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
+  const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
 
   /** The stands on which anybody could be in the way of an aircraft on this one, itself among them. */
   function around(stand: Stand): readonly Stand[] {
@@ -53,7 +53,7 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
   const hasRoom = (own: Stay): boolean =>
     [stays, kept].every((book) =>
       presentNear(own, book).every(
-        ({ place }) => place.stand !== own.place.stand && !comesWithin(leastRoomM, own.place, place),
+        ({ place }) => place.stand !== own.place.stand && !comesWithin(minRoomM, own.place, place),
       ),
     );
 
@@ -73,7 +73,7 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
       service: Service,
       from: number,
       until: number,
-      most: number,
+      max: number,
       next?: Service,
     ): Stand[] {
       const found: Stand[] = [];
@@ -83,9 +83,9 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
         const stay = stayOn(stand, performance, from, until);
         if (!hasRoom(stay) || squeezedBy(stay, kept).length) continue;
         (squeezedBy(stay).length ? tight : found).push(stand);
-        if (found.length === most) break;
+        if (found.length === max) break;
       }
-      return found.length ? found : tight.slice(0, most);
+      return found.length ? found : tight.slice(0, max);
     },
 
     hold(stand: Stand, performance: Performance, from: number, until: number): Stay {

@@ -34,7 +34,7 @@ export const DAY_STARTS = 3.5 * HOUR;
 /** The date whose traffic day holds an instant (Unix seconds). */
 export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_STARTS);
 
-const LONGEST_FLIGHT_S = 20 * HOUR;
+const MAX_FLIGHT_S = 20 * HOUR;
 
 /** What is planned to leave or reach Taiwan, or to fly within it, on a traffic day, in the order of its times. */
 export function servicesOf(date: string): readonly Service[] {
@@ -92,7 +92,7 @@ function internationalServices(date: string): Service[] {
       const outbound = isTaiwan(entry.from);
       const local = outbound ? departs : arrives;
       // a few entries lack the mark of the next day, or have it too much: the far end gives way
-      const wrong = arrives < departs ? -DAY : arrives > departs + LONGEST_FLIGHT_S ? DAY : 0;
+      const wrong = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
       if (outbound) arrives -= wrong;
       else departs += wrong;
       const airline = AIRLINES.get(entry.code.slice(0, 2));

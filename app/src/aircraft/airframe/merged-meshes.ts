@@ -32,13 +32,13 @@ export type MergeOptions = {
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
 const TRIANGLES_A_STEP = 100; // the first ones take many times as long as the others
-const LEAST_OPACITY = 0.5; // a turning propeller's disc would become a wall
+const MIN_OPACITY = 0.5; // a turning propeller's disc would become a wall
 const CELLS = 1024; // in each direction; what lies beyond is far outside any model
 const COLOUR_STEPS = 24;
 
 /** All that is drawn of an object as one coarse mesh with the colours in its corners, in the object's own frame. */
 export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
-  const steps = mergeInSteps(root, options);
+  const steps = mergeMeshesInSlices(root, options);
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;
@@ -49,7 +49,7 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
  * The same in steps of well under a millisecond, between which the object may move or go. The first one notes what is
  * visible.
  */
-export function* mergeInSteps(
+export function* mergeMeshesInSlices(
   root: Object3D,
   { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
@@ -72,7 +72,7 @@ export function* mergeInSteps(
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++triangles % TRIANGLES_A_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
-      if (!material?.visible || material.opacity < LEAST_OPACITY) continue;
+      if (!material?.visible || material.opacity < MIN_OPACITY) continue;
       if (material !== addedIn) added.fill(0);
       addedIn = material;
       target.addTriangle(add(first, material), add(first + 1, material), add(first + 2, material));
@@ -156,11 +156,11 @@ function createTarget(cell: number, mergedCell: number | undefined) {
     /** Leaves out what has shrunk to a line, and what was there before. */
     addTriangle(a: number, b: number, c: number): void {
       if (a === b || b === c || c === a) return;
-      const least = Math.min(a, b, c);
-      const most = Math.max(a, b, c);
-      const middle = a + b + c - least - most;
+      const min = Math.min(a, b, c);
+      const max = Math.max(a, b, c);
+      const middle = a + b + c - min - max;
       const next = triangles.size; // 18 bits for each corner
-      if (triangles.add((least << 9) | (middle >> 9), ((middle & 511) << 18) | most) !== next) return;
+      if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== next) return;
       indices.add(a, b, c);
     },
 

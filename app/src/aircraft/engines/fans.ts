@@ -14,9 +14,9 @@ import {
   SphereGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { restWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { Triple } from '../airframe/build';
-import { animationStep, holdStill, rigStore } from '../animation-rigs';
+import { animationStep, disableMatrixUpdates, rigStore } from '../animation-rigs';
 
 type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedFor: number };
 type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; pitches: Object3D[] };
@@ -80,7 +80,7 @@ export function addJetFanRotor(
   rotor.name = 'Jet engine rotating fan';
   rotor.userData.aircraftEngineFan = true;
   rotor.position.set(...position);
-  holdStill(rotor);
+  disableMatrixUpdates(rotor);
   rig.root.add(rotor);
   rig.rotors.push(rotor);
   return rotor;
@@ -89,7 +89,7 @@ export function addJetFanRotor(
 function createFanRig(model: Group): FanRig {
   const root = new Group();
   root.name = 'Operating jet engine fans';
-  restWhileHidden(root);
+  skipMatricesWhileHidden(root);
   root.userData.runtimeEngineFans = true;
   model.add(root);
   return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedFor: 0 });
@@ -156,7 +156,7 @@ export function addPropellerRotor(
   disc.name = 'Propeller motion blur';
   disc.visible = false;
   rotor.add(disc);
-  rotor.traverse(holdStill);
+  rotor.traverse(disableMatrixUpdates);
   model.add(rotor);
 
   const rig =

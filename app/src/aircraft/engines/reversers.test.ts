@@ -1,7 +1,7 @@
 import { type BufferGeometry, Mesh, type Object3D } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../aircraft-model';
-import { type AircraftPose, createPose } from '../motion/aircraft-pose';
+import { type AircraftPose, createAircraftPose } from '../motion/aircraft-pose';
 import { reverserKindFor, updateThrustReversers } from './reversers';
 
 /** Stands in for the app's store: the first model of a key is its package, which all others then wear. */
@@ -59,7 +59,7 @@ test('a 737-200 keeps its own doors where others of its family wear stored geome
   expect(shapes.has((bodyOf('B732') as Mesh).geometry)).toBe(false);
 });
 
-const LANDED: AircraftPose = { ...createPose(), ground: true, speed: 200, time: 10, touchdownAt: 0 };
+const LANDED: AircraftPose = { ...createAircraftPose(), ground: true, speed: 200, time: 10, touchdownAt: 0 };
 
 test.each<[string, Partial<AircraftPose>, { lost?: boolean; goAround?: boolean; dt?: number }, boolean]>([
   ['after touchdown', {}, {}, true],

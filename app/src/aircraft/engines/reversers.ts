@@ -1,5 +1,5 @@
 import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
-import { animationStep, holdStill, rigStore } from '../animation-rigs';
+import { animationStep, disableMatrixUpdates, rigStore } from '../animation-rigs';
 import type { AircraftPose } from '../motion/aircraft-pose';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -117,7 +117,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       parts.push({ kind, hinge, side, stowedX, travel: 0.2 * length });
     }
   }
-  root.traverse(holdStill);
+  root.traverse(disableMatrixUpdates);
   return kind !== 'pivot';
 }
 

@@ -1,13 +1,13 @@
 import { type Group, Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { finishSteps } from '../../scene/blocks/geometry/build-steps';
+import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import { buildAircraftModel } from '../aircraft-model';
 import { fuselageStations } from '../airframe/fuselage-loft';
 import { gearUnderside } from '../airframe/underside';
 import { wingAt, wingPlanFor } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
 import { aircraftProfiles } from '../types/profiles';
-import { landingGearSteps } from './landing-gear';
+import { buildLandingGearInSlices } from './landing-gear';
 import { gearLayoutFor } from './layout';
 import { animateLandingGear, type GearStep, gearRigs, noseSteeringAngle, poseLandingGear } from './motion';
 
@@ -87,7 +87,7 @@ test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: nothing of the
   const model = new Mesh() as unknown as Group;
   const material = new Mesh().material;
   const look = { metal: material, rubber: material, door: material } as never;
-  const root = finishSteps(landingGearSteps(model, profile, family, legs, lookup, look, { rings }));
+  const root = finishNow(buildLandingGearInSlices(model, profile, family, legs, lookup, look, { rings }));
   const underside = gearUnderside(profile, family, legs, rings, lookup);
   const corner = new Vector3();
   const deepest = (amount: number) => {

@@ -8,11 +8,11 @@ import {
   Mesh,
   MeshStandardMaterial,
 } from 'three';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { Triple } from '../airframe/build';
 import type { FuselageStation } from '../airframe/fuselage-loft';
 import { gearUnderside, type Underside, type WingLookup } from '../airframe/underside';
-import { holdStill } from '../animation-rigs';
+import { disableMatrixUpdates } from '../animation-rigs';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import { bayDoorPanel, clipGearBays, type GearBay, gearWellGeometry } from './bays';
@@ -50,7 +50,7 @@ const WELL_COLOR = 0x293138;
  * Adds legs, doors and wells to a model, with the gear down, and says in its user data which bays are to be cut out of
  * its skin. In steps: the first of a type takes as long as several frames.
  */
-export function* landingGearSteps(
+export function* buildLandingGearInSlices(
   model: Group,
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -58,7 +58,7 @@ export function* landingGearSteps(
   wingAt: WingLookup,
   materials: GearMaterials,
   { rings }: { rings: readonly FuselageStation[] },
-): BuildSteps<Group> {
+): SlicedBuild<Group> {
   let shape = shapes.get(rings);
   if (!shape) {
     const underside = gearUnderside(profile, family, legs, rings, wingAt);
@@ -74,7 +74,7 @@ export function* landingGearSteps(
     rigDoors.push(...addDoors(root, legShape.doors, leg, materials.door));
   });
   if (shape.wells) root.add(wellMesh(shape.wells));
-  root.traverse(holdStill);
+  root.traverse(disableMatrixUpdates);
   model.add(root);
 
   gearRigs.attach(model, {
@@ -98,7 +98,7 @@ export function* landingGearSteps(
   return root;
 }
 
-function* shapeGear(legs: readonly GearLeg[], site: GearSite): BuildSteps<GearShape> {
+function* shapeGear(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
   const bays: GearBay[] = [];
   const shaped: LegShape[] = [];
   for (const [i, leg] of legs.entries()) {

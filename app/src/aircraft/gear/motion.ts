@@ -69,7 +69,7 @@ const OPEN_ANGLE = {
 const FOLD_FACTORS = [1, -1.9, 1.8];
 const BRACE_FOOT = 0.6; // of the way down the strut
 
-const LONGEST_GAP_S = 2; // after which height and place say nothing of a rate
+const MAX_GAP_S = 2; // after which height and place say nothing of a rate
 const RATE_M_S = 0.35; // a climb or descent that counts
 const HEIGHTS_M = { alwaysDown: 12, retractAbove: 25, firstSeenDown: 240, extendBelow: 420, alwaysUp: 520 };
 const CLIMB_S = 2; // in the air before the gear goes up
@@ -170,7 +170,7 @@ export function animateLandingGear(
   const first = rig.lastTime === null;
   const elapsed = dt ?? (first ? 0 : time - rig.lastTime!);
   const step = animationStep(elapsed);
-  const rateKnown = rig.lastHeight !== null && elapsed > 0 && elapsed <= LONGEST_GAP_S;
+  const rateKnown = rig.lastHeight !== null && elapsed > 0 && elapsed <= MAX_GAP_S;
   const climb = rateKnown ? (height - rig.lastHeight!) / elapsed : 0;
   rig.lastTime = time;
   rig.lastHeight = height;
@@ -188,7 +188,7 @@ export function animateLandingGear(
 
   const state = model.userData.gearState as GearState;
   state.moving = Math.abs(rig.amount - rig.target) > 0.001;
-  state.steering = steerNoseWheel(rig, model, ground && elapsed >= 0 && elapsed <= LONGEST_GAP_S, step);
+  state.steering = steerNoseWheel(rig, model, ground && elapsed >= 0 && elapsed <= MAX_GAP_S, step);
   rig.root.visible = !occluded;
   return state;
 }

@@ -1,6 +1,6 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 import { createCanvas, loadImage } from '../../flights/artwork-canvas';
-import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 
 type Box = { x: number; y: number; width: number; height: number };
 
@@ -101,13 +101,13 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
 
 // ── The ground ──
 
-const MOST_GROUNDS = 3; // of one image: its airline's colour seldom changes
+const MAX_GROUNDS = 3; // of one image: its airline's colour seldom changes
 /** `visible` is the part of the image that shows anything, if there is one. */
 type Filled = { artwork: CanvasImageSource; visible: Box | null };
 const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
 
 /** The image with a colour in place of its transparent ground and of a band along its edge. */
-function* fillTailBackground(image: HTMLImageElement, ground: string): BuildSteps<Filled> {
+function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBuild<Filled> {
   let grounds = filled.get(image);
   if (!grounds) filled.set(image, (grounds = new Map()));
   let result = grounds.get(ground);
@@ -124,19 +124,19 @@ function* fillTailBackground(image: HTMLImageElement, ground: string): BuildStep
     if (changed) context.putImageData(picture, 0, 0);
     result = { artwork: changed ? canvas : image, visible };
     grounds.set(ground, result);
-    if (grounds.size > MOST_GROUNDS) grounds.delete(grounds.keys().next().value!);
+    if (grounds.size > MAX_GROUNDS) grounds.delete(grounds.keys().next().value!);
   }
   return result;
 }
 
 const CLEAR_ALPHA = 24;
-const LEAST_CLEAR = 0.01; // a picture with less is opaque
+const MIN_CLEAR = 0.01; // a picture with less is opaque
 const BAND = 0.025; // of the shorter side: the artwork's soft rim
 const FAR = 65500;
 const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
 
 /** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
-export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): BuildSteps<boolean> {
+export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): SlicedBuild<boolean> {
   const count = pixels.length / 4;
   const distances = new Uint16Array(count); // to the nearest transparent pixel
   let clear = 0;
@@ -144,7 +144,7 @@ export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: st
     if (pixels[4 * i + 3] < CLEAR_ALPHA) clear++;
     else distances[i] = FAR;
   }
-  if (clear < LEAST_CLEAR * count) return false;
+  if (clear < MIN_CLEAR * count) return false;
   yield;
 
   const spread = (i: number, beside: number, isEdge: boolean) => {

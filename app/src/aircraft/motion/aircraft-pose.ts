@@ -85,7 +85,7 @@ export type AircraftPose = {
 };
 
 /** Every member is there from the start: poses of one shape are copied forty times as fast as poses of many. */
-export const createPose = (): { [Member in keyof Required<AircraftPose>]: AircraftPose[Member] } => ({
+export const createAircraftPose = (): { [Member in keyof Required<AircraftPose>]: AircraftPose[Member] } => ({
   position: [0, 0, 0],
   yaw: null,
   pitch: 0,
@@ -137,15 +137,15 @@ export const createPose = (): { [Member in keyof Required<AircraftPose>]: Aircra
   touchdownEstimated: undefined,
   touchdown: undefined,
 });
-const BLANK = createPose();
+const BLANK = createAircraftPose();
 
-export const clearPose = (pose: AircraftPose): AircraftPose => copyPose(BLANK, pose);
+export const resetAircraftPose = (pose: AircraftPose): AircraftPose => copyAircraftPose(BLANK, pose);
 
 /**
  * Copies a pose, its position included. Frames pass `into`, a record of their own that is filled and returned, which
  * leaves nothing to collect. Written out because a loop over the names takes microseconds.
  */
-export function copyPose(pose: AircraftPose, into: AircraftPose = createPose()): AircraftPose {
+export function copyAircraftPose(pose: AircraftPose, into: AircraftPose = createAircraftPose()): AircraftPose {
   into.position[0] = pose.position[0];
   into.position[1] = pose.position[1];
   into.position[2] = pose.position[2];

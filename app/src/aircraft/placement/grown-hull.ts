@@ -80,8 +80,8 @@ function fromLeftmost(hull: readonly Point[]): Point[] {
   let leftmost = 0;
   for (let index = 1; index < hull.length; index++) {
     const [x, y] = hull[index];
-    const [leastX, leastY] = hull[leftmost];
-    if (x < leastX || (x === leastX && y < leastY)) leftmost = index;
+    const [minX, minY] = hull[leftmost];
+    if (x < minX || (x === minX && y < minY)) leftmost = index;
   }
   return [...hull.slice(leftmost), ...hull.slice(0, leftmost)];
 }

@@ -1,4 +1,4 @@
-import { between, distance, type PlanPoint, type Polyline } from '../../core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../core/plan';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 
 /** How an aircraft stops at a Taoyuan gate. */
@@ -143,7 +143,7 @@ function outsideOf({ stop, u: [ux, uz] }: RctpGatePlan, line: Line): readonly Li
     leaves = Math.min(leaves, Math.max(first, second));
   }
   if (enters >= leaves) return [line];
-  const at = (share: number) => between(from, to, share);
+  const at = (share: number) => lerpPlanPoint(from, to, share);
   const left: Line[] = [];
   if (enters > 1e-6) left.push([from, at(enters)]);
   if (leaves < 1 - 1e-6) left.push([at(leaves), to]);

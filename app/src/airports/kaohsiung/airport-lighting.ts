@@ -37,7 +37,7 @@ export type KaohsiungAirportLighting = {
 };
 
 const NAVIGATION_LOOK = { size: 3, minPixels: 1.6, maxPixels: 9, brightness: 2.2 };
-const MASTS = { most: 16, heightM: 26, cellM: [120, 110], leastFromWallM: 1 };
+const MASTS = { max: 16, heightM: 26, cellM: [120, 110], minFromWallM: 1 };
 const APRON_POOL = { length: 115, width: 65, tint: [1, 0.88, 0.68] } as const;
 const FRONTAGE_POOL = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
 const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], color: 0xffdba6, intensity: 0.5 };
@@ -114,10 +114,10 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const wall = nearestOf(walls, center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
-    const spot = length >= MASTS.leastFromWallM && freeMastSpot(data, wall, dx, dz, lounges);
+    const spot = length >= MASTS.minFromWallM && freeMastSpot(data, wall, dx, dz, lounges);
     if (!spot) continue;
     pools.set(cell, { gate: id, x, z, dx, dz, source: [spot[0], MASTS.heightM, spot[1]] });
-    if (pools.size === MASTS.most) break;
+    if (pools.size === MASTS.max) break;
   }
   return [...pools.values()];
 }

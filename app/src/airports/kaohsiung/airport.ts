@@ -27,17 +27,17 @@ export const airport: Airport<KaohsiungInputs> = {
     inputs.metroData['timetable'] = files.timetable;
   },
   async openBuild({ data, metroData }) {
-    const { buildKaohsiungSteps } = await import('./build-kaohsiung');
-    return buildKaohsiungSteps(data, { metroEntrances: metroData.entrances });
+    const { buildKaohsiungInSlices } = await import('./build-kaohsiung');
+    return buildKaohsiungInSlices(data, { metroEntrances: metroData.entrances });
   },
-  *attachSteps(model, { data, kaohsiung }) {
+  *attachInSlices(model, { data, kaohsiung }) {
     // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
-    kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutSteps(data, model);
-    yield* kaohsiung.drawKaohsiungTogetherSteps(model);
-    yield* kaohsiung.attachKaohsiungSurroundingSteps(model, data);
+    kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutInSlices(data, model);
+    yield* kaohsiung.drawKaohsiungTogetherInSlices(model);
+    yield* kaohsiung.attachKaohsiungSurroundingsInSlices(model, data);
     if (!kaohsiung.files) return;
     const { city, elevation, horizon } = kaohsiung.files;
-    yield* kaohsiung.attachKaohsiungCitySteps(model, data, city, elevation, horizon);
+    yield* kaohsiung.attachKaohsiungCityInSlices(model, data, city, elevation, horizon);
   },
   addLamps(model, { data, kaohsiung }) {
     kaohsiung.addKaohsiungAirportLighting(model, data);

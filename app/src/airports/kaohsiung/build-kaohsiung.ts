@@ -2,34 +2,34 @@ import { CircleGeometry, Group, Mesh, MeshBasicMaterial, type Object3D } from 't
 import { isPlanPoint } from '../../core/plan';
 import { buildRunwayEndPaving } from '../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildEnclosedBridges, buildOpenBridges } from './airfield/bridges';
 import { buildKaohsiungRunwayLights } from './airfield/runway-lights';
-import { buildGroundSteps } from './ground';
+import { buildGroundInSlices } from './ground';
 import { addGroup, addRibbon } from './kit/meshes';
 import { buildElevatedRoads } from './landside/elevated-road';
 import { createKaohsiungMaterials } from './materials';
 import type { KaohsiungFeature, KaohsiungSceneData } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildCoveredLink } from './terminals/covered-link';
-import { buildVolumeSteps } from './volumes';
+import { buildVolumesInSlices } from './volumes';
 
 export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;
 
 const MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
 
 /** The airport as it stands today: ground, runway, roads, buildings and gates. Surroundings and lamps are attached. */
-export const buildKaohsiung = atOnce(buildKaohsiungSteps);
+export const buildKaohsiung = withoutPauses(buildKaohsiungInSlices);
 
 /** The same build for a page that has to go on moving meanwhile. */
-export function* buildKaohsiungSteps(
+export function* buildKaohsiungInSlices(
   source: AirportSceneData,
   { metroEntrances = [] }: KaohsiungOptions = {},
-): BuildSteps<SceneModel> {
+): SlicedBuild<SceneModel> {
   const data: KaohsiungSceneData = source;
   if (data.meta.icao !== 'RCKH') throw new Error('小港建模器收到其他機場資料');
   const { bounds } = data.meta;
@@ -50,8 +50,8 @@ export function* buildKaohsiungSteps(
   const isIntegrated = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
   const site: KaohsiungSite = { data, groups, materials, metroEntrances, isIntegrated };
 
-  const groundLook = yield* buildGroundSteps(site);
-  const features = yield* buildFeatureSteps(site);
+  const groundLook = yield* buildGroundInSlices(site);
+  const features = yield* buildFeaturesInSlices(site);
   buildOpenBridges(groups.gates, data.bridges, materials);
   if (isIntegrated) buildCoveredLink(groups.buildings, materials);
   yield;
@@ -76,7 +76,7 @@ export function* buildKaohsiungSteps(
   };
 }
 
-function* buildFeatureSteps(site: KaohsiungSite): BuildSteps<Map<string, Object3D>> {
+function* buildFeaturesInSlices(site: KaohsiungSite): SlicedBuild<Map<string, Object3D>> {
   const { data, groups, materials } = site;
   const built = new Map<string, Object3D>();
   const addMarker = createMarkers();
@@ -101,7 +101,11 @@ function* buildFeatureSteps(site: KaohsiungSite): BuildSteps<Map<string, Object3
         addMarker(groupIn(groups.gates), feature);
         break;
       default:
-        yield* buildVolumeSteps(groupIn(feature.kind === 'parking' ? groups.roads : groups.buildings), feature, site);
+        yield* buildVolumesInSlices(
+          groupIn(feature.kind === 'parking' ? groups.roads : groups.buildings),
+          feature,
+          site,
+        );
     }
     yield;
   }

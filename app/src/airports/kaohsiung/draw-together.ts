@@ -1,7 +1,7 @@
 import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { createMeshBatch, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, TAP_LAYER } from '../../scene/blocks/geometry/mesh-batch';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 
@@ -21,7 +21,7 @@ const KEPT_APART = [
  * Draws the thousand still meshes of the airport with a few calls for each layer and material. They all stay where they
  * are, to be tapped and tinted, and the box of each still keeps parked aircraft away.
  */
-export function* drawKaohsiungTogetherSteps({ groups }: Pick<SceneModel, 'groups'>): BuildSteps<void> {
+export function* drawKaohsiungTogetherInSlices({ groups }: Pick<SceneModel, 'groups'>): SlicedBuild<void> {
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
     const meshes = stillMeshes(layer).flatMap(singleMaterialMeshes);
     for (const alike of groupBy(meshes, lookOf).values()) {

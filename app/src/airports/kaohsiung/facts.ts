@@ -1,9 +1,9 @@
-import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
-import { OUTSIDE_PAGES } from '../../core/sources';
+import { DEFAULT_CAPABILITIES, type SceneCapabilities } from '../../core/capabilities';
+import { EXTERNAL_PAGES } from '../../core/sources';
 import type { AirportFacts, AirportPage } from '../facts';
 
 export const capabilities: SceneCapabilities = {
-  ...USUAL_CAPABILITIES,
+  ...DEFAULT_CAPABILITIES,
   airport: 'RCKH',
   scene_builder: 'kaohsiung',
   metro_provider: 'kaohsiung',
@@ -13,8 +13,8 @@ export const capabilities: SceneCapabilities = {
   default_scenario: 'current',
   model_export: 'kaohsiung-airport.glb',
   source_links: [
-    { title: '高雄國際機場航班查詢', url: OUTSIDE_PAGES.kaohsiungFlights },
-    { title: '高雄國際機場航班開放資料（備援）', url: OUTSIDE_PAGES.kaohsiungOpenData },
+    { title: '高雄國際機場航班查詢', url: EXTERNAL_PAGES.kaohsiungFlights },
+    { title: '高雄國際機場航班開放資料（備援）', url: EXTERNAL_PAGES.kaohsiungOpenData },
   ],
 };
 

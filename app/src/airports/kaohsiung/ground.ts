@@ -1,7 +1,8 @@
 import { boundsRing, planLine } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
-import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
+import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from '../../scene/blocks/geometry/ground-pictures';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import {
   addOuterGround,
   buildPolygonGeometry,
@@ -11,7 +12,7 @@ import { registerDrivingSurface } from '../../scene/blocks/roads/surfaces';
 import { buildEndcapClosure } from './airfield/endcap-closure';
 import { isPaved } from './airfield/paved-taxiways';
 import { addFlatRing, addRibbon, addSurface } from './kit/meshes';
-import { buildLandsideRoadNetworkSteps, kaohsiungLandsideRoadIds } from './landside/road-network';
+import { buildLandsideRoadNetworkInSlices, kaohsiungLandsideRoadIds } from './landside/road-network';
 import { plainMaterial } from './materials';
 import type { KaohsiungSite } from './site';
 
@@ -20,17 +21,17 @@ const WATER = { y: -0.02, color: 0x497d86 };
 const ROADS_PER_STEP = 50;
 
 /** Everything flat that is no feature: grass, water, aprons, taxiways and roads. */
-export function* buildGroundSteps(site: KaohsiungSite): BuildSteps<GroundLook> {
-  const look = yield* dressGroundSteps(site);
+export function* buildGroundInSlices(site: KaohsiungSite): SlicedBuild<GroundLook> {
+  const look = yield* createGroundLookInSlices(site);
   buildTerrain(site, look);
   yield;
   buildPavements(site);
-  yield* buildRoadSteps(site);
+  yield* buildRoadsInSlices(site);
   return look;
 }
 
 /** Gives the ground its grain and wear, and keeps its layers apart when they are seen from afar. */
-function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<GroundLook> {
+function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBuild<GroundLook> {
   const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
   const { ux, uz } = ends.length > 1 ? planLine(ends[0], ends[1]) : { ux: 1, uz: 0 };
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
@@ -41,10 +42,12 @@ function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<Groun
     look.addGroundDetail(material, 'paving');
   yield;
   const leadIns = data.stands.map(({ points }) => points);
-  const wear = yield* pictureWearSteps({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
+  const wear = yield* drawWearTextureInSlices({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
   if (wear) look.setWearTexture(wear);
   yield;
-  look.setSurroundingsTexture(yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [], lamps: [] }));
+  look.setSurroundingsTexture(
+    yield* drawSurroundingsTextureInSlices(data, { bounds: data.meta.bounds, water: [], lamps: [] }),
+  );
   return look;
 }
 
@@ -67,7 +70,7 @@ function buildPavements({ data, groups: { airfield }, materials, isIntegrated }:
   if (isIntegrated) buildEndcapClosure(airfield, data, materials.taxi);
 }
 
-function* buildRoadSteps({ data, groups: { roads }, materials, isIntegrated }: KaohsiungSite): BuildSteps<void> {
+function* buildRoadsInSlices({ data, groups: { roads }, materials, isIntegrated }: KaohsiungSite): SlicedBuild<void> {
   for (const [i, road] of data.roads.entries()) {
     if (i % ROADS_PER_STEP === 0) yield;
     if (isIntegrated && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
@@ -75,5 +78,5 @@ function* buildRoadSteps({ data, groups: { roads }, materials, isIntegrated }: K
     if (surface) registerDrivingSurface(roads, surface.geometry, road);
   }
   yield;
-  if (isIntegrated) yield* buildLandsideRoadNetworkSteps(roads, materials);
+  if (isIntegrated) yield* buildLandsideRoadNetworkInSlices(roads, materials);
 }

@@ -1,5 +1,5 @@
 import type { Mesh, Object3D } from 'three';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { VisualDescription } from '../../scene/contracts/scene-model';
 import { buildControlTower } from './airfield/control-tower';
@@ -14,16 +14,20 @@ import {
 } from './descriptions';
 import { addFlatRing, extrudeFootprint } from './kit/meshes';
 import { buildEastGarageWorksite, GARAGE_WORKSITE_ID } from './landside/garage-worksite';
-import { buildParkingBaySteps } from './landside/parking-bays';
+import { buildParkingBaysInSlices } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
-import { buildDomesticPhotoRebuildSteps } from './terminals/domestic-rebuild';
-import { buildInternationalDetailSteps } from './terminals/international-details';
+import { buildDomesticPhotoRebuildInSlices } from './terminals/domestic-rebuild';
+import { buildInternationalDetailsInSlices } from './terminals/international-details';
 import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
 /** A building, car park or worksite: its own model or its plain volumes, then whatever detail belongs to it. */
-export function* buildVolumeSteps(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): BuildSteps<void> {
+export function* buildVolumesInSlices(
+  group: Object3D,
+  feature: KaohsiungFeature,
+  site: KaohsiungSite,
+): SlicedBuild<void> {
   const { materials, isIntegrated } = site;
   /** A later description replaces an earlier one. */
   const describe = (description: VisualDescription | null | undefined) => {
@@ -41,14 +45,14 @@ export function* buildVolumeSteps(group: Object3D, feature: KaohsiungFeature, si
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
   if (isIntegrated) {
     if (feature.id === 'DOM') {
-      yield* buildDomesticPhotoRebuildSteps(group, feature, materials);
+      yield* buildDomesticPhotoRebuildInSlices(group, feature, materials);
       describe(domesticTerminalDescription);
     }
-    if (feature.kind === 'parking') yield* buildParkingBaySteps(group, feature, materials, site.metroEntrances);
+    if (feature.kind === 'parking') yield* buildParkingBaysInSlices(group, feature, materials, site.metroEntrances);
     if (feature.id === GARAGE_WORKSITE_ID) buildEastGarageWorksite(group, feature, materials);
     describe(parkingVisualDescription(feature));
   }
-  yield* buildInternationalDetailSteps(group, feature, site);
+  yield* buildInternationalDetailsInSlices(group, feature, site);
 }
 
 function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {

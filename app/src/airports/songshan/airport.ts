@@ -30,8 +30,8 @@ export const airport: Airport<SongshanInputs> = {
     if (inputs.songshan.rail) joinTaipeiRail(inputs, inputs.songshan.rail);
   },
   async openBuild({ data, songshan: { landmarkSites } }) {
-    const { buildSongshanSteps } = await import('./build-songshan');
-    return buildSongshanSteps(data, { landmarkSites });
+    const { buildSongshanInSlices } = await import('./build-songshan');
+    return buildSongshanInSlices(data, { landmarkSites });
   },
   labels: {
     buildings: () => BUILDINGS,

@@ -1,28 +1,28 @@
 import { Group } from 'three';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';
 import { buildPavements } from './airfield/pavements';
 import { addRunwayLights } from './airfield/runway';
 import { addGroup, createBuildTools, createSurfaceBatches, mergeByPalette } from './build-tools';
-import { createTaipeiBasinTerrainSteps } from './city/basin-terrain';
-import { buildCitySteps, skylineRecords } from './city/context';
-import { buildGroundSteps, dressGroundSteps } from './city/ground';
-import { buildMedianLampsSteps } from './city/median-lamps';
-import { buildCityParksAndPathsSteps } from './city/parks';
-import { buildTaipeiRiverBridgesSteps } from './city/river-bridges';
-import { buildTaipeiRoadSurfacesSteps } from './city/road-surfaces';
+import { createTaipeiBasinTerrainInSlices } from './city/basin-terrain';
+import { buildCityInSlices, skylineRecords } from './city/context';
+import { buildGroundInSlices, createGroundLookInSlices } from './city/ground';
+import { buildMedianLampsInSlices } from './city/median-lamps';
+import { buildCityParksAndPathsInSlices } from './city/parks';
+import { buildTaipeiRiverBridgesInSlices } from './city/river-bridges';
+import { buildTaipeiRoadSurfacesInSlices } from './city/road-surfaces';
 import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach } from './city/tables';
-import { buildFeatureSteps } from './features';
+import { buildFeaturesInSlices } from './features';
 import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
-import { buildTaipeiLandmarkSteps } from './landmarks/taipei-landmarks';
-import { buildSongshanForecourtSteps } from './landside/forecourt';
-import { buildSongshanForecourtLampsSteps } from './landside/forecourt-lamps';
+import { buildTaipeiLandmarksInSlices } from './landmarks/taipei-landmarks';
+import { buildSongshanForecourtInSlices } from './landside/forecourt';
+import { buildSongshanForecourtLampsInSlices } from './landside/forecourt-lamps';
 import { createSongshanMaterials, switchPalette } from './palette';
 import type { LandmarkSite, SongshanData } from './scene-data';
 import type { SongshanSite } from './site';
-import { buildTaipeiSkylineSteps } from './skyline/taipei-skyline';
+import { buildTaipeiSkylineInSlices } from './skyline/taipei-skyline';
 import { collectFacadeLights } from './terminals/facade-signs';
 
 export type SongshanOptions = { landmarkSites?: readonly LandmarkSite[] | undefined };
@@ -31,13 +31,13 @@ export type SongshanModel = SceneModel & { landmarkReview: LandmarkReviewEntry[]
 const ROAD_GLOW = 0.2;
 
 /** The airport amid its city, by day. */
-export const buildSongshan = atOnce(buildSongshanSteps);
+export const buildSongshan = withoutPauses(buildSongshanInSlices);
 
 /** The same build for a page that has to go on moving meanwhile. Later steps rely on earlier ones. */
-export function* buildSongshanSteps(
+export function* buildSongshanInSlices(
   data: SongshanData,
   { landmarkSites = [] }: SongshanOptions = {},
-): BuildSteps<SongshanModel> {
+): SlicedBuild<SongshanModel> {
   const { forecourt, roads, waterSurface = [] } = data;
   if (!forecourt) throw new Error('松山機場的航站前廣場資料不完整，請重新載入');
   const root = new Group();
@@ -50,10 +50,12 @@ export function* buildSongshanSteps(
     gates: addGroup(root, 'gates'),
   };
   const mats = createSongshanMaterials();
-  const look = yield* dressGroundSteps(data, mats);
+  const look = yield* createGroundLookInSlices(data, mats);
   yield;
   const water = [...waterSurface, ...taipeiEastRiverReach];
-  const hills = yield* createTaipeiBasinTerrainSteps(data.terrainElevation, water, data.context, [TERRAIN_KEEP_ZONE]);
+  const hills = yield* createTaipeiBasinTerrainInSlices(data.terrainElevation, water, data.context, [
+    TERRAIN_KEEP_ZONE,
+  ]);
   const { height } = hills;
   const batches = createSurfaceBatches();
   const site: SongshanSite = {
@@ -67,13 +69,13 @@ export function* buildSongshanSteps(
     look,
   };
   yield;
-  yield* buildGroundSteps(site, hills);
+  yield* buildGroundInSlices(site, hills);
   const apronMaterial = buildPavements(site);
   yield;
 
-  const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, roads, height);
+  const riverBridges = yield* buildTaipeiRiverBridgesInSlices(groups.roads, roads, height);
   const { asphalt, paint } = mats;
-  const road = yield* buildTaipeiRoadSurfacesSteps({
+  const road = yield* buildTaipeiRoadSurfacesInSlices({
     group: groups.roads,
     roads,
     height,
@@ -84,19 +86,19 @@ export function* buildSongshanSteps(
   });
   look.addGroundDetail(road, 'paving');
   const houses = data.context.map(({ points }) => points);
-  const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks, houses);
+  const medianLamps = yield* buildMedianLampsInSlices(groups.roads, roads, height, data.roadLightingTracks, houses);
 
-  const animated = yield* buildFeatureSteps(site);
+  const animated = yield* buildFeaturesInSlices(site);
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
-  const drives = yield* buildSongshanForecourtSteps(groups.roads, forecourt);
+  const drives = yield* buildSongshanForecourtInSlices(groups.roads, forecourt);
   look.addGroundDetail(drives.materials.road, 'paving');
   look.addGroundDetail(drives.materials.white, 'paint');
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
   const landmarkRings = landmarkSites.flatMap(({ rings }) => rings);
-  const parks = yield* buildCityParksAndPathsSteps(
+  const parks = yield* buildCityParksAndPathsInSlices(
     groups.terrain,
     { ...data, city_parks: lawns },
     height,
@@ -106,12 +108,12 @@ export function* buildSongshanSteps(
   );
   yield;
 
-  const skyline = yield* buildTaipeiSkylineSteps(groups.buildings, skylineRecords(data), height);
-  const landmarks = yield* buildTaipeiLandmarkSteps(groups.buildings, landmarkSites, height);
+  const skyline = yield* buildTaipeiSkylineInSlices(groups.buildings, skylineRecords(data), height);
+  const landmarks = yield* buildTaipeiLandmarksInSlices(groups.buildings, landmarkSites, height);
   const landmarkReview = listLandmarks(landmarks, skyline, site.features);
   const cityLandmarkFeatures = addCityLandmarkFeatures(landmarkReview, skyline, site);
   yield;
-  const city = yield* buildCitySteps(site, landmarks.replacedIds);
+  const city = yield* buildCityInSlices(site, landmarks.replacedIds);
 
   for (const object of new Set([...site.features.values(), ...groups.gates.children])) {
     mergeByPalette(object, mats);
@@ -120,7 +122,7 @@ export function* buildSongshanSteps(
   yield* batches.finish();
   const runwayLights = addRunwayLights(site);
   yield;
-  const airportLamps = yield* buildSongshanForecourtLampsSteps(groups.buildings, {
+  const airportLamps = yield* buildSongshanForecourtLampsInSlices(groups.buildings, {
     data: { ...data, forecourt },
     roadParent: groups.roads,
     apronParent: groups.airfield,

@@ -1,10 +1,11 @@
 import { BoxGeometry, type BufferGeometry, Group, type Material, Matrix4, Mesh, type Object3D } from 'three';
 import type { Polyline } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
-import { splitIntoTiles } from '../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../scene/blocks/geometry/mesh-tiles';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';
 
@@ -80,9 +81,9 @@ export function createSurfaceBatches() {
     if (points.length > 1) add(parent, material, buildRibbonGeometry(points, width, y));
   }
 
-  function* finish(): BuildSteps<void> {
+  function* finish(): SlicedBuild<void> {
     for (const { parent, material, parts } of batches.values()) {
-      splitIntoTiles(addSurface(parent, mergeAndRelease(parts), material, material.name));
+      splitIntoTiles(addSurface(parent, mergeAndDispose(parts), material, material.name));
       yield;
     }
     batches.clear();

@@ -1,4 +1,4 @@
-import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
+import { DEFAULT_CAPABILITIES, type SceneCapabilities } from '../../core/capabilities';
 import type { AirportFacts, AirportPage } from '../facts';
 
 // biome-ignore format: one long list of way numbers
@@ -10,7 +10,7 @@ const MOTORWAYS = new Set([
 ]);
 
 export const capabilities: SceneCapabilities = {
-  ...USUAL_CAPABILITIES,
+  ...DEFAULT_CAPABILITIES,
   airport: 'RCSS',
   scene_builder: 'songshan',
   metro_provider: 'wenhu',

@@ -1,7 +1,7 @@
 import { Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../core/plan';
-import { holdStill } from '../../scene/contracts/resting-matrices';
+import { freezeMatrices } from '../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { planSongshanFloodlightPools } from './airfield/floodlights';
 import { planRunwayLights } from './airfield/runway';
@@ -30,7 +30,7 @@ test('the wheel turns under a resting root with its gondolas upright on the rim;
     wheel_yaw: 0,
     cabins: 48,
   });
-  holdStill(group);
+  freezeMatrices(group);
   for (const dt of [150, -1, Number.NaN, Infinity]) wheel.update(dt);
   group.updateMatrixWorld();
 

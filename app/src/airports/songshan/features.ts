@@ -1,6 +1,7 @@
 import { CircleGeometry, Group, Mesh, MeshBasicMaterial } from 'three';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { createMeshBatch } from '../../scene/blocks/geometry/drawn-together';
+
+import { createMeshBatch } from '../../scene/blocks/geometry/mesh-batch';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneGroupName } from '../../scene/contracts/scene-model';
 import { buildRunway } from './airfield/runway';
@@ -26,7 +27,7 @@ const PLAZA_M = [124, 28];
 const FACADE_KINDS = new Set(['building', 'hangar', 'office']);
 
 /** Gives every feature of the airport its group; returns those that move or light up. */
-export function* buildFeatureSteps(site: SongshanSite): BuildSteps<FeatureBehaviour[]> {
+export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureBehaviour[]> {
   const [stand, gate] = [createMarkers(site, 'stand'), createMarkers(site, 'gate')];
   // The first rule that names a feature's id or kind decides.
   const rules: readonly FeatureRule[] = [

@@ -31,8 +31,8 @@ export const airport: Airport<TaichungInputs> = {
     const stops = new Set(busStops.map(({ id }) => id));
     data.features.push(...taichungPlaces(data, guide).filter(({ id }) => !stops.has(id)));
   },
-  async openBuild({ data, taichung: { buildTaichungSteps, surroundings } }) {
-    return buildTaichungSteps(data, surroundings && { surroundings });
+  async openBuild({ data, taichung: { buildTaichungInSlices, surroundings } }) {
+    return buildTaichungInSlices(data, surroundings && { surroundings });
   },
   viewsLimitNearness: true,
   framingPoints: ({ taichung: { surroundings } }) => (surroundings ? taichungContextFramePoints(surroundings) : []),
@@ -68,10 +68,10 @@ function labelText({ id, kind, name, ref, label_name }: SceneFeature): string | 
 }
 
 async function loadModules() {
-  const [{ buildTaichungSteps }, { taichungPlaces }, { bindTransportGuide }] = await Promise.all([
+  const [{ buildTaichungInSlices }, { taichungPlaces }, { bindTransportGuide }] = await Promise.all([
     import('./build-taichung'),
     import('./places'),
     import('../../transit/buses/taichung-guide'),
   ]);
-  return { buildTaichungSteps, taichungPlaces, bindTransportGuide };
+  return { buildTaichungInSlices, taichungPlaces, bindTransportGuide };
 }

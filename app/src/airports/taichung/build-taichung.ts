@@ -1,8 +1,8 @@
 import { Group } from 'three';
 import type { PlanPoint } from '../../core/plan';
 import { buildPerimeterWall } from '../../scene/blocks/airfield/perimeter-wall';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook } from '../../scene/blocks/geometry/ground-look';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
@@ -14,10 +14,10 @@ import { buildTaichungBridges, type TaichungBridgeSet } from './bridges/bridge-s
 import { takeInventory } from './inventory';
 import { addSelectable, createTaichungMaterials, GRASS, type TaichungSite, tagFeature } from './site';
 import type { TaichungSurroundingsData } from './surroundings/data';
-import { buildTaichungSurroundingsSteps, type TaichungSurroundings } from './surroundings/surroundings';
+import { buildTaichungSurroundingsInSlices, type TaichungSurroundings } from './surroundings/surroundings';
 import type { TerminalAppearance } from './terminals/appearance';
 import { buildTerminalMassing } from './terminals/massing';
-import { type PlacedTerminalStudy, placeTerminalAppearanceSteps } from './terminals/terminal-pair';
+import { type PlacedTerminalStudy, placeTerminalAppearanceInSlices } from './terminals/terminal-pair';
 
 export type TaichungSceneData = AirportSceneData & {
   taxiway_control_points?: { center: PlanPoint }[];
@@ -38,19 +38,19 @@ export type TaichungModel = SceneModel & {
 
 const RUNWAY_AXIS = [1, 0] as const;
 
-export const buildTaichung = atOnce(buildTaichungSteps);
+export const buildTaichung = withoutPauses(buildTaichungInSlices);
 
 /** Taichung airport and, where their file has arrived, its surroundings. Throws the sentence for the page. */
-export function* buildTaichungSteps(
+export function* buildTaichungInSlices(
   data: TaichungSceneData,
   { surroundings: file }: TaichungOptions = {},
-): BuildSteps<TaichungModel> {
+): SlicedBuild<TaichungModel> {
   if (data.meta.icao !== 'RCMQ') throw new Error('臺中建模器無法處理此機場');
   const site = createSite();
   yield;
   const { terminal_appearance: appearance } = data;
   if (appearance) {
-    site.terminalAppearance = yield* placeTerminalAppearanceSteps(appearance);
+    site.terminalAppearance = yield* placeTerminalAppearanceInSlices(appearance);
     site.groups.buildings.add(site.terminalAppearance.root);
     site.groups.roads.add(site.terminalAppearance.roads);
     yield;
@@ -64,7 +64,7 @@ export function* buildTaichungSteps(
   addControlPoints(site, data.taxiway_control_points ?? []);
   yield;
 
-  const around = file && (yield* buildAroundSteps(site, data, file));
+  const around = file && (yield* buildSurroundingsInSlices(site, data, file));
   return {
     ...site,
     ...around,
@@ -131,8 +131,8 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
 }
 
 /** All that stands on the terrain. */
-function* buildAroundSteps(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
-  const surroundings = yield* buildTaichungSurroundingsSteps(site, data, file);
+function* buildSurroundingsInSlices(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
+  const surroundings = yield* buildTaichungSurroundingsInSlices(site, data, file);
   const { terrainHeight } = surroundings;
   yield;
   const airfieldVisual = buildTaichungAirfieldVisual(site, data, surroundings);

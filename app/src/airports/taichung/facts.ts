@@ -1,8 +1,8 @@
-import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
+import { DEFAULT_CAPABILITIES, type SceneCapabilities } from '../../core/capabilities';
 import type { AirportFacts, AirportPage } from '../facts';
 
 export const capabilities: SceneCapabilities = {
-  ...USUAL_CAPABILITIES,
+  ...DEFAULT_CAPABILITIES,
   airport: 'RCMQ',
   scene_builder: 'taichung',
   metro_provider: null,

@@ -1,12 +1,12 @@
-import { edgesOf, mean, type PlanPoint, type Polyline, placeFrom, planLine } from '../../core/plan';
+import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 
 /** The frame of a rectangle: metres along its longest side, or away from its side `end`, and to the right of that. */
 export function rectangleFrame(corners: Polyline, end?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
   const [longest, , , shortest] = [...sides].sort((one, other) => other.length - one.length);
   const [along, across] = end === undefined ? [longest, shortest] : [sides[(end + 1) % sides.length], sides[end]];
-  const middle = mean(corners);
+  const middle = meanPoint(corners);
   const direction: PlanPoint = [along.ux, along.uz];
-  const at = (ahead: number, right: number) => placeFrom(middle, direction, ahead, right);
+  const at = (ahead: number, right: number) => offsetPoint(middle, direction, ahead, right);
   return { length: along.length, span: across.length, yaw: along.yaw, at };
 }

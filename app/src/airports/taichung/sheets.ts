@@ -12,18 +12,18 @@ import {
 import type { PlanPoint, Polyline } from '../../core/plan';
 import {
   createMergedShapes,
+  lerpPoint,
   type MergedShapes,
   type Point,
-  pointBetween,
 } from '../../scene/blocks/geometry/merged-shapes';
 
 export type Sheet = ReturnType<typeof createSheet>;
 /** A straight square bar. */
 export type FrameMember = { a: Point; b: Point; thickness: number };
 
-export const raised = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
+export const atHeight = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 export const lowered = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
-export const inPlan = ([x, , z]: Point): PlanPoint => [x, z];
+export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 
 /** Flat faces that end as one named mesh. A face is seen from the side on which its corners turn counter-clockwise. */
 export function createSheet(parent: Object3D, name: string, material: Material) {
@@ -40,7 +40,7 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
     level,
     /** From `foot` up to two points; one who walks from the first to the second has its face on the left. */
     upright: (from: Point, to: Point, foot: number) =>
-      quad(raised(inPlan(from), foot), from, to, raised(inPlan(to), foot)),
+      quad(atHeight(toPlanPoint(from), foot), from, to, atHeight(toPlanPoint(to), foot)),
     /** A solid over an outline. */
     slab: (ring: Polyline, bottom: number, top: number) => shapes.slab(ring, bottom, top, material),
     finish(): Mesh {
@@ -100,7 +100,7 @@ export function addMembers(parent: Object3D, name: string, material: Material, m
     const run = new Vector3(...b).sub(new Vector3(...a));
     const size = new Vector3(thickness, run.length(), thickness);
     return new Matrix4().compose(
-      new Vector3(...pointBetween(a, b, 0.5)),
+      new Vector3(...lerpPoint(a, b, 0.5)),
       new Quaternion().setFromUnitVectors(UP, run.normalize()),
       size,
     );

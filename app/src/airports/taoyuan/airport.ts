@@ -13,8 +13,8 @@ export const airport: Airport<TaoyuanInputs> = {
     data.context = []; // they arrive with the context view
   },
   async openBuild({ data }) {
-    const { buildTaoyuanSteps } = await import('./build-taoyuan');
-    return buildTaoyuanSteps(data);
+    const { buildTaoyuanInSlices } = await import('./build-taoyuan');
+    return buildTaoyuanInSlices(data);
   },
   async addLamps(model, { data }) {
     const { addTaoyuanParkingLighting } = await import('./parking/lighting');

@@ -3,9 +3,10 @@ import { standGuideSegments } from '../../aircraft/placement/taoyuan-gate-plans'
 import type { PlanPoint } from '../../core/plan';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/buildings/context-buildings';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
-import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
+import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from '../../scene/blocks/geometry/ground-pictures';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
@@ -13,15 +14,15 @@ import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildT1BusStation } from '../../transit/buses/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield/details';
 import { buildAprons, buildStands, buildTaxiways, buildTerrain, MODEL_BOUNDS } from './airfield/ground-surfaces';
-import { buildGateGroups, buildJetBridgeSteps } from './airfield/jet-bridges';
-import { addAirfieldNightLightsSteps } from './airfield/lights';
+import { buildGateGroups, buildJetBridgesInSlices } from './airfield/jet-bridges';
+import { addAirfieldNightLightsInSlices } from './airfield/lights';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
-import { BUILDING_KINDS, buildBuildingSteps, findReplacedBuildings } from './dispatch-table';
+import { BUILDING_KINDS, buildBuildingInSlices, findReplacedBuildings } from './dispatch-table';
 import { applyTransparentGlazing, collectNightMaterials, switchNightGlow } from './night-glow';
 import { createTaoyuanMaterials, paletteMaterial, type TaoyuanMaterials, tagForNight } from './palette';
-import { buildLandsideSteps } from './parking/landside-parking';
+import { buildLandsideInSlices } from './parking/landside-parking';
 import { plantForecourtTrees } from './roads/forecourt-trees';
-import { buildTaoyuanRoadSteps, patchT2ForecourtRoads } from './roads/mapped-roads';
+import { buildTaoyuanRoadsInSlices, patchT2ForecourtRoads } from './roads/mapped-roads';
 import { createScenarioSwitch } from './scenarios';
 import { COUNTRYSIDE } from './surroundings/terrain';
 import { buildParkingPodium } from './terminals/podiums';
@@ -30,10 +31,10 @@ const RUNWAY_PAINT_Y = 0.32;
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
 /** The whole airport: ground, runways, buildings and gates, in the planned scenario by day. */
-export const buildTaoyuan = atOnce(buildTaoyuanSteps);
+export const buildTaoyuan = withoutPauses(buildTaoyuanInSlices);
 
 /** The same build for a page that has to go on moving meanwhile. */
-export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneModel> {
+export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<SceneModel> {
   if (source.meta.icao !== 'RCTP') throw new Error('桃園建模器無法處理此機場');
   const data = { ...source, roads: patchT2ForecourtRoads(source.roads) };
   const root = new Group();
@@ -41,7 +42,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   const groups = addLayerGroups(root);
   const mats = createTaoyuanMaterials();
   const plannedApron = paletteMaterial(0xb5b9be);
-  const groundLook = yield* dressGroundSteps(data, mats, plannedApron);
+  const groundLook = yield* createGroundLookInSlices(data, mats, plannedApron);
   const buildingSteel = tagForNight(mats.steel.clone(), {
     surfaceLight: true,
     nightGlow: 0.035,
@@ -64,7 +65,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 
   yield;
   buildTerrain(site, groundLook.addGroundDetail);
-  yield* buildLandsideSteps({ ...site, dress: groundLook.addGroundDetail, terminalOwnsP4: true });
+  yield* buildLandsideInSlices({ ...site, addGroundDetail: groundLook.addGroundDetail, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
   yield;
   buildParkingPodium(site);
@@ -72,12 +73,12 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   buildTaxiways(site);
   yield;
   buildStands(site);
-  yield* buildTaoyuanRoadSteps(site);
+  yield* buildTaoyuanRoadsInSlices(site);
   const context = buildContext(site);
   yield;
   buildRunways(site);
   yield* buildBuildings(site);
-  yield* buildJetBridgeSteps(site);
+  yield* buildJetBridgesInSlices(site);
   buildGateGroups(site);
   yield;
   groups.buildings.traverse((object) => {
@@ -91,7 +92,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 
   yield;
   const nightMaterials = collectNightMaterials(root); // before the lights come, which switch their own
-  const airfieldLights = yield* addAirfieldNightLightsSteps({
+  const airfieldLights = yield* addAirfieldNightLightsInSlices({
     data: { ...data, features: data.features.map(displacedInPointOrder) },
     groups,
     features: site.features,
@@ -122,11 +123,11 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 }
 
 /** Grass, concrete and asphalt with their grain, their wear and the light that strays over them at night. */
-function* dressGroundSteps(
+function* createGroundLookInSlices(
   data: AirportSceneData,
   mats: TaoyuanMaterials,
   plannedApron: Material,
-): BuildSteps<GroundLook> {
+): SlicedBuild<GroundLook> {
   const runway = data.features.find(({ kind, points }) => kind === 'runway' && (points?.length ?? 0) > 1)?.points;
   const [start, end] = runway
     ? [runway[0], runway.at(-1)!]
@@ -139,10 +140,12 @@ function* dressGroundSteps(
   look.addGroundDetail(mats.yellow, 'paint');
   for (const material of [mats.concrete, plannedApron]) look.addGroundDetail(material, 'concrete');
   for (const material of [mats.taxi, mats.asphalt, mats.road]) look.addGroundDetail(material, 'paving');
-  const wear = yield* pictureWearSteps(data, standGuideSegments(data));
+  const wear = yield* drawWearTextureInSlices(data, standGuideSegments(data));
   if (wear) look.setWearTexture(wear);
   yield;
-  look.setSurroundingsTexture(yield* pictureAroundSteps(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }));
+  look.setSurroundingsTexture(
+    yield* drawSurroundingsTextureInSlices(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }),
+  );
   return look;
 }
 
@@ -199,14 +202,14 @@ function buildRunways(site: TaoyuanSite): void {
   }
 }
 
-function* buildBuildings(site: TaoyuanSite): BuildSteps<void> {
+function* buildBuildings(site: TaoyuanSite): SlicedBuild<void> {
   const replaced = findReplacedBuildings(site.data);
   for (const feature of site.data.features) {
     if (!BUILDING_KINDS.has(feature.kind) || replaced.has(feature.id)) continue;
     const group = addFeatureGroup(site, site.groups.buildings, feature);
     if (feature.status === 'planned') site.planned.push(group);
     group.position.y = feature.base_height ?? 0;
-    yield* buildBuildingSteps(site, group, feature);
+    yield* buildBuildingInSlices(site, group, feature);
   }
 }
 

@@ -1,9 +1,9 @@
 import type { Object3D } from 'three';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { buildAirportHeadquarters } from './airfield/airport-headquarters';
-import { buildControlTowerSteps } from './airfield/control-tower';
-import { buildGenericBuildingSteps } from './airfield/generic-buildings';
+import { buildControlTowerInSlices } from './airfield/control-tower';
+import { buildGenericBuildingInSlices } from './airfield/generic-buildings';
 import { buildOldControlTower, OLD_TOWER_NAME } from './airfield/old-control-tower';
 import { buildTowerCompoundBuilding } from './airfield/tower-compound';
 import type { TaoyuanSite } from './build-operations';
@@ -11,8 +11,8 @@ import { buildCanopy } from './terminals/canopies';
 import { buildT3LinkBridge } from './terminals/link-bridges';
 import { buildObservationTerrace } from './terminals/observation-terraces';
 import { buildT1Link } from './terminals/t1-links';
-import { buildT3WaveRoofSteps } from './terminals/t3-terminal';
-import { buildTerminalBodySteps } from './terminals/terminals';
+import { buildT3WaveRoofInSlices } from './terminals/t3-terminal';
+import { buildTerminalBodyInSlices } from './terminals/terminals';
 
 export const BUILDING_KINDS: ReadonlySet<string> = new Set([
   'terminal',
@@ -48,7 +48,7 @@ type BuildingRow = {
   when(feature: SceneFeature): boolean;
   build?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void;
   /** In place of `build` for what takes long. */
-  steps?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): BuildSteps<unknown>;
+  buildInSlices?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): SlicedBuild<unknown>;
 };
 
 // The first row that fits builds the feature.
@@ -56,14 +56,14 @@ const BUILDERS: readonly BuildingRow[] = [
   { when: ({ id, structure }) => structure === 'driveway-canopy' || id === LONE_CANOPY_ID, build: buildCanopy },
   {
     when: ({ kind }) => kind === 'tower',
-    steps: ({ data }, group, feature) => buildControlTowerSteps(group, feature, data.meta.bearing),
+    buildInSlices: ({ data }, group, feature) => buildControlTowerInSlices(group, feature, data.meta.bearing),
   },
   {
     when: ({ id }) => towerCompoundIds.has(id),
     build: (_, group, feature) => buildTowerCompoundBuilding(group, feature),
   },
   { when: ({ name }) => name === OLD_TOWER_NAME, build: (_, group, feature) => buildOldControlTower(group, feature) },
-  { when: ({ id }) => id === 'T3', steps: (_, group, feature) => buildT3WaveRoofSteps(group, feature) },
+  { when: ({ id }) => id === 'T3', buildInSlices: (_, group, feature) => buildT3WaveRoofInSlices(group, feature) },
   {
     when: ({ id }) => id === 'MFB',
     build: ({ batchBox }, group, feature) => buildAirportHeadquarters(group, feature, batchBox),
@@ -76,15 +76,15 @@ const BUILDERS: readonly BuildingRow[] = [
   },
   {
     when: ({ id }) => id === 'T1' || id === 'T2',
-    steps: (_, group, feature) => buildTerminalBodySteps(group, feature),
+    buildInSlices: (_, group, feature) => buildTerminalBodyInSlices(group, feature),
   },
-  { when: () => true, steps: buildGenericBuildingSteps },
+  { when: () => true, buildInSlices: buildGenericBuildingInSlices },
 ];
 
-export function* buildBuildingSteps(site: TaoyuanSite, group: Object3D, feature: SceneFeature): BuildSteps<void> {
-  const { build, steps } = BUILDERS.find((row) => row.when(feature))!;
+export function* buildBuildingInSlices(site: TaoyuanSite, group: Object3D, feature: SceneFeature): SlicedBuild<void> {
+  const { build, buildInSlices } = BUILDERS.find((row) => row.when(feature))!;
   build?.(site, group, feature);
-  if (steps) yield* steps(site, group, feature);
+  if (buildInSlices) yield* buildInSlices(site, group, feature);
   yield;
 }
 

@@ -1,9 +1,9 @@
-import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
-import { OUTSIDE_PAGES } from '../../core/sources';
+import { DEFAULT_CAPABILITIES, type SceneCapabilities } from '../../core/capabilities';
+import { EXTERNAL_PAGES } from '../../core/sources';
 import type { AirportFacts, AirportPage } from '../facts';
 
 export const capabilities: SceneCapabilities = {
-  ...USUAL_CAPABILITIES,
+  ...DEFAULT_CAPABILITIES,
   airport: 'RCTP',
   scene_builder: 'taoyuan',
   metro_provider: 'taoyuan',
@@ -13,7 +13,7 @@ export const capabilities: SceneCapabilities = {
   default_scenario: 'planned',
   apm: true,
   model_export: 'taoyuan-airport.glb',
-  source_links: [{ title: '桃園捷運即時列車', url: OUTSIDE_PAGES.airportMetro, date: '每 20 秒擷取；位置估算' }],
+  source_links: [{ title: '桃園捷運即時列車', url: EXTERNAL_PAGES.airportMetro, date: '每 20 秒擷取；位置估算' }],
 };
 
 export const facts: AirportFacts = {

@@ -1,6 +1,6 @@
 import { MathUtils, type Vector3Like } from 'three';
 import { AIRPORT_FACTS } from '../../airports/facts';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings, type SoundState } from '../../runtime/settings/sound-settings-store';
@@ -84,7 +84,7 @@ export function createTerminalAmbience({
   let pendingStart: Promise<void> | undefined;
 
   const isAudible = () => level > MIN_AUDIBLE_LEVEL;
-  const isSilentInBackground = () => !isSeen(page) && !playsInBackground;
+  const isSilentInBackground = () => !isPageVisible(page) && !playsInBackground;
   const canShowControls = () => mayPlayInBackground && isOn && isAutoplayAllowed && isAudible();
 
   const media = createMediaSessionClient({
@@ -95,7 +95,7 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      playsInBackground = !isSeen(page) && canShowControls();
+      playsInBackground = !isPageVisible(page) && canShowControls();
       start(true);
     },
     onPause: pause,
@@ -173,14 +173,14 @@ export function createTerminalAmbience({
 
   function onStartFailed(cause: unknown): void {
     if (signal.aborted) return;
-    const isExpected = isAbortError(cause) && (!isOn || !isAudible() || !isSeen(page));
+    const isExpected = isAbortError(cause) && (!isOn || !isAudible() || !isPageVisible(page));
     state = isExpected ? 'ready' : 'blocked';
     if (!isExpected) settings.reportAmbienceBlocked(true);
     media.release();
   }
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
-    if (!isSeen(page)) {
+    if (!isPageVisible(page)) {
       if (!playsInBackground && !isPausedByUser) stop();
       return;
     }
@@ -212,8 +212,8 @@ export function createTerminalAmbience({
     if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start(true);
   }
 
-  function onVisibilityChange(): void {
-    const isHidden = !isSeen(page);
+  function updateForVisibility(): void {
+    const isHidden = !isPageVisible(page);
     playsInBackground = isHidden && canShowControls() && !isPausedByUser && !audio.paused && state === 'playing';
     if (isHidden && !playsInBackground) {
       stop(isPausedByUser);
@@ -230,7 +230,7 @@ export function createTerminalAmbience({
     isOn = ambience;
     mayPlayInBackground = background;
     applyGain();
-    if (!isOn || (!background && !isSeen(page))) stop();
+    if (!isOn || (!background && !isPageVisible(page))) stop();
     else if (wasToggled) {
       setPaused(false);
       void preload.start();
@@ -272,7 +272,7 @@ export function createTerminalAmbience({
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSight(onVisibilityChange, signal, page);
+  onVisibilityChange(updateForVisibility, signal, page);
   audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });

@@ -1,4 +1,4 @@
-import { type Fields, fields, text } from '../../core/shape';
+import { asRecord, type Fields, text } from '../../core/readers';
 
 /** Further fields are passed on to the native player unchanged. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
@@ -12,7 +12,7 @@ export type AirportMusicCatalog = {
 
 /** Throws unless all media come from our server, because the native player fetches any URL. */
 export function parseAirportMusicCatalog(payload: unknown, airport: string, apiBaseUrl: string): AirportMusicCatalog {
-  const catalog = fields(payload);
+  const catalog = asRecord(payload);
   const { playlists, tracks } = catalog;
   const base = URL.canParse(apiBaseUrl) ? new URL(apiBaseUrl) : undefined;
   const isExpected = catalog['schema_version'] === 1 && catalog['airport'] === airport;
@@ -26,7 +26,7 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
     throw new Error('機場歌單資料不正確');
 
   const ids = new Set<unknown>();
-  const checkedTracks = tracks.map(fields).map((track): Fields => {
+  const checkedTracks = tracks.map(asRecord).map((track): Fields => {
     if (typeof track['id'] !== 'string' || ids.has(track['id'])) throw new Error('機場歌單曲目不正確');
     ids.add(track['id']);
     const cover = track['cover_url'] ?? null;
@@ -38,7 +38,7 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
       cover_url: cover === null ? null : resolveMediaUrl(cover, airport, base),
     };
   });
-  const checkedPlaylists = playlists.map(fields).map((playlist): Fields => {
+  const checkedPlaylists = playlists.map(asRecord).map((playlist): Fields => {
     const { id, name, track_ids: trackIds } = playlist;
     if (typeof id !== 'string' || !Array.isArray(trackIds) || !trackIds.every((one) => ids.has(one)))
       throw new Error('機場歌單曲目不完整');

@@ -1,5 +1,5 @@
-import { fields, isFiniteNumber } from '../../core/shape';
-import { isSeen } from '../../runtime/page/sight';
+import { asRecord, isFiniteNumber } from '../../core/readers';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { readStoredJson, writeStored } from '../../runtime/settings/storage';
 import type { AirportMusicCatalog, MusicTrack } from './catalog';
@@ -52,12 +52,12 @@ export function createAirportMusicController({
   storage,
   context = 'android-map',
   onState,
-  canStart = isSeen,
+  canStart = isPageVisible,
   plugin = AirportMusic,
 }: AirportMusicOptions) {
   const owner = crypto.randomUUID();
   const volumeKey = `airport-music-v1:${airport}:${context}`;
-  const stored = fields(readStoredJson(volumeKey, storage))['volume'];
+  const stored = asRecord(readStoredJson(volumeKey, storage))['volume'];
   const current: AirportMusicState = {
     track: null,
     playlistName: '',

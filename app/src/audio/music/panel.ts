@@ -1,13 +1,14 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { icon } from '../../runtime/page/markup';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { isSeen, onSight } from '../../runtime/page/sight';
+
 import { type AirportAppRuntime, currentRuntime } from '../../runtime/runtime-object';
 import { parseAirportMusicCatalog } from './catalog';
 import { createAirportMusicController } from './controller';
 import type { AirportMusicPlugin } from './plugin';
 import { createMusicView, MUSIC_NAME } from './view';
 import './panel.css';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
 const PANEL_ID = 'airport-music-panel';
 const BUTTON_ID = 'airport-music-button';
@@ -39,7 +40,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   const controller = createAirportMusicController({
     airport,
     plugin,
-    canStart: isSeen,
+    canStart: isPageVisible,
     onState: render,
     async fetchCatalog(code, { signal }) {
       const path = `/api/airport-music?airport=${encodeURIComponent(code)}`;
@@ -66,7 +67,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   tools.addEventListener('click', onToolClick, { capture: true, signal });
 
   const ifPageIsVisible = (act: () => unknown) => () => {
-    if (isSeen()) act();
+    if (isPageVisible()) act();
   };
   controls.play.onclick = ifPageIsVisible(controller.toggle);
   controls.mute.onclick = ifPageIsVisible(() => controller.setMuted(!controller.state().muted));
@@ -74,7 +75,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   controls.next.onclick = ifPageIsVisible(controller.next);
   controls.volume.oninput = ifPageIsVisible(() => controller.setVolume(Number(controls.volume.value) / 100));
 
-  onSight((seen) => (seen ? void controller.resume() : controller.suspend()), signal);
+  onVisibilityChange((seen) => (seen ? void controller.resume() : controller.suspend()), signal);
   const updateDucking = ifPageIsVisible(() => controller.tick(ANNOUNCEMENT_AUDIO_IDS.some(isAudible)));
   const poll = setInterval(updateDucking, DUCKING_POLL_MS);
 

@@ -1,5 +1,5 @@
-import { fields } from '../../core/shape';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { asRecord } from '../../core/readers';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
 type AvailabilityOptions = {
@@ -30,7 +30,7 @@ export function checkAvailability({
   async function check(): Promise<void> {
     let enabled: boolean | undefined;
     try {
-      enabled = fields(await readStatus())['enabled'] === true;
+      enabled = asRecord(await readStatus())['enabled'] === true;
     } catch (cause) {
       console.warn('The status of the live stream could not be read', cause);
     }
@@ -40,10 +40,10 @@ export function checkAvailability({
     onAvailability(enabled);
   }
   const checkAgain = () => {
-    if (!pendingCheck && isSeen(page) && isOnline()) pendingCheck = check();
+    if (!pendingCheck && isPageVisible(page) && isOnline()) pendingCheck = check();
   };
 
-  onSight(checkAgain, listeners.signal, page);
+  onVisibilityChange(checkAgain, listeners.signal, page);
   events.addEventListener('online', checkAgain, { signal: listeners.signal });
   pendingCheck = check();
   return pendingCheck;

@@ -1,6 +1,6 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { checkAvailability } from './availability';
@@ -99,7 +99,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   }
 
   function start(): void {
-    if (signal.aborted || !isEnabled() || !isSeen(page) || !isOnline()) return;
+    if (signal.aborted || !isEnabled() || !isPageVisible(page) || !isOnline()) return;
     const ownAttempt = ++attempt;
     clearTimeout(restartTimer);
     currentUrl = streamUrl();
@@ -133,7 +133,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const isOutdated = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
 
   function changed(): void {
-    if (signal.aborted || !isSeen(page) || !isOutdated()) return;
+    if (signal.aborted || !isPageVisible(page) || !isOutdated()) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused by then
   }
@@ -217,7 +217,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const unsubscribe = settings.subscribe(onSettings);
   findRetryButton(page)?.addEventListener('click', retry, { signal });
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
-  onSight(onConnectivity, signal, page);
+  onVisibilityChange(onConnectivity, signal, page);
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });

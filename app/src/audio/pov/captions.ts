@@ -1,4 +1,4 @@
-import { fields, isFiniteNumber } from '../../core/shape';
+import { asRecord, isFiniteNumber } from '../../core/readers';
 
 const POLL_INTERVAL_MS = 5000;
 const READ_TIMEOUT_MS = 8000;
@@ -29,7 +29,7 @@ async function readFeed(url: string, signal: AbortSignal): Promise<PovCaptionFee
 }
 
 function isCaption(entry: unknown): entry is PovCaption {
-  const { id, start, end, spec } = fields(entry);
+  const { id, start, end, spec } = asRecord(entry);
   if (typeof id !== 'string' || id.length > MAX_ID_LENGTH || typeof spec !== 'object' || spec === null) return false;
   return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= MAX_DURATION_S;
 }

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
 import { checkAvailability } from './availability';
@@ -117,7 +117,7 @@ export function createPageStream({
     const isPlaying = hasAdvanced && isPovLivePlaying() && !audio.paused && !audio.seeking;
     const hasData = !(audio.readyState < HAVE_FUTURE_DATA);
     captions.setActive(
-      isPlaying && hasData && !signal.aborted && !isPausedByUser && isSeen(page) && settings.state.boarding,
+      isPlaying && hasData && !signal.aborted && !isPausedByUser && isPageVisible(page) && settings.state.boarding,
     );
     captions.update();
   }
@@ -183,7 +183,7 @@ export function createPageStream({
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || isSeen(page)) && !ACTIVE_STATES.includes(state)) start(true, true);
+    if (autoStart && (byGesture || isPageVisible(page)) && !ACTIVE_STATES.includes(state)) start(true, true);
   }
 
   function resumeFromControl(): boolean {
@@ -210,7 +210,7 @@ export function createPageStream({
   function stopWith(next: State): void {
     if (signal.aborted || isPausedByUser) return;
     detachStream();
-    if (!isSeen(page))
+    if (!isPageVisible(page))
       media.update(false); // keeps the play button on the lock screen
     else media.release();
     setPovLivePlaying(false);
@@ -310,7 +310,7 @@ export function createPageStream({
     pause() {
       // stopWith() causes this event, too, but later: the URL is gone by then, and the state must not change.
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || !stream.url) return;
-      if (!isSeen(page)) resumeFromControl();
+      if (!isPageVisible(page)) resumeFromControl();
       else stopWith('error');
     },
     error: onError,
@@ -332,10 +332,10 @@ export function createPageStream({
     updateCaptions();
   }
 
-  function onVisibilityChange(): void {
+  function updateForVisibility(): void {
     updateCaptions();
     if (hasAdvanced && !isPausedByUser && !audio.paused && !audio.ended) media.resync();
-    if (!isSeen(page)) return;
+    if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();
   }
@@ -368,7 +368,7 @@ export function createPageStream({
   ];
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSight(onVisibilityChange, signal, page);
+  onVisibilityChange(updateForVisibility, signal, page);
   findRetryButton(page)?.addEventListener('click', resumeFromControl, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
   setState(state);

@@ -1,4 +1,4 @@
-import { fields, isListOf } from '../../core/shape';
+import { asRecord, isArrayWithLength } from '../../core/readers';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { createWavHeader, FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT } from './wav';
 
@@ -47,17 +47,17 @@ export async function assembleAnnouncementWav(
 }
 
 function readPlanParts(response: unknown, { airport, version }: PackageAudioCatalog): unknown[] {
-  const plan = fields(response);
+  const plan = asRecord(response);
   const expected = { contract: PLAN_CONTRACT, airport, version, ...SPEECH_FORMAT };
   const isCompatible = Object.entries(expected).every(([name, value]) => plan[name] === value);
-  if (!isCompatible || !isListOf(plan['parts'], 1, MAX_PARTS)) throw new Error('Incompatible speech plan');
+  if (!isCompatible || !isArrayWithLength(plan['parts'], 1, MAX_PARTS)) throw new Error('Incompatible speech plan');
   return plan['parts'];
 }
 
 const isFrameCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
 function findClip(part: unknown, { files }: PackageAudioCatalog) {
-  const { id, sha256, trimStartFrames: trimFrames = 0, silenceAfterFrames: silenceFrames = 0 } = fields(part);
+  const { id, sha256, trimStartFrames: trimFrames = 0, silenceAfterFrames: silenceFrames = 0 } = asRecord(part);
   const file = files.find((one) => one.id === id);
   const isClip = file && file.sha256 === sha256 && WAV_MIME_TYPES.includes(file.mime);
   if (!isClip || !isFrameCount(trimFrames) || !isFrameCount(silenceFrames) || silenceFrames > MAX_SILENCE_FRAMES)

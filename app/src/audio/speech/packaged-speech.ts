@@ -1,9 +1,9 @@
-import { fields, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/readers';
 import type { AppConfig } from '../../runtime/app-config';
 import { convertFileSrc, type NativeHttp, nativeHttp } from '../../runtime/native/native-bridge';
 import type { MapPackagesPlugin } from '../../runtime/packages/map-packages';
 import { requestPath } from '../../runtime/requests/app-fetch';
-import { BRIDGE_DEFAULTS } from '../../runtime/requests/live-answers';
+import { BRIDGE_DEFAULTS } from '../../runtime/requests/live-responses';
 import type { PackageAudio } from '../../runtime/requests/scene-router';
 import { type AudioFile, assembleAnnouncementWav, type PackageAudioCatalog } from './assembly';
 
@@ -47,7 +47,7 @@ export async function createPackageAudio({
   });
 
   const buildAnnouncement = async (body: string, throwIfAborted: () => void): Promise<Response | null> => {
-    const spec = fields(JSON.parse(body));
+    const spec = asRecord(JSON.parse(body));
     if (spec['airport'] && spec['airport'] !== airport) return null;
     const plan = await http.post({
       ...BRIDGE_DEFAULTS,

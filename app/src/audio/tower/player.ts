@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { SECTION_ID, showTowerStatus, type TowerStatus } from './markup';
 import type { PreparedATCPlayer } from './prepared-player';
 import {
@@ -108,7 +108,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     const isShownOrPlaying = isShrunk
       ? state === 'playing'
       : isInView && Boolean(dockBody || !section.closest('[hidden]'));
-    return isShownOrPlaying && (isFollowing?.() ?? true) && isSeen(page) && !page.querySelector('dialog[open]');
+    return isShownOrPlaying && (isFollowing?.() ?? true) && isPageVisible(page) && !page.querySelector('dialog[open]');
   }
 
   function updateLayout(): void {
@@ -314,7 +314,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   section.querySelector('[data-atc-source]')?.setAttribute('href', watchUrl(stream));
   if (audioOnly) for (const element of [section, surface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
   section.hidden = false;
-  onSight(updatePlayback, signal, page);
+  onVisibilityChange(updatePlayback, signal, page);
   for (const type of ['pointerup', 'touchend', 'keydown'])
     page.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   page.addEventListener('scroll', refresh, { capture: true, passive: true, signal });

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import {
   callPlayer,
   createPlayerIframe,
@@ -100,7 +100,7 @@ export function prepareATCEntry({
     onStateChange(event) {
       root.dataset['youtubeState'] = String(event.data);
       updateMutedAttribute();
-      if (event.data === PLAYER_STATE.playing && (root.hidden || !isSeen(page) || !handlers))
+      if (event.data === PLAYER_STATE.playing && (root.hidden || !isPageVisible(page) || !handlers))
         callPlayer(player, 'pauseVideo');
       else handlers?.onStateChange(event);
     },
@@ -113,7 +113,7 @@ export function prepareATCEntry({
     if (!signal.aborted) player = new Player(iframe, { events: playerEvents });
   }
 
-  onSight((seen) => seen || pauseIfUnused(), signal, page);
+  onVisibilityChange((seen) => seen || pauseIfUnused(), signal, page);
   events.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseIfUnused() : dispose()), { signal });
   loadPlayer().catch(fail);
 

@@ -1,14 +1,14 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { KnownWays } from '../routing/known-ways';
 import { leadsThrough, wayAlong } from '../routing/way-through';
-import { newPose, poseOf } from '../vehicles/motion';
+import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
 // A reported aircraft waits for no one: who would meet it on its known way stops before that.
 
 const LOOKS_EVERY_S = 0.5;
 
-const here = newPose();
+const here = createGroundPose();
 
 export function createCrossings({ ways, now }: { ways: KnownWays | undefined; now(): number }) {
   /** Whether an aircraft comes there, within so many seconds. */
@@ -16,13 +16,13 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
     ways?.isCrossed(place, kind, reference, withinS) ?? false;
 
   const leads = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    leadsThrough(wayAlong(poseOf(unit.object), route, from, step), {
+    leadsThrough(wayAlong(groundPoseOf(unit.object), route, from, step), {
       isCrossed: (place, withinS) => isCrossed(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
 
   /** Whether a unit stands where an aircraft comes. */
-  const isCaught = (unit: FleetUnit): boolean => isCrossed(poseOf(unit.object, here), unit);
+  const isCaught = (unit: FleetUnit): boolean => isCrossed(groundPoseOf(unit.object, here), unit);
 
   /** Whether one that is caught gets out in time as it came. */
   const leadsBack = (unit: FleetUnit): boolean =>

@@ -17,7 +17,7 @@ import { createPlacementTest } from '../services/placement-rules';
 import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
-import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
+import { applyGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import type { UnitMoveTest } from './fleet-unit';
 import { createServiceFleet } from './service-fleet';
@@ -111,11 +111,11 @@ test.each([
     const own = aircraft[1].object;
     const manager = openWithdrawal(kind, aircraft, own);
     const model = createServiceModel(SERVICE_KINDS[kind].model);
-    placeAt(model, offsetPose(poseOf(own), ahead, right, turn));
+    applyGroundPose(model, offsetPose(groundPoseOf(own), ahead, right, turn));
     resetBaggageTrain(model);
     const record = manager.retire(model, own, own.userData.profile, { kind, person: kind === 'marshal' })!;
     manager.update(Number.NaN);
-    expect(poseOf(record.object).point).toEqual(poseOf(model).point);
+    expect(groundPoseOf(record.object).point).toEqual(groundPoseOf(model).point);
 
     for (let step = 0; step < 6000 && manager.isRetiring(model); step++) {
       manager.update(0.1);
@@ -137,11 +137,11 @@ test('a bus that leaves a remote stand before Terminal 3 drives through no colum
   const own = aircraft[1].object;
   const manager = openWithdrawal('bus', aircraft, own);
   const bus = createServiceModel(SERVICE_KINDS.bus.model);
-  placeAt(bus, { point: [-850, -186], yaw: -3 }); // ahead of its nose
+  applyGroundPose(bus, { point: [-850, -186], yaw: -3 }); // ahead of its nose
   const { object } = manager.retire(bus, own, own.userData.profile, { kind: 'bus' })!;
   for (let step = 0; step < 3000 && manager.isRetiring(bus); step++) {
     manager.update(0.1);
-    const { point, yaw } = poseOf(object);
+    const { point, yaw } = groundPoseOf(object);
     expect(standLayout.clear(serviceObstacleFootprint(point, yaw, 'bus', serviceBoxesOf(object, 'bus', 0)))).toBe(true);
   }
   expect(manager.isRetiring(bus)).toBe(false);
@@ -151,8 +151,8 @@ test("a vehicle whose known way has ended near its aircraft backs off, and doesn
   const aircraft = standIn('A321', [0, 0]);
   const manager = createWithdrawalManager(new Group(), { clock });
   const bus = createServiceModel(SERVICE_KINDS.bus.model);
-  placeAt(bus, { point: [-80, 0], yaw: 0 });
-  const route = Array.from({ length: 30 }, (_, half) => offsetPose(poseOf(bus), half / 2));
+  applyGroundPose(bus, { point: [-80, 0], yaw: 0 });
+  const route = Array.from({ length: 30 }, (_, half) => offsetPose(groundPoseOf(bus), half / 2));
   manager.retire(bus, aircraft, aircraft.userData.profile, { kind: 'bus', route, speedMps: 5 });
   for (let second = 0; second < 60; second++) manager.update(1);
   expect(manager.isRetiring(bus)).toBe(false);
@@ -337,7 +337,7 @@ function openFleet({
   function play(seconds: number, isWanted: boolean): void {
     for (const end = now + seconds; now < end; now += 0.1) {
       const { actor } = fleet.units[0];
-      const before = poseOf(actor).point;
+      const before = groundPoseOf(actor).point;
       const isGone = actor.userData.serviceOpacity < 0.05;
       fleet.begin(now);
       if (isWanted)
@@ -349,7 +349,7 @@ function openFleet({
           profile: reference.userData.profile,
         });
       fleet.update(0.1, { now });
-      if (!isGone) expect(distance(before, poseOf(fleet.units[0].actor).point)).toBeLessThan(0.31);
+      if (!isGone) expect(distance(before, groundPoseOf(fleet.units[0].actor).point)).toBeLessThan(0.31);
     }
   }
   return { fleet, source, play };
@@ -358,12 +358,16 @@ function openFleet({
 test('a truck drives to its job, hands over for three minutes, drives home, and the job gets no second one', () => {
   const { fleet, source, play } = openFleet();
   play(100, true);
-  expect([fleet.ready(source), fleet.units[0].object.visible, poseOf(source).point]).toEqual([true, false, [90, 60]]);
+  expect([fleet.ready(source), fleet.units[0].object.visible, groundPoseOf(source).point]).toEqual([
+    true,
+    false,
+    [90, 60],
+  ]);
   play(150, true);
   expect([fleet.units[0].state, source.visible]).toEqual(['returning', false]);
   play(200, true); // the camera sees its portal: it goes there once, and comes back
   expect(fleet.stats).toMatchObject({ completed: 1, queued: 0, states: { standby: 2 } });
-  expect(poseOf(fleet.units[0].object).point).toEqual([0, 0]);
+  expect(groundPoseOf(fleet.units[0].object).point).toEqual([0, 0]);
 });
 
 test('a tug takes its next job on its way home, once it has left its last aircraft behind', () => {
@@ -380,7 +384,7 @@ test('a tug takes its next job on its way home, once it has left its last aircra
   play(120, true);
   expect([fleet.ready(source), tug.used]).toEqual([true, 2]);
   play(150, false);
-  expect([tug.state, poseOf(tug.object).point]).toEqual(['standby', [-60, 0]]);
+  expect([tug.state, groundPoseOf(tug.object).point]).toEqual(['standby', [-60, 0]]);
 });
 
 test('a pier whose tugs are all at work gets one from the next pier, if that is near', () => {
@@ -539,7 +543,7 @@ test('a truck that has been shut in for five minutes fades, and sets out again f
 test('after a pause nobody stands where he was driving: he sets out again', () => {
   const { fleet, source, play } = openFleet();
   play(15, true);
-  const fromHome = () => distance(poseOf(fleet.units[0].object).point, [0, 0]);
+  const fromHome = () => distance(groundPoseOf(fleet.units[0].object).point, [0, 0]);
   expect(fromHome()).toBeGreaterThan(10);
   fleet.resume();
   expect(fromHome()).toBe(0);
@@ -564,7 +568,7 @@ test('of two trucks that meet at a crossing on their ways home one draws back, a
     canMove: (point, _yaw, unit) =>
       isOnRoad(point as [number, number]) &&
       (unit.state !== 'returning' ||
-        fleet.units.every((other) => other === unit || distance(poseOf(other.object).point, point) > 10)),
+        fleet.units.every((other) => other === unit || distance(groundPoseOf(other.object).point, point) > 10)),
     clock,
   });
   const reference = standIn('A321', [300, 300]);
@@ -581,7 +585,7 @@ test('of two trucks that meet at a crossing on their ways home one draws back, a
     if (now < 59) continue;
     expect(now > 61 || fleet.units.every(({ used }) => used === 1)).toBe(true);
   }
-  expect(fleet.units.map(({ state, object }) => [state, poseOf(object).point])).toEqual([
+  expect(fleet.units.map(({ state, object }) => [state, groundPoseOf(object).point])).toEqual([
     ['standby', [0, 0]],
     ['standby', [50, 40]],
   ]);
@@ -595,7 +599,7 @@ test('a truck on its way home stands still for one that has found a way round it
     createModel: createServiceModel,
     canMove: (point, _yaw, unit) =>
       Math.abs(point[1]) < 20 &&
-      fleet.units.every((other) => other === unit || distance(poseOf(other.object).point, point) > 12),
+      fleet.units.every((other) => other === unit || distance(groundPoseOf(other.object).point, point) > 12),
     clock,
   });
   const reference = standIn('A321', [300, 300]);
@@ -637,7 +641,7 @@ test('a baggage train that is shut in behind a bend backs out of it, and leaves 
   const train = createServiceModel('行李拖車');
   const record = manager.retire(train, aircraft, aircraft.userData.profile, { kind: 'baggage', route: way })!;
   for (; now < 20; now += 0.1) manager.update(0.1);
-  expect(poseOf(record.object).point[1]).toBeGreaterThan(2);
+  expect(groundPoseOf(record.object).point[1]).toBeGreaterThan(2);
   for (; now < 300 && manager.isRetiring(train); now += 0.1) manager.update(0.1);
   expect([manager.isRetiring(train), record.object.position.x < -100]).toEqual([false, true]);
 });

@@ -3,7 +3,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { PavementMap } from '../routing/pavement-map';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
-import { placeAt } from '../vehicles/motion';
+import { applyGroundPose } from '../vehicles/motion';
 import { findPatrolParkingPose, type RoadSpot } from './sites';
 
 export type PatrolCar = {
@@ -58,7 +58,7 @@ export function createPatrolCar({
         if (!pose || aircraft.some(standsThere)) return;
         patrol.car = model!;
         patrol.car.visible = true;
-        placeAt(patrol.car, pose);
+        applyGroundPose(patrol.car, pose);
         patrol.car.position.y = APRON_SURFACE_M;
         root.add(patrol.car);
       }

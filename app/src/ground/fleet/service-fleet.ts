@@ -1,15 +1,15 @@
 import { type Camera, Group, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { clampStep, wrapAngle } from '../../aircraft/motion/motion-units';
+import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance } from '../../core/plan';
-import { restWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
 import { FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import { copyPose, newPose, placeAt, poseOf, stepsIn } from '../vehicles/motion';
+import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepsIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
@@ -54,7 +54,7 @@ type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'
     createModel(name: ServiceModelName): Object3D;
   };
 
-const MOST_FAILURES = 2;
+const MAX_FAILURES = 2;
 const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
@@ -98,7 +98,7 @@ export function createServiceFleet({
     getObstacleVersion,
     isOccluded,
   });
-  const pose = newPose();
+  const pose = createGroundPose();
   const beacons = { enabled: true };
 
   function createUnit(home: FleetBay, created: number): FleetUnit {
@@ -107,11 +107,11 @@ export function createServiceFleet({
     object.name += ` · fleet ${id}`;
     object.userData.serviceFleetId = id;
     object.visible = false;
-    placeAt(object, home);
+    applyGroundPose(object, home);
     resetBaggageTrain(object);
     // A vehicle's own `visible` says that it is in the way. What hides it from a far camera is a group around it.
     const cover = new Group().add(object);
-    restWhileHidden(cover);
+    skipMatricesWhileHidden(cover);
     root.add(cover);
     const idle = { source: null, reference: null, profile: null, search: null, route: null };
     const counts = { stateAt: 0, movedAt: 0, speed: 0, routeIndex: 0, retryAt: 0, blocked: 0, used: 0, created };
@@ -123,7 +123,7 @@ export function createServiceFleet({
     const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
     const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MPS : 0));
     const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
-    const job: FleetJob = { priority: 0, ...asked, target: newPose(), source, ...fresh };
+    const job: FleetJob = { priority: 0, ...asked, target: createGroundPose(), source, ...fresh };
     jobs.set(source, job);
     return job;
   }
@@ -133,7 +133,7 @@ export function createServiceFleet({
     const job = jobs.get(source) ?? addJob(source, asked);
     job.requested = true;
     job.isDue = !asked.dueInS;
-    copyPose(asked.target, job.target);
+    copyGroundPose(asked.target, job.target);
     job.reference = asked.reference;
     job.profile = asked.profile;
     job.priority = asked.priority ?? 0;
@@ -155,11 +155,11 @@ export function createServiceFleet({
   }
 
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
-    if (!isAt(poseOf(unit.object, pose), target)) {
+    if (!isAt(groundPoseOf(unit.object, pose), target)) {
       journeys.send(unit, target, 'inbound');
       return;
     }
-    placeAt(source, pose);
+    applyGroundPose(source, pose);
     copyBaggageTrainState(unit.object, source, pose);
     source.visible = true;
     unit.object.visible = false;
@@ -200,7 +200,7 @@ export function createServiceFleet({
       else if (!unit || job.kind === 'tug') continue;
       else if (unit.state === 'working') {
         if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) complete(job, unit);
-      } else if ((unit.failures ?? 0) >= MOST_FAILURES) postpone(job, unit);
+      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postpone(job, unit);
     }
   }
 
@@ -211,7 +211,7 @@ export function createServiceFleet({
     if (state !== 'returning' || unit.kind !== 'tug') return state === 'standby';
     if (isAfterPause) return true; // its aircraft was only not heard yet
     if (unit.givesWay) return false;
-    return !profile || distanceToAircraft(poseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
+    return !profile || distanceToAircraft(groundPoseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
   }
 
   const serves = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
@@ -220,13 +220,13 @@ export function createServiceFleet({
 
   function nearestFreeUnit(job: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
-    let least = Infinity;
+    let min = Infinity;
     for (const unit of units) {
       if (!serves(unit, job) || !isFree(unit)) continue;
-      const away = distance(poseOf(unit.object, pose).point, job.target.point);
-      if (away >= least) continue;
+      const away = distance(groundPoseOf(unit.object, pose).point, job.target.point);
+      if (away >= min) continue;
       nearest = unit;
-      least = away;
+      min = away;
     }
     return nearest;
   }
@@ -256,7 +256,7 @@ export function createServiceFleet({
       source.userData.serviceFleetId = unit.id;
       journeys.send(unit, job.target, 'inbound');
       if (!isAfterPause || job.kind !== 'tug' || !tests.canMove(job.target.point, job.target.yaw, unit, true)) continue;
-      placeAt(unit.object, job.target);
+      applyGroundPose(unit.object, job.target);
       unit.state = 'arrived';
       unit.history = undefined;
       if (job.isDue) handOver(unit, job); // at once: its aircraft may be rolling back already
@@ -294,7 +294,7 @@ export function createServiceFleet({
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
     for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, journeys.advanceSearch(budget));
-    const seconds = clampStep(dt, 1);
+    const seconds = clampTimeStep(dt, 1);
     const steps = stepsIn(seconds);
     for (let step = 0; step < steps; step++) {
       for (const unit of units) journeys.drive(unit, seconds / steps);
@@ -315,7 +315,7 @@ export function createServiceFleet({
       if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
       if (kind === 'baggage' && serviceClearance(actor, kind, aircraft, profile) < CLEAR_M) return false;
       if (kind !== 'fuel') continue;
-      if (distanceToAircraft(poseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front < CLEAR_M)
+      if (distanceToAircraft(groundPoseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front < CLEAR_M)
         return false;
     }
     return true;
@@ -327,7 +327,7 @@ export function createServiceFleet({
     endFade(unit);
     unit.actor = unit.object;
     detachSource(unit);
-    placeAt(unit.object, unit.home);
+    applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
     journeys.send(unit, unit.home, 'unplaced');
     unit.reference = unit.profile = null;

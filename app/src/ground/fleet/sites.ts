@@ -4,11 +4,17 @@ import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans
 import { boundsOf, distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from '../routing/boxes';
+import {
+  createOrientedBox,
+  type OrientedBox,
+  orientedBoxesOverlap,
+  serviceFootprint,
+  setOrientedBox,
+} from '../routing/boxes';
 import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
-import { boundsMeet } from '../routing/plan-cells';
+import { boundsOverlapBox } from '../routing/plan-cells';
 import { SERVICE_KINDS } from '../vehicles/kinds';
-import { headingTo, offsetPose } from '../vehicles/motion';
+import { offsetPose, yawTowards } from '../vehicles/motion';
 
 export type WorkingKind = 'fuel' | 'baggage' | 'tug';
 export type FleetKind = WorkingKind | 'patrol';
@@ -33,12 +39,12 @@ const BEFORE_NOSES_M = { ahead: 64, aside: 40 };
 /** In the morning three or four aircraft of a pier leave within ten minutes, and each needs its tug for nearly as long. */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
-const SPOT = { shortestSegmentM: 7, besideRoadM: 4, nearestM: 48, farthestM: 230 };
+const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
 /** A bay keeps others this far off, more so ahead, where it is left. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 const PORTAL_SPARE_M = 7;
-const PATROL = { shortestSegmentM: 5, nearestM: 90, farthestM: 250, usualLineM: 18, fromLineM: 5 };
+const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18, fromLineM: 5 };
 
 /** Where Taoyuan's shared vehicles wait, beside its service roads. Null where there is no room for a fleet. */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
@@ -49,12 +55,12 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const isOffLines = createLineTest(data, SITE);
   const isSite: SiteTest = ({ point, yaw }, kind) => pavement.pose(point, yaw, kind, SITE.marginM) && isOffLines(point);
 
-  const candidates = parkingSegments(data, SPOT.shortestSegmentM)
+  const candidates = parkingSegments(data, SPOT.minSegmentM)
     .flatMap(({ middle, roadId, width }) =>
       [-1, 1].flatMap((side): Candidate[] => {
         const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
         const { gate, distance } = nearestGate(gates, spot.point);
-        if (!gate || distance < SPOT.nearestM || distance > SPOT.farthestM || !isSite(spot, 'baggage')) return [];
+        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSite(spot, 'baggage')) return [];
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
@@ -128,7 +134,7 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
   const supports: OrientedBox[] = [];
   for (const point of bridges.flatMap(({ points }) => points)) {
     if (supports.some(({ center }) => distance(center, point) < SUPPORT.sameM)) continue;
-    supports.push(writeBox(newBox(), point, 0, SUPPORT.halfM, SUPPORT.halfM));
+    supports.push(setOrientedBox(createOrientedBox(), point, 0, SUPPORT.halfM, SUPPORT.halfM));
   }
   return supports;
 }
@@ -138,9 +144,9 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
   if (!pavement.available) return null;
   const gates = gatesOf(data);
   const isOffLines = createLineTest(data, PATROL);
-  const spots = parkingSegments(data, PATROL.shortestSegmentM)
+  const spots = parkingSegments(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
-    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.farthestM)
+    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
     .sort(byDistance);
   return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isOffLines(point)) ?? null;
 }
@@ -153,15 +159,15 @@ const remoteStandsOf = ({ features }: AirportSceneData): Gate[] =>
 
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
-  yaw: headingTo(a, b),
+  yaw: yawTowards(a, b),
 });
 
 const byDistance = (a: RoadSpot, b: RoadSpot) =>
   a.distance - b.distance || Number(a.roadId > b.roadId) - Number(a.roadId < b.roadId);
 
-const parkingSegments = ({ roads }: AirportSceneData, shortestM: number) =>
+const parkingSegments = ({ roads }: AirportSceneData, minLengthM: number) =>
   levelServiceSegments(roads)
-    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= shortestM)
+    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= minLengthM)
     .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
 
 function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {
@@ -185,7 +191,7 @@ function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usu
   return ([x, z]: PlanPoint): boolean =>
     lines.every(
       ({ points, roomM, bounds }) =>
-        !boundsMeet(bounds, x, z) ||
+        !boundsOverlapBox(bounds, x, z) ||
         points.every((b, index) => index === 0 || distanceToSegment(points[index - 1], b, x, z) >= roomM),
     );
 }

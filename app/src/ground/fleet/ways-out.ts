@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
 import { baggageTrainState, isStraight, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
-import { newPose, placeAt, poseBetween, poseOf } from '../vehicles/motion';
+import { applyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from '../vehicles/motion';
 import type { RecordedPose } from './fleet-unit';
 import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 
@@ -30,14 +30,14 @@ export type WayOut = {
 
 /** Poses of a way are half a metre apart. */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
-const TRACK = { everyM: 0.25, most: 600 };
+const TRACK = { everyM: 0.25, max: 600 };
 const BACKS = { speedMps: 1, patienceS: 5 };
 /** Who has driven on meanwhile would slide sideways back onto his way. */
 const RESUMES_M = 1;
 const SAME_M = 1e-8;
 
-const here = newPose();
-const next = newPose();
+const here = createGroundPose();
+const next = createGroundPose();
 
 export const newWayOut = (route: readonly GroundPose[] | null): WayOut => ({
   way: route && { route, index: 1 },
@@ -59,7 +59,7 @@ export function noteTrack({ object, track }: WithdrawalRecord): void {
   const last = track.at(-1);
   if (!train || (last && distance(last.point, train.tractor.point) < TRACK.everyM)) return;
   track.push({ point: train.tractor.point, yaw: train.tractor.yaw, train });
-  if (track.length > TRACK.most) track.shift();
+  if (track.length > TRACK.max) track.shift();
 }
 
 export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {
@@ -85,7 +85,7 @@ export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRule
     resume(record: WithdrawalRecord): void {
       const { way, route, search, object } = record;
       const goal = route || search ? undefined : way?.route[way.index];
-      if (!goal || distance(poseOf(object, here).point, goal.point) > RESUMES_M) return;
+      if (!goal || distance(groundPoseOf(object, here).point, goal.point) > RESUMES_M) return;
       if (!canMove(goal.point, goal.yaw, record)) return;
       record.route = way!.route;
       record.routeIndex = way!.index;
@@ -102,13 +102,13 @@ export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRule
         record.backs = false;
         return true;
       }
-      poseOf(object, here);
+      groundPoseOf(object, here);
       const remaining = distance(here.point, goal.point);
       const share = remaining < SAME_M ? 1 : Math.min(1, (BACKS.speedMps * dt) / remaining);
-      const { point, yaw } = poseBetween(here, goal, share, next);
+      const { point, yaw } = lerpGroundPose(here, goal, share, next);
       const isAdmitted = previewBaggageTrainPath(object, goal.train, point, yaw) && canMove(point, yaw, record);
       if (isAdmitted && moveBaggageTrain(object, point, yaw)) {
-        placeAt(object, next);
+        applyGroundPose(object, next);
         record.yaw = yaw;
         record.blockedTime = 0;
         record.movedAt = record.travel;

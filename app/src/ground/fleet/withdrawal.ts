@@ -1,6 +1,6 @@
 import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { clampStep, wrapAngle } from '../../aircraft/motion/motion-units';
+import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
@@ -13,7 +13,7 @@ import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import { headingTo, newCrewMotion, offsetPose, poseOf, stepsIn } from '../vehicles/motion';
+import { groundPoseOf, newCrewMotion, offsetPose, stepsIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
 import { mayBackOut, newWayOut } from './ways-out';
 import {
@@ -116,7 +116,7 @@ export function createWithdrawalManager(
     if (!source.visible) return undefined;
     const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
     const object = takeOver(source, reuseSource);
-    const pose = poseOf(object);
+    const pose = groundPoseOf(object);
     const middle: PlanPoint = [...(referencePose(reference) ?? pose).point];
     const known = route && beginsAt(route, pose, person) ? route : null;
     const record: WithdrawalRecord = {
@@ -130,7 +130,7 @@ export function createWithdrawalManager(
       person,
       kind,
       extent: person ? USUAL_EXTENT_M.person : (EXTENT_M[kind] ?? USUAL_EXTENT_M.vehicle),
-      target: offsetPose({ point: pose.point, yaw: headingTo(middle, pose.point) }, WALK_AWAY_M).point,
+      target: offsetPose({ point: pose.point, yaw: yawTowards(middle, pose.point) }, WALK_AWAY_M).point,
       direction: options.exitDirection ?? directionAway(pose, middle, reference, profile),
       yaw: pose.yaw,
       speed: (known && options.speedMps) || 0,
@@ -212,7 +212,7 @@ export function createWithdrawalManager(
       const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
       let spent = 0;
       for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, advanceSearch(budget));
-      const seconds = clampStep(dt, 1);
+      const seconds = clampTimeStep(dt, 1);
       const steps = stepsIn(seconds);
       for (let step = 0; step < steps; step++) {
         for (const record of records) advance(record, seconds / steps);

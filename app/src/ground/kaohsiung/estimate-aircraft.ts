@@ -24,7 +24,7 @@ export const contextTags = (key: string) => ({
   registration: null,
 });
 
-export function standAircraft(object: Object3D, point: Readonly<PlanPoint>, yaw: number, floor = FLOOR_M): void {
+export function placeAircraft(object: Object3D, point: Readonly<PlanPoint>, yaw: number, floor = FLOOR_M): void {
   object.position.set(point[0], 0, point[1]);
   object.rotation.y = yaw;
   settleAircraftOnGround(object, floor);

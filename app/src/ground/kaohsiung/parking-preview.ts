@@ -18,10 +18,10 @@ import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { buildEstimateAircraft, removeEstimate, standAircraft } from './estimate-aircraft';
+import { buildEstimateAircraft, placeAircraft, removeEstimate } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
 import { createDockingMotion, runInPoints } from './layout/docking-motion';
-import { type KaohsiungStandLayout, NOBODY } from './layout/stand-layout';
+import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
 import { bindParkingPanel, type ParkingAction, type ParkingPlay, type StandOffer } from './parking-panel';
 import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from './routes/departure-routes';
@@ -73,7 +73,14 @@ export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOp
 }
 
 function bindParkingPreview(
-  { approaches, departures, group, camera, moveCamera, getOccupied = () => NOBODY }: KaohsiungParkingPreviewOptions,
+  {
+    approaches,
+    departures,
+    group,
+    camera,
+    moveCamera,
+    getOccupied = () => NO_FOOTPRINTS,
+  }: KaohsiungParkingPreviewOptions,
   layout: KaohsiungStandLayout,
   container: HTMLElement,
 ): KaohsiungParkingPreview {
@@ -159,7 +166,7 @@ function bindParkingPreview(
     if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
 
     const object = buildEstimateAircraft(model, { standRef }, FIN_COLOR);
-    standAircraft(object, movement.start.point, movement.start.yaw);
+    placeAircraft(object, movement.start.point, movement.start.yaw);
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
     root.add(object, ...(line ? [line] : []));
     playing = { ...movement, object, standRef, line, reframed: false };
@@ -193,7 +200,7 @@ function bindParkingPreview(
     if (runIn && !runIn.every(isFree)) return void panel.say('航機占用 · 示意暫停');
 
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
-    standAircraft(object, point, yaw);
+    placeAircraft(object, point, yaw);
     const hasEnded = Boolean(parked || finished);
     if (route && hasEnded && !playing.reframed) {
       playing.reframed = true;

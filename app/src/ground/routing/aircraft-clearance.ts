@@ -7,15 +7,15 @@ import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type AircraftProfile, aircraftProfiles } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { newPose, poseOf } from '../vehicles/motion';
+import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import {
   boxOverlapsPolygon,
   boxRadius,
   boxSeenFrom,
-  newBox,
+  createOrientedBox,
   type OrientedBox,
   orientedBoxesOverlap,
-  writeBox,
+  setOrientedBox,
 } from './boxes';
 
 type Placed = GroundPose | Object3D | null | undefined;
@@ -40,15 +40,15 @@ const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 /** A tug may come up to the nose: to it the fuselage is only this share of its length, from the tail. */
 const BODY_FOR_TUG = 0.7;
 
-const pose = newPose();
-const own = newBox();
-const part = newBox();
+const pose = createGroundPose();
+const own = createOrientedBox();
+const part = createOrientedBox();
 
 /** The same record at every call when the reference is a model. */
 export function referencePose(reference: AircraftReference): GroundPose | null {
   const placed = typeof reference === 'function' ? reference() : reference;
   if (!placed) return null;
-  return 'point' in placed ? placed : poseOf(placed, pose);
+  return 'point' in placed ? placed : groundPoseOf(placed, pose);
 }
 
 /** Metres to the rectangle of an aircraft's length and span; 0 inside it, and when there is no aircraft. */
@@ -103,12 +103,12 @@ function listLowParts(profile: AircraftProfile, family: AircraftFamily): Oriente
     [-lateral, lateral].map((right) => {
       const ahead = length / 2 - station - 0.54 * nacelle;
       const half = engine + MARGIN_M.engine;
-      return writeBox(newBox(), MIDDLE, 0, 0.6 * nacelle + MARGIN_M.engine, half, ahead, right);
+      return setOrientedBox(createOrientedBox(), MIDDLE, 0, 0.6 * nacelle + MARGIN_M.engine, half, ahead, right);
     }),
   );
   const legs = gearLayoutFor(profile, family).map(({ x, z, n, single, radius, axle = 0, pair = 0.6 }) => {
     const halfLength = radius + (n > 2 || single ? axle : 0) + MARGIN_M.gear; // a leg with one axle has no bogie
-    return writeBox(newBox(), MIDDLE, 0, halfLength, pair + MARGIN_M.gear, x, z);
+    return setOrientedBox(createOrientedBox(), MIDDLE, 0, halfLength, pair + MARGIN_M.gear, x, z);
   });
   return [...engines, ...legs];
 }
@@ -131,15 +131,15 @@ export function serviceClearOfAircraft(
   const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
-  const seen = boxSeenFrom(poseOf(aircraft, pose), box, own);
+  const seen = boxSeenFrom(groundPoseOf(aircraft, pose), box, own);
   const family = aircraftFamilyOfProfile(profile);
   if (!family || options?.moving) {
-    const whole = writeBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);
+    const whole = setOrientedBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);
     return !orientedBoxesOverlap(seen, whole);
   }
   if (options?.own) {
     const body = kind === 'tug' ? BODY_FOR_TUG * length : length;
-    writeBox(part, MIDDLE, 0, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
+    setOrientedBox(part, MIDDLE, 0, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
     if (orientedBoxesOverlap(seen, part)) return false;
   }
 

@@ -8,10 +8,10 @@ type Pair = [number, number];
 /** A rectangle of the plan: two perpendicular unit axes, forward and to the right, and its half sizes along them. */
 export type OrientedBox = { center: Pair; axes: [Pair, Pair]; half: Pair };
 
-export const USUAL_MARGIN_M = 0.4;
+export const DEFAULT_MARGIN_M = 0.4;
 const OBSTACLE_FOOT_M = 0.2;
 
-export const newBox = (): OrientedBox => ({
+export const createOrientedBox = (): OrientedBox => ({
   center: [0, 0],
   axes: [
     [1, 0],
@@ -21,7 +21,7 @@ export const newBox = (): OrientedBox => ({
 });
 
 /** A box whose middle lies `ahead` metres before a point and `right` metres beside it. */
-export function writeBox(
+export function setOrientedBox(
   into: OrientedBox,
   point: PlanPoint,
   yaw: number,
@@ -65,11 +65,18 @@ export function serviceFootprint(
   point: PlanPoint,
   yaw: number,
   kind: ServiceVehicleKind,
-  margin = USUAL_MARGIN_M,
-  into = newBox(),
+  margin = DEFAULT_MARGIN_M,
+  into = createOrientedBox(),
 ): OrientedBox {
   const { rear, front, half } = serviceSizeOf(kind);
-  return writeBox(into, point, isCrew(kind) ? 0 : yaw, (front - rear) / 2 + margin, half + margin, (rear + front) / 2);
+  return setOrientedBox(
+    into,
+    point,
+    isCrew(kind) ? 0 : yaw,
+    (front - rear) / 2 + margin,
+    half + margin,
+    (rear + front) / 2,
+  );
 }
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
@@ -124,16 +131,16 @@ export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean
 }
 
 function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): boolean {
-  let least = Infinity;
-  let most = -Infinity;
+  let min = Infinity;
+  let max = -Infinity;
   for (let index = 0; index < polygon.length; index++) {
     const along = polygon[index][0] * x + polygon[index][1] * z;
-    if (along < least) least = along;
-    if (along > most) most = along;
+    if (along < min) min = along;
+    if (along > max) max = along;
   }
   const middle = box.center[0] * x + box.center[1] * z;
   const reach = reachAlong(box, x, z);
-  return middle + reach <= least || middle - reach >= most;
+  return middle + reach <= min || middle - reach >= max;
 }
 
 /** An actor as the planners of aircraft see it. A baggage train passes the boxes of its units. */

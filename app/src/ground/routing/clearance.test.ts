@@ -2,14 +2,14 @@ import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh } from 'three';
 import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
-import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { standIn } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
-import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
+import { createOrientedBox, orientedBoxesOverlap, serviceFootprint, setOrientedBox } from './boxes';
 import { createPavementMap } from './pavement-map';
-import { registerServiceStructureSteps, serviceStructuresFor } from './static-collision';
+import { registerServiceStructuresInSlices, serviceStructuresFor } from './static-collision';
 
-const registerServiceStructures = atOnce(registerServiceStructureSteps);
+const registerServiceStructures = withoutPauses(registerServiceStructuresInSlices);
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],
@@ -17,7 +17,7 @@ const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x + half, z + half],
   [x - half, z + half],
 ];
-const boxAt = (x: number, z: number, half = 1) => writeBox(newBox(), [x, z], 0, half, half);
+const boxAt = (x: number, z: number, half = 1) => setOrientedBox(createOrientedBox(), [x, z], 0, half, half);
 
 test('aprons, their common edges, level service roads and the stand lines of Taoyuan are paved; buildings and holes are not', () => {
   const line = (z: number): PlanPoint[] => [

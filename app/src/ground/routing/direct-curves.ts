@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
-import { copyPose, headingTo, newPose, offsetPose } from '../vehicles/motion';
+import { copyGroundPose, createGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import type { MoveTest } from './search';
 import { steerArc } from './steering-search';
 
@@ -13,30 +13,35 @@ const POSE_STEP_M = 0.5;
 const FIRST_LOOK_M = 5;
 const SIDES = [1, -1];
 
-const probe = newPose();
+const probe = createGroundPose();
 
 /**
  * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
- * backwards). Null when no such way is free, or none is as short as `longestM`.
+ * backwards). Null when no such way is free, or none is as short as `maxLengthM`.
  */
 export function driveDirectly(
   from: GroundPose,
   to: GroundPose,
   gear: number,
-  longestM: number,
+  maxLengthM: number,
   canMove: MoveTest,
 ): GroundPose[] | null {
   for (const first of SIDES) {
     for (const last of SIDES) {
       const legs = legsBetween(from, to, gear, first, last);
-      if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > longestM) continue;
+      if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
       // Most ways fail, and do so at a glance.
       if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
       if (
-        everyPose(from, legs, POSE_STEP_M, (pose) => poses.push(copyPose(pose)) > 0 && canMove(pose.point, pose.yaw))
+        everyPose(
+          from,
+          legs,
+          POSE_STEP_M,
+          (pose) => poses.push(copyGroundPose(pose)) > 0 && canMove(pose.point, pose.yaw),
+        )
       ) {
-        return [...poses.slice(0, -1), copyPose(to)];
+        return [...poses.slice(0, -1), copyGroundPose(to)];
       }
     }
   }
@@ -49,7 +54,7 @@ function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: numb
   const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
   const across = (first - last) * RADIUS_M;
   const straight = Math.sqrt(distance(a, b) ** 2 - across ** 2);
-  const yaw = headingTo(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
+  const yaw = yawTowards(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
   const into = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
   const outOf = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);
   if (!(into <= WIDEST_TURN_RAD && outOf <= WIDEST_TURN_RAD)) return null;

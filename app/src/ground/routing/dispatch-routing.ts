@@ -1,8 +1,8 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
-import { headingTo } from '../vehicles/motion';
+import { yawTowards } from '../vehicles/motion';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
-import { newBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
+import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
@@ -50,7 +50,7 @@ const WAYS = [
 ] as const;
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
-const stance = newBox();
+const stance = createOrientedBox();
 
 /** Plans how tug, marshal and wing walker leave, one after the other. */
 export function createDispatchRouting({
@@ -93,7 +93,7 @@ export function createDispatchRouting({
   function divide(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
     // A person faces the way before the first stride: the dispatch turns him to it while he still stands.
     const isOnFoot = kind !== 'tug' && found.length > 1;
-    const yaw = isOnFoot ? headingTo(found[0].point, found[1].point) : starts[kind].yaw;
+    const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];
     const clearance = clearanceOf(kind);
     let along = 0;
@@ -107,7 +107,7 @@ export function createDispatchRouting({
     const stations = path
       .slice(0, cut + 1)
       .map((pose, at) =>
-        kind === 'tug' || at === 0 ? pose : { ...pose, yaw: headingTo(path[at - 1].point, pose.point) },
+        kind === 'tug' || at === 0 ? pose : { ...pose, yaw: yawTowards(path[at - 1].point, pose.point) },
       );
     return { stations, exitRoute: [stations[cut], ...path.slice(cut + 1)] };
   }

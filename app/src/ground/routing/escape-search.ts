@@ -1,6 +1,6 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import type { PlanPoint } from '../../core/plan';
-import { copyPose, offsetPose } from '../vehicles/motion';
+import { copyGroundPose, offsetPose } from '../vehicles/motion';
 import {
   type Clock,
   chainTo,
@@ -8,7 +8,7 @@ import {
   createPathSearch,
   finishSearch,
   latticeKey,
-  MOST_EXPANSIONS,
+  MAX_EXPANSIONS,
   type MoveTest,
   NEIGHBOURS,
   type PathSearch,
@@ -54,7 +54,7 @@ export function createEscapeSearch({
   point,
   canMove,
   clearance,
-  limit = MOST_EXPANSIONS,
+  limit = MAX_EXPANSIONS,
   clock = searchClock,
 }: EscapeSearchOptions): EscapeSearch {
   const [startX, startZ] = point;
@@ -82,7 +82,7 @@ export function createEscapeSearch({
       if (!expand(node, STRIDES_M[stride]) && stride + 1 < STRIDES_M.length) queue({ ...node, stride: stride + 1 });
       return;
     }
-    const path = chainTo(node).map((passed) => copyPose({ point: passed.point, yaw: 0 }));
+    const path = chainTo(node).map((passed) => copyGroundPose({ point: passed.point, yaw: 0 }));
     finishSearch(search, path);
   }
 

@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../core/plan';
-import { copyPose } from '../vehicles/motion';
+import { copyGroundPose } from '../vehicles/motion';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   createPathSearch,
@@ -21,10 +21,10 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
 const OUTSIDE_M = 104;
 const RAYS = 120;
 const RAYS_A_CALL = 20;
-const SHORTEST_STEP_M = 0.5;
+const MIN_STEP_M = 0.5;
 const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
 /** With a guide, a search that goes on longer finds nothing. */
-const MOST_EXPANSIONS = 4000;
+const MAX_EXPANSIONS = 4000;
 
 /**
  * A way for a vehicle that leads far enough from an aircraft. The straight distance would mislead it where the way out
@@ -32,7 +32,7 @@ const MOST_EXPANSIONS = 4000;
  */
 export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
-  const start = copyPose(options);
+  const start = copyGroundPose(options);
   const { point } = start;
   /** Through a gap for people a vehicle would be led into a dead end. */
   const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
@@ -45,7 +45,7 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   function placeOutside(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;
-    for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(SHORTEST_STEP_M, missing)) {
+    for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missing)) {
       place = [point[0] + dx * away, point[1] + dz * away];
       missing = OUTSIDE_M - clearance(place);
       if (missing <= 0) break;
@@ -72,7 +72,7 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   function begin() {
     const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
     const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
-    return { guide, exact: createSteeringSearch({ limit: MOST_EXPANSIONS, ...options, ...start, guidance }) };
+    return { guide, exact: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };
   }
 
   return search;

@@ -4,7 +4,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { copyPose, headingTo, offsetPose, poseBetween } from '../vehicles/motion';
+import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import { driveDirectly } from './direct-curves';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
@@ -51,8 +51,8 @@ const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
 };
 
 const ATTEMPTS = 4;
-const MOST_GRID_WORK = 8000;
-const MOST_AVOIDED = 8;
+const MAX_GRID_WORK = 8000;
+const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
 const GREED = 1.12;
@@ -63,7 +63,7 @@ const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
 /** A guided search that goes on longer finds nothing, while the train stands in somebody's way. */
-const MOST_TRAIN_EXPANSIONS = 3000;
+const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
@@ -78,8 +78,8 @@ export function createFleetRouteSearch({
   kind = 'tug',
   clock = searchClock,
 }: FleetRouteSearchOptions): FleetRouteSearch {
-  const start = copyPose({ point, yaw });
-  const target = copyPose(wanted);
+  const start = copyGroundPose({ point, yaw });
+  const target = copyGroundPose(wanted);
   const { cell, lead, corner, avoid } = HANDLING[kind] ?? USUAL_HANDLING;
   const leadOut = offsetPose(start, lead).point;
   const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
@@ -157,7 +157,7 @@ export function createFleetRouteSearch({
   }
 
   function searchGrid(): boolean | undefined {
-    const node = search.expanded < MOST_GRID_WORK ? open.take() : undefined;
+    const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
     if (!node) return startAttempt(search.attempt + 1);
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
@@ -202,7 +202,7 @@ export function createFleetRouteSearch({
     if (!line || line.length < 2 || distance(line[0], start.point) > 0.01) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
-      return index === line.length - 1 ? end : { point: place, yaw: headingTo(line[index - 1], line[index + 1]) };
+      return index === line.length - 1 ? end : { point: place, yaw: yawTowards(line[index - 1], line[index + 1]) };
     });
     if (backsIn) poses.push(...straightRun(end, target));
     const isDrivable = poses.slice(1).every((pose, index) => {
@@ -229,7 +229,7 @@ export function createFleetRouteSearch({
     search.phase = 'coarse';
     if (list.straight) return;
     const canAvoid =
-      failures++ < MOST_AVOIDED &&
+      failures++ < MAX_AVOIDED &&
       distance(pose.point, start.point) > lead &&
       distance(pose.point, target.point) > AVOID_FROM_TARGET_M;
     if (canAvoid) avoided.push(pose.point);
@@ -255,9 +255,7 @@ export function createFleetRouteSearch({
       const way = driveDirectly(pose, to, gear, away + SHORTCUT_M.detour, canMove);
       return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
     };
-    const limits = backwards
-      ? {}
-      : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MOST_TRAIN_EXPANSIONS };
+    const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
     const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
     const exact = createSteeringSearch({ ...from, ...limits, target: to, direction: gear, guidance, canMove, clock });
     steering = { search: exact, guide, backwards };
@@ -277,7 +275,7 @@ export function createFleetRouteSearch({
 }
 
 function liesInLine(start: GroundPose, target: GroundPose): boolean {
-  const bearing = Math.abs(wrapAngle(headingTo(start.point, target.point) - start.yaw));
+  const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
   const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
 }
@@ -285,5 +283,8 @@ function liesInLine(start: GroundPose, target: GroundPose): boolean {
 /** Without its first pose. */
 function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
-  return Array.from({ length: steps }, (_, step) => ({ ...poseBetween(from, to, (step + 1) / steps), yaw: from.yaw }));
+  return Array.from({ length: steps }, (_, step) => ({
+    ...lerpGroundPose(from, to, (step + 1) / steps),
+    yaw: from.yaw,
+  }));
 }

@@ -2,13 +2,13 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import {
   boundsOf,
   distanceToSegment,
-  nearestOnSegment,
   type PlanPoint,
   type Polyline,
   pointInPolygonSet,
+  projectOntoSegment,
   ribbonCorners,
 } from '../../core/plan';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
@@ -75,7 +75,7 @@ export function levelServiceSegments(
   });
 }
 
-export const createPavementMap = atOnce(createPavementMapSteps);
+export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
 const maps = new WeakMap<PavementData, PavementMap>();
 
@@ -87,12 +87,12 @@ export function pavementMapOf(data: PavementData): PavementMap {
 }
 
 /** Makes that map before anybody asks for it. */
-export function* layPavementSteps(data: PavementData): BuildSteps<void> {
-  if (!maps.has(data)) maps.set(data, yield* createPavementMapSteps(data));
+export function* layPavementInSlices(data: PavementData): SlicedBuild<void> {
+  if (!maps.has(data)) maps.set(data, yield* createPavementMapInSlices(data));
 }
 
 /** The map of a large airport takes longer than a frame. */
-export function* createPavementMapSteps(data: PavementData): BuildSteps<PavementMap> {
+export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
     const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
     return { probe, paved: false, aprons: [], buildings: [], roads: [], seams: [] };
@@ -257,7 +257,7 @@ function anyContains(patches: readonly Patch[], probe: PlanPoint, x: number, z: 
 function anyCovers(strips: readonly Strip[], x: number, z: number): boolean {
   for (let index = 0; index < strips.length; index++) {
     const { a, b, half } = strips[index];
-    const share = nearestOnSegment(a, b, x, z);
+    const share = projectOntoSegment(a, b, x, z);
     if ((a[0] + (b[0] - a[0]) * share - x) ** 2 + (a[1] + (b[1] - a[1]) * share - z) ** 2 <= half * half) return true;
   }
   return false;

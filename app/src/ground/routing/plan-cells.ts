@@ -36,5 +36,5 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
 }
 
 /** Whether bounds meet the rectangle that reaches so far to each side of a point. */
-export const boundsMeet = (bounds: PlanBounds, x: number, z: number, reachX = 0, reachZ = reachX): boolean =>
+export const boundsOverlapBox = (bounds: PlanBounds, x: number, z: number, reachX = 0, reachZ = reachX): boolean =>
   x + reachX >= bounds[0] && x - reachX <= bounds[1] && z + reachZ >= bounds[2] && z - reachZ <= bounds[3];

@@ -1,6 +1,6 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
-import { boundsMeet } from './plan-cells';
+import { boundsOverlapBox } from './plan-cells';
 import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
 
 /** How far it is to the nearest goal round what is in the way, headings aside. It keeps a search out of dead ends. */
@@ -57,7 +57,7 @@ export function createRouteGuide(
     for (const [right, down] of NEIGHBOURS) {
       const next = cost + toll * CELL_M * (right && down ? Math.SQRT2 : 1);
       if (next >= (costs.get(latticeKey(column + right, row + down)) ?? Infinity)) continue;
-      if (boundsMeet(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M))
+      if (boundsOverlapBox(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M))
         queue(column + right, row + down, next);
     }
   }
@@ -78,13 +78,13 @@ export function createRouteGuide(
     distanceFrom(point) {
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
-      let least = known + AROUND_M;
+      let min = known + AROUND_M;
       for (let corner = 0; corner < 4; corner++) {
         const x = Math.floor(column) + (corner & 1);
         const z = Math.floor(row) + (corner >> 1);
-        least = Math.min(least, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
+        min = Math.min(min, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
       }
-      return least;
+      return min;
     },
   };
 }

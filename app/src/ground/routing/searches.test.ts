@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
-import { headingTo } from '../vehicles/motion';
+import { yawTowards } from '../vehicles/motion';
 import { distanceToAircraft } from './aircraft-clearance';
-import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
+import { createOrientedBox, orientedBoxesOverlap, serviceFootprint, setOrientedBox } from './boxes';
 import { createDispatchRouting } from './dispatch-routing';
 import { createEscapeSearch } from './escape-search';
 import { createExitSearch } from './exit-search';
@@ -62,7 +62,7 @@ test('a target straight ahead needs no grid, and one that is taken no search', (
 
 test('a tug that stands before a long thin wall finds a way round it', () => {
   const besideLongWall: MoveTest = (point, yaw) => !orientedBoxesOverlap(serviceFootprint(point, yaw, 'tug'), longWall);
-  const longWall = writeBox(newBox(), [4, 0], 0, 1, 80);
+  const longWall = setOrientedBox(createOrientedBox(), [4, 0], 0, 1, 80);
   const target: GroundPose = { point: [110, -34], yaw: Math.PI / 2 };
   const { path } = finished(createFleetRouteSearch({ ...start, target, canMove: besideLongWall }));
   expect(path!.at(-1)).toEqual(target);
@@ -152,7 +152,7 @@ test('after a push the three leave the lane on which the aircraft will taxi, and
     expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
     expect(exitRoute[0]).toBe(stations.at(-1));
     const [first, second] = stations;
-    if (role !== 'tug') expect(first.yaw).toBeCloseTo(headingTo(first.point, second.point)); // nobody walks backwards
+    if (role !== 'tug') expect(first.yaw).toBeCloseTo(yawTowards(first.point, second.point)); // nobody walks backwards
   }
   const waiting = routing.routes.marshal!.stations.at(-1)!.point;
   const behind = { ...options.starts, wing: at(27, 4) }; // the marshal stops on his shortest way

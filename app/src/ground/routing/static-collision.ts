@@ -1,6 +1,6 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import { boundsOf, type PlanPoint } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
@@ -21,15 +21,15 @@ const indexes = new WeakMap<object, StaticCollisionIndex>();
 export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
 
 /** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is really drawn. */
-export function* registerServiceStructureSteps(key: object, group: Object3D): BuildSteps<StaticCollisionIndex> {
+export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
   let index = indexes.get(key);
-  if (index?.stamp !== stamp) indexes.set(key, (index = yield* indexSteps(group, stamp)));
+  if (index?.stamp !== stamp) indexes.set(key, (index = yield* indexInSlices(group, stamp)));
   return index;
 }
 
-function* indexSteps(group: Object3D, stamp: string): BuildSteps<StaticCollisionIndex> {
+function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
   /** The three corners of each in the plan, its lowest point and whether it stands upright; a cell lists where it begins. */
   const triangles: number[] = [];
   const cells = createPlanCells(CELL_M, (): number[] => []);

@@ -2,7 +2,7 @@ import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
-import { copyPose, newPose, offsetPose, poseBetween, writePose } from '../vehicles/motion';
+import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from '../vehicles/motion';
 import {
   type Clock,
   chainTo,
@@ -10,7 +10,7 @@ import {
   createPathSearch,
   finishSearch,
   latticeKey,
-  MOST_EXPANSIONS,
+  MAX_EXPANSIONS,
   type MoveTest,
   type PathSearch,
   SEARCH_RADIUS_M,
@@ -66,12 +66,12 @@ export const ENDS_CLEAR_M = 103;
 const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
 
 /** Where a vehicle is after `length` metres (backwards when negative) on an arc that turns it by `turn`. */
-export function steerArc(pose: GroundPose, length: number, turn: number, into = newPose()): GroundPose {
+export function steerArc(pose: GroundPose, length: number, turn: number, into = createGroundPose()): GroundPose {
   if (Math.abs(turn) < 1e-9) return offsetPose(pose, length, 0, turn, into);
   const yaw = pose.yaw + turn;
   const radius = length / turn;
   const x = pose.point[0] + radius * (Math.sin(yaw) - Math.sin(pose.yaw));
-  return writePose(into, x, pose.point[1] + radius * (Math.cos(yaw) - Math.cos(pose.yaw)), yaw);
+  return setGroundPose(into, x, pose.point[1] + radius * (Math.cos(yaw) - Math.cos(pose.yaw)), yaw);
 }
 
 /** A way that something with steered wheels can drive, forwards and backwards: A* over arcs. */
@@ -81,19 +81,19 @@ export function createSteeringSearch({
   direction = 1,
   canMove,
   clearance = () => 0,
-  limit = MOST_EXPANSIONS,
+  limit = MAX_EXPANSIONS,
   target,
   reverseTurns = true,
   minTurnRadius = 0,
   guidance,
   clock = searchClock,
 }: SteeringSearchOptions): SteeringSearch {
-  const start = copyPose({ point, yaw });
+  const start = copyGroundPose({ point, yaw });
   const radius = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
   const open = createCostQueue<Node>();
   const bestCosts = createLatticeMap<number>();
-  const end = newPose();
-  const probe = newPose();
+  const end = createGroundPose();
+  const probe = createGroundPose();
   const search = createPathSearch(iterate, 48, clock);
   queue({ ...start, direction, turn: 0, distance: 0, key: keyOf(start, direction, false), cost: 0, parent: null });
 
@@ -133,7 +133,7 @@ export function createSteeringSearch({
     const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
     if (error > GOAL.withinRad || (minTurnRadius > 0 && error > away / minTurnRadius + 0.001)) return false;
     for (let pose = 1; pose <= POSES_AN_ARC; pose++) {
-      poseBetween(node, goal, pose / POSES_AN_ARC, probe);
+      lerpGroundPose(node, goal, pose / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;
     }
     return true;
@@ -159,7 +159,7 @@ export function createSteeringSearch({
         if ((accepted && !isBetter) || !canDrive(node, gear * length, turn)) continue;
         accepted = true;
         if (!isBetter) continue;
-        const { point: place, yaw: heading } = copyPose(end);
+        const { point: place, yaw: heading } = copyGroundPose(end);
         queue({ point: place, yaw: heading, direction: gear, turn, distance: length, key, cost, parent: node });
       }
     }
@@ -178,10 +178,11 @@ export function createSteeringSearch({
   function pathTo(last: Node, shortcut?: GroundPose[]): GroundPose[] {
     const shares = Array.from({ length: POSES_AN_ARC }, (_, pose) => (pose + 1) / POSES_AN_ARC);
     const path = chainTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
-      parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyPose(start)],
+      parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyGroundPose(start)],
     );
     if (shortcut) return [...path, ...shortcut];
-    if (target) path.push(...shares.map((share) => (share < 1 ? poseBetween(last, target, share) : copyPose(target))));
+    if (target)
+      path.push(...shares.map((share) => (share < 1 ? lerpGroundPose(last, target, share) : copyGroundPose(target))));
     return path;
   }
 

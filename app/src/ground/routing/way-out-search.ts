@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { poseOf } from '../vehicles/motion';
+import { groundPoseOf } from '../vehicles/motion';
 import type { AircraftReference } from './aircraft-clearance';
 import type { KnownWays } from './known-ways';
 import type { Clock, MoveTest, PathSearch } from './search';
@@ -27,7 +27,7 @@ type WayOutSearchOptions = {
 };
 
 const STARTS_S = 1; // until it is up to speed
-const MOST_EXPANSIONS = { inTime: 800, late: 2000 };
+const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 
 export const secondsFor = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
@@ -44,13 +44,13 @@ export function createWayOutSearch({
   mayBeLate = false,
   clock,
 }: WayOutSearchOptions): PathSearch {
-  const start = poseOf(object);
+  const start = groundPoseOf(object);
   const searchWay = (inTime: boolean) =>
     createSteeringSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: inTime ? MOST_EXPANSIONS.inTime : MOST_EXPANSIONS.late,
+      limit: inTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
         drawsAhead?.(point, yaw) ??
         (canMove(point, yaw) &&

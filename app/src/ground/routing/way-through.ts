@@ -14,12 +14,12 @@ type WayTests = {
 };
 
 /** `haltsM`: so far before an aircraft's way a vehicle waits. Who stood at its edge would be caught by the next report. */
-const LOOK = { everyM: 2, haltsM: 15, mostM: 120 };
+const LOOK = { everyM: 2, haltsM: 15, maxM: 120 };
 
 /** Whether a vehicle gets along its own way to where no aircraft comes, before one comes to it. */
 export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, speedMps }: WayTests): boolean {
   let isOnWay = false;
-  for (let metres = 0; metres < LOOK.mostM; metres += LOOK.everyM) {
+  for (let metres = 0; metres < LOOK.maxM; metres += LOOK.everyM) {
     const place = way(metres);
     if (!place) break;
     if (!isCrossed(place)) {

@@ -1,10 +1,10 @@
 import type { Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
-import { restWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
 import { baggageTrainState, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
-import { poseOf } from '../vehicles/motion';
+import { groundPoseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 
@@ -30,7 +30,7 @@ export function createApronActors() {
     all: all as readonly Actor[],
     createModel(name: ServiceModelName): Object3D {
       const object = createServiceModel(name);
-      restWhileHidden(object);
+      skipMatricesWhileHidden(object);
       const kind = kinds.find((one) => SERVICE_KINDS[one].model === name)!;
       const measured = { x: Number.NaN, z: 0, yaw: 0, train: null };
       all.push({ object, kind, measured, boxes: [], footprint: null });
@@ -62,7 +62,7 @@ export function boxesOf(actor: Actor): readonly OrientedBox[] {
 export function footprintOf(actor: Actor): Footprint {
   const boxes = boxesOf(actor);
   if (!actor.footprint) {
-    const { point, yaw } = poseOf(actor.object);
+    const { point, yaw } = groundPoseOf(actor.object);
     actor.footprint = serviceObstacleFootprint(point, yaw, actor.kind, boxes);
   }
   return actor.footprint;

@@ -1,7 +1,7 @@
 import { type Camera, Group, type Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { getsOutOfWay } from '../fleet/fleet-unit';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
@@ -27,7 +27,7 @@ export type GroundServices = ReturnType<typeof createGroundServices>;
 
 export type GroundServicesOptions = Pick<
   ApronShuttlesOptions,
-  'nightLights' | 'standLayout' | 'moveCamera' | 'choose' | 'onGate' | 'isNight' | 'isLightingEnabled'
+  'nightLights' | 'standLayout' | 'moveCamera' | 'selectEntity' | 'onGate' | 'isNight' | 'isLightingEnabled'
 > & {
   group: Object3D;
   camera: Camera;
@@ -199,7 +199,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   const pools = [crew, ...Object.values(vehiclePools ?? {}), ...Object.values(shuttles.pools)];
   /** Builds whoever may be called later, once the page runs. */
-  function* prepareSteps(): BuildSteps<void> {
+  function* prepareInSlices(): SlicedBuild<void> {
     for (const pool of pools) yield pool.prepare();
   }
 
@@ -278,7 +278,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     vehiclePools,
     /** Every vehicle and figure that is on the apron now. */
     present,
-    prepareSteps,
+    prepareInSlices,
     update,
     /** Somebody looks again after so many seconds. */
     resume(awayS: number): void {
@@ -291,7 +291,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       retirement.finishAll();
     },
     updateLabels: shuttles.updateLabels,
-    things: shuttles.things,
+    entitySources: shuttles.entitySources,
     obstaclesFor,
     dispose(): void {
       if (disposed) return;

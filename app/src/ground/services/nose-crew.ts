@@ -2,17 +2,17 @@ import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
-  copyPose,
+  applyGroundPose,
+  copyGroundPose,
+  createGroundPose,
   createLaneMotion,
   followTowPose,
+  groundPoseOf,
   newCrewMotion,
-  newPose,
   offsetPose,
-  placeAt,
-  poseOf,
+  setGroundPose,
   stepCrewWalk,
   type TowPose,
-  writePose,
 } from '../vehicles/motion';
 import { placeTowBar } from '../vehicles/service-models';
 import { type PlacementOptions, STRICT } from './placement-rules';
@@ -36,8 +36,8 @@ const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.P
 const RUN_UPS_M = [0, 3, 6, 9];
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
-const nose = newPose();
-const post = newPose();
+const nose = createGroundPose();
+const post = createGroundPose();
 const walk = newCrewMotion();
 
 /** The same record at every call. */
@@ -84,13 +84,13 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   tug.visible = appears
     ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !isOnWayOut(apron, entry, 'tug', pose)
     : isGranted(apron, entry, 'tug', pose, dueInS);
-  placeAt(tug, pose);
+  applyGroundPose(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
 }
 
 const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
-  chooseCoupling(copyPose(noseOf(entry)), ({ point, yaw }) =>
+  chooseCoupling(copyGroundPose(noseOf(entry)), ({ point, yaw }) =>
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
@@ -98,7 +98,7 @@ const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) 
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
   if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
-    const pose = poseOf(slot.object);
+    const pose = groundPoseOf(slot.object);
     slot.lane = findServiceLane(apron, entry, 'tug', pose);
     slot.motion = createLaneMotion(pose, 0, slot.lane?.distance ?? 0, slot.lane?.exitDirection ?? 1);
   }
@@ -127,7 +127,7 @@ export function serveCrewMember(
   const spots = serviceSpotsOf(entry.profile)[role];
   // Who appears takes the first spot that is free, and then keeps to it.
   for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
-    const aircraft = layout ? writePose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
+    const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
     stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
     const isFree = figure.visible
@@ -135,13 +135,13 @@ export function serveCrewMember(
       : apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
         !isOnWayOut(apron, entry, role, walk);
     if (isFree) {
-      const motion = copyPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
+      const motion = copyGroundPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
       motion.speed = walk.speed;
       motion.walkingSpeed = walk.walkingSpeed;
       motion.distance = walk.distance;
       slot.spot = index;
       figure.visible = true;
-      placeAt(figure, motion);
+      applyGroundPose(figure, motion);
       animateCrewFigure(figure, motion, time);
       return true;
     }

@@ -16,7 +16,7 @@ export function createNullGroundOperations(): NullGroundOperations {
     parking: {
       parked: new Map(),
       states: new Map(),
-      *syncSteps() {},
+      *syncInSlices() {},
       update() {},
       updateLabels() {},
       find: () => undefined,

@@ -4,7 +4,7 @@ import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { createPavementMap } from '../routing/pavement-map';
 import { standIn } from '../taoyuan-apron.node';
 import { resetBaggageTrain } from '../vehicles/baggage-train';
-import { poseOf } from '../vehicles/motion';
+import { groundPoseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors, footprintOf } from './actors';
 import { createPlacementTest, type PlacementTestOptions } from './placement-rules';
@@ -103,7 +103,7 @@ test('people and vehicles come no nearer to each other than the release of a pus
   const [truck, person] = [actors.createModel('燃油車'), actors.createModel('引導人員')];
   const canPlace = testBeside(undefined, actors.all);
   const isHeldUp = () => {
-    const { point } = poseOf(person);
+    const { point } = groundPoseOf(person);
     const standing = serviceActorFootprint({ kind: 'marshal', point, yaw: Math.PI / 4 });
     return footprintsTouch(standing, footprintOf(actors.all[0]));
   };

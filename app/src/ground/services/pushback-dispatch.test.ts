@@ -4,21 +4,21 @@ import { createGroundDispatch } from '../../aircraft/motion/ground/pushback-crew
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
 import { standIn } from '../taoyuan-apron.node';
-import { newPose, offsetPose, placeAt } from '../vehicles/motion';
+import { applyGroundPose, createGroundPose, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { dispatchOptionsFor, followDispatch } from './pushback-dispatch';
 import { type AircraftServiceEntry, type Apron, createServiceEntry } from './service-entries';
 import { serviceSpotsOf } from './service-spots';
 
 const profile = aircraftProfileFor('A321');
-const pushed = newPose();
+const pushed = createGroundPose();
 
 /** Where the wing walker goes once the aircraft has been pushed, on open ground with these bays. */
 function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   const spots = serviceSpotsOf(profile);
   const actorAt = (ahead: number, right: number) => {
     const object = new Object3D();
-    placeAt(object, offsetPose(pushed, ahead, right));
+    applyGroundPose(object, offsetPose(pushed, ahead, right));
     return { object };
   };
   const entry = {

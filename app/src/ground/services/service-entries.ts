@@ -3,7 +3,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
-import { restWhileHidden } from '../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
 import type { ServicePool } from '../fleet/service-pool';
 import type { WorkingKind } from '../fleet/sites';
@@ -13,7 +13,7 @@ import type { KnownWays } from '../routing/known-ways';
 import type { PavementMap } from '../routing/pavement-map';
 import type { Clock, PathSearch } from '../routing/search';
 import { APRON_SURFACE_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
-import { type CrewMotion, type LaneMotion, newPose, type TowPose } from '../vehicles/motion';
+import { type CrewMotion, createGroundPose, type LaneMotion, type TowPose } from '../vehicles/motion';
 import { createTowBar } from '../vehicles/service-models';
 import { type ApronActors, type OwnerTags, tagOwner } from './actors';
 import type { PlacementTest } from './placement-rules';
@@ -96,7 +96,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
   tow.visible = false;
   const root = new Group().add(tow);
   root.position.y = APRON_SURFACE_M;
-  restWhileHidden(root);
+  skipMatricesWhileHidden(root);
   tagOwner(root, owner);
   const slot = (role: ServiceRole) => ({ object: null, poolKey: `${key}:${role}`, motion: null });
   return {
@@ -107,8 +107,8 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     aircraft,
     profile: aircraft.userData.profile,
     serviceRow: undefined,
-    ownerPose: newPose(),
-    standPose: newPose(),
+    ownerPose: createGroundPose(),
+    standPose: createGroundPose(),
     lastTime: undefined,
     servedAt: 0,
     tug: { ...slot('tug'), fits: false },

@@ -71,7 +71,7 @@ export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string =>
 
 /** In which call a flight was last kept: a set that never has to be emptied. */
 const keptIn = new Map<string, number>();
-const MOST_REMEMBERED = 4096;
+const MAX_REMEMBERED = 4096;
 let call = 0;
 
 /** Everyone in sight, once for each flight; a reported aircraft counts before an estimated one. */
@@ -79,7 +79,7 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   everyone: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
-  if (keptIn.size > MOST_REMEMBERED) keptIn.clear();
+  if (keptIn.size > MAX_REMEMBERED) keptIn.clear();
   call++;
   let count = 0;
   for (const aircraft of everyone) if (!aircraft.flight && keeps(aircraft)) into[count++] = aircraft;

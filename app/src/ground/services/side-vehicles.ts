@@ -1,14 +1,20 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { clampStep } from '../../aircraft/motion/motion-units';
-import { LONGEST_STEP_S } from '../../runtime/page/played-time';
+import { clampTimeStep } from '../../aircraft/motion/motion-units';
+import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
-import { boxPoint, newBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import {
+  boxPoint,
+  createOrientedBox,
+  DEFAULT_MARGIN_M,
+  orientedBoxesOverlap,
+  serviceFootprint,
+} from '../routing/boxes';
 import { createExitSearch } from '../routing/exit-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { type LaneMotion, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
+import { applyGroundPose, createGroundPose, type LaneMotion, offsetPose, stepServiceLane } from '../vehicles/motion';
 import { mix } from './obstacle-version';
 import type { PlacementOptions } from './placement-rules';
 import {
@@ -43,7 +49,7 @@ const APPEARS: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const TAKES_OVER: PlacementOptions = { nearbyWithdrawal: true };
 const SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
 
-const laneStart = newPose();
+const laneStart = createGroundPose();
 
 function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
   const box = serviceFootprint(point, yaw, kind, 0);
@@ -52,14 +58,14 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
   );
 }
 
-const stance = newBox();
-const passing = newBox();
+const stance = createOrientedBox();
+const passing = createOrientedBox();
 
 /** Whether a vehicle on a way would touch `stance`. */
 function passesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
   for (let index = from; way && index < way.length; index++) {
     const { point, yaw } = way[index];
-    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, passing))) return true;
+    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passing))) return true;
   }
   return false;
 }
@@ -106,7 +112,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
       !isOnWayOut(apron, entry, kind, tried),
   );
   if (!pose) return undefined;
-  placeAt(vehicle, pose);
+  applyGroundPose(vehicle, pose);
   resetBaggageTrain(vehicle);
   return pose;
 }
@@ -249,12 +255,12 @@ export function moveInLane(
   dt: number,
 ): void {
   const slot = entry[kind];
-  let left = clampStep(dt, 1);
+  let left = clampTimeStep(dt, 1);
   do {
     const { motion, spot, lane } = slot;
     if (!motion && !wanted) return;
     const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(left, LONGEST_STEP_S) : 0; // it is first seen at the very start of its lane
+    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // it is first seen at the very start of its lane
     const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);
@@ -285,6 +291,6 @@ function applyLaneMotion(
   if (!fresh && !moveBaggageTrain(vehicle, point, yaw)) throw new Error('Baggage pose changed after clearance');
   slot.motion = motion;
   vehicle.visible = true;
-  placeAt(vehicle, motion);
+  applyGroundPose(vehicle, motion);
   if (fresh) resetBaggageTrain(vehicle);
 }

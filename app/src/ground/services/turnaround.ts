@@ -2,7 +2,7 @@ import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { isFresh } from '../../flights/boards';
-import { eventMs, isOverdue } from '../../flights/flight-day';
+import { expectedTimeMs, isOverdue } from '../../flights/flight-day';
 import { isBoardingClosed, remarkSays, remarkSaysAwaited, remarkSaysDone } from '../../flights/remarks';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 
@@ -109,7 +109,7 @@ function departuresOf(services: readonly ScheduleRow[]): Map<string, Departure> 
     if (row.kind !== 'departure') continue;
     const key = standKeyOf(row);
     const known = departures.get(key);
-    const departure = known ?? { key, rows: [], time: eventMs(row) / 1000, isClosed: false };
+    const departure = known ?? { key, rows: [], time: expectedTimeMs(row) / 1000, isClosed: false };
     if (!known) departures.set(key, departure);
     departure.rows.push(row);
     departure.isClosed ||= isBoardingClosed(row);
@@ -176,7 +176,7 @@ function leavingRow(flight: StandingFlight, { key, rows }: Departure, now: numbe
   const closing = rows.find(hasLeft) ?? rows.find(isBoardingClosed)!;
   const { remark, completed, actual } = closing;
   const leftAt = parseTaipeiTime(actual);
-  const due = eventMs({ ...flight, actual }) / 1000;
+  const due = expectedTimeMs({ ...flight, actual }) / 1000;
   // Who was awaited until now begins to leave now, unless the news is old.
   const isNews = flight.isAwaited && !(now - leftAt >= TAXIES_S);
   const departureStartedAt = flight.departureStartedAt ?? (due < now && !isNews ? due : now);

@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { type DrivenUnit, driveUnit, type RoutePoint, shapeRouteSpeeds } from '../fleet/fleet-unit';
 import type { PathSearch } from '../routing/search';
-import { poseOf } from '../vehicles/motion';
+import { groundPoseOf } from '../vehicles/motion';
 
 /** Off a bus's route, before an aircraft that comes there: kept to its end, and driven back when that has passed. */
 export type Detour = DrivenUnit & {
@@ -18,7 +18,7 @@ const STUCK_S = 1;
 export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Detour => ({
   object,
   search,
-  path: [poseOf(object)],
+  path: [groundPoseOf(object)],
   route: [],
   routeIndex: 0,
   speed: 0,
@@ -36,7 +36,7 @@ export function searchOn(detour: Detour, search: PathSearch): void {
   const rest = route.slice(routeIndex);
   if (returns) detour.path = rest.reverse();
   else path.length -= rest.length;
-  detour.path.push(poseOf(object));
+  detour.path.push(groundPoseOf(object));
   Object.assign(detour, { search, route: [], routeIndex: 0, returns: false, speed: 0, blocked: 0 });
 }
 
@@ -61,7 +61,7 @@ export function driveDetour(
   }
   if (detour.path.length === 1) return false;
   const mayReturn = detour.returns || detour.routeIndex >= detour.route.length;
-  const waits = mayReturn && (isCrossed(detour.path[0]) || isCrossed(poseOf(detour.object)) || !mayGoOn());
+  const waits = mayReturn && (isCrossed(detour.path[0]) || isCrossed(groundPoseOf(detour.object)) || !mayGoOn());
   if (detour.routeIndex >= detour.route.length) {
     if (detour.returns) return false;
     if (waits) return true;

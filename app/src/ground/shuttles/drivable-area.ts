@@ -2,19 +2,19 @@ import { createMovingFootprint, type Footprint } from '../../aircraft/placement/
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import {
-  between,
   boundsOf,
   distance,
   distanceToSegment,
-  nearestOnSegment,
+  lerpPlanPoint,
   type PlanPoint,
   type Polyline,
+  projectOntoSegment,
 } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
-import { createPavementMapSteps } from '../routing/pavement-map';
-import { boundsMeet, createPlanCells } from '../routing/plan-cells';
+import { createPavementMapInSlices } from '../routing/pavement-map';
+import { boundsOverlapBox, createPlanCells } from '../routing/plan-cells';
 
 export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surfaceLayout'>;
 
@@ -29,7 +29,7 @@ type Capsule = { a: PlanPoint; b: PlanPoint; radius: number };
 
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
-const ROAD = { usualM: 6, leastRadiusM: 2.5, fromApronM: 80, drawsFromM: 8 };
+const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, drawsFromM: 8 };
 const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
@@ -37,7 +37,7 @@ const NOBODY: readonly Footprint[] = [];
 /** Mapped once for each airport; while that is under way, all who ask take it on together. */
 const areas = new WeakMap<
   ShuttleGround,
-  { area: ShuttleDrivableArea | null; steps: BuildSteps<ShuttleDrivableArea> }
+  { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
 >();
 
 function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
@@ -59,7 +59,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
 }
 
 /** The same in steps between which a frame may be drawn. */
-export function* shuttleDrivableAreaSteps(data: ShuttleGround): BuildSteps<ShuttleDrivableArea> {
+export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
     const area = takeOn(data);
     if (area) return area;
@@ -67,8 +67,8 @@ export function* shuttleDrivableAreaSteps(data: ShuttleGround): BuildSteps<Shutt
   }
 }
 
-function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): BuildSteps<ShuttleDrivableArea> {
-  const paving = yield* createPavementMapSteps({
+function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
+  const paving = yield* createPavementMapInSlices({
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
@@ -77,7 +77,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): BuildSt
     isOnApron([x, z]) ||
     edges.some(
       ({ points, bounds }) =>
-        boundsMeet(bounds, x, z, ROAD.fromApronM) &&
+        boundsOverlapBox(bounds, x, z, ROAD.fromApronM) &&
         points.some((a, index) => distanceToSegment(a, points[(index + 1) % points.length], x, z) <= ROAD.fromApronM),
     );
 
@@ -85,7 +85,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): BuildSt
   for (const { highway, service, earthwork, tunnel, bridge, points, width = ROAD.usualM } of roads) {
     if (highway !== 'service' || service === 'parking_aisle' || earthwork || bridge || (tunnel && tunnel !== 'no'))
       continue;
-    const radius = Math.max(ROAD.leastRadiusM, width / 2);
+    const radius = Math.max(ROAD.minRadiusM, width / 2);
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
@@ -108,7 +108,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): BuildSt
     roadPoint(point) {
       let nearest = { place: point, distance: Infinity };
       for (const { a, b, radius } of cells.at(...point) ?? []) {
-        const place = between(a, b, nearestOnSegment(a, b, ...point));
+        const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
         const away = distance(place, point);
         if (away <= radius + ROAD.drawsFromM && away < nearest.distance) nearest = { place, distance: away };
       }

@@ -5,16 +5,24 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
-import { between, boundsOf, distance, distancesAlong, type PlanPoint, type Polyline, resample } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { boundsMeet } from '../routing/plan-cells';
-import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
-import { copyPose, headingTo, newPose, offsetPose, writePose } from '../vehicles/motion';
 import {
+  boundsOf,
+  distance,
+  distancesAlong,
+  lerpPlanPoint,
+  type PlanPoint,
+  type Polyline,
+  resample,
+} from '../../core/plan';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
+import { boundsOverlapBox } from '../routing/plan-cells';
+import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
+import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
+import {
+  createShuttleDrivableAreaInSlices,
   isBusClear,
   isShuttlePoseClear,
   type ShuttleGround,
-  shuttleDrivableAreaSteps,
   shuttleEnvelope,
 } from './drivable-area';
 
@@ -55,8 +63,8 @@ type ShuttleRouteOptions = {
 type PoseTest = (point: PlanPoint, yaw: number, radius?: number, margin?: number) => boolean;
 
 const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromTargetM: 32 };
-const FARTHEST_M = 1500;
-const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
+const MAX_DISTANCE_M = 1500;
+const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
 /** Shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
 const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
@@ -73,7 +81,7 @@ const VARIANTS = [
   { endM: 6, middleM: 0 },
   { endM: 4, middleM: 0 },
 ];
-const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, shortestLegM: 20 };
+const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
 /** The middle line keeps this much farther from what stands about, so that both legs pass it. */
 const LEGS_ROOM_M = 2;
 
@@ -87,7 +95,7 @@ export function* apronShuttleRouteSteps({
   targets = target ? [target] : [],
   standing = [],
   ...site
-}: ShuttleRouteOptions): BuildSteps<ShuttleRouteResult> {
+}: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
   for (const others of standing.length ? [standing, []] : [[]]) {
     for (const place of targets) {
@@ -102,7 +110,7 @@ function* planLoop(
   { data, standLayout, lounge, owner }: ShuttleRouteOptions,
   target: PlanPoint,
   others: readonly Footprint[],
-): BuildSteps<ShuttleRouteResult> {
+): SlicedBuild<ShuttleRouteResult> {
   const occupied = [owner, ...others];
   const isClear: PoseTest = (point, yaw, radius, margin) =>
     isShuttlePoseClear(data, standLayout, point, yaw, occupied, radius, margin);
@@ -110,7 +118,7 @@ function* planLoop(
     isClear(point, yaw, radius, margin) &&
     (others.length === 0 ||
       standLayout.clear(shuttleEnvelope(point, yaw, radius && radius + LEGS_ROOM_M, margin + LEGS_ROOM_M), others));
-  const { roadPoint } = yield* shuttleDrivableAreaSteps(data);
+  const { roadPoint } = yield* createShuttleDrivableAreaInSlices(data);
   const canTurn = (point: PlanPoint) =>
     isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
     (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
@@ -119,7 +127,7 @@ function* planLoop(
   if (!start) return { error: 'start' };
   const finish = yield* spiral(target, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
-  if (distance(start, finish) > FARTHEST_M) return { error: 'range' };
+  if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
   const cells = yield* searchGrid(start, finish, hasRoom);
   if (!Array.isArray(cells)) return cells;
@@ -139,7 +147,7 @@ function* planLoop(
         const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
-        else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
+        else if (loop.remoteDistance > LOOP.minLegM) return loop;
       }
     }
   }
@@ -150,7 +158,7 @@ function* spiral(
   middle: PlanPoint,
   reach: number,
   accepts: (point: PlanPoint) => boolean,
-): BuildSteps<PlanPoint | undefined> {
+): SlicedBuild<PlanPoint | undefined> {
   for (let radius = 0; radius <= reach; radius += TURNING.ringM) {
     for (let direction = 0; direction < (radius ? TURNING.directions : 1); direction++) {
       const angle = (direction * 2 * Math.PI) / TURNING.directions;
@@ -166,7 +174,7 @@ function* searchGrid(
   start: PlanPoint,
   finish: PlanPoint,
   isClear: PoseTest,
-): BuildSteps<PlanPoint[] | ShuttleRouteFailure> {
+): SlicedBuild<PlanPoint[] | ShuttleRouteFailure> {
   type Node = { column: number; row: number; cost: number; parent: Node | null };
   const bounds = boundsOf([start, finish], GRID.aroundM);
   const [minX, , minZ] = bounds;
@@ -180,7 +188,7 @@ function* searchGrid(
     let known = free.get(latticeKey(column, row));
     if (known === undefined) {
       const point = pointOf(column, row);
-      free.set(latticeKey(column, row), (known = boundsMeet(bounds, ...point) && isClear(point, 0, GRID.roomM)));
+      free.set(latticeKey(column, row), (known = boundsOverlapBox(bounds, ...point) && isClear(point, 0, GRID.roomM)));
     }
     return known;
   }
@@ -192,7 +200,7 @@ function* searchGrid(
   let pops = 0;
   for (
     let node: Node | undefined = { ...first, cost: 0, parent: null };
-    node && pops++ < GRID.mostPops;
+    node && pops++ < GRID.maxPops;
     node = open.take()
   ) {
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;
@@ -219,15 +227,15 @@ function eased(line: Polyline, rounds: number): Polyline {
   for (let round = 0; round < rounds; round++) {
     bent = bent.map((point, index) => {
       const [before, after] = [bent[index - 1], bent[index + 1]];
-      return before && after ? between(point, between(before, after, 0.5), 0.5) : point;
+      return before && after ? lerpPlanPoint(point, lerpPlanPoint(before, after, 0.5), 0.5) : point;
     });
   }
   return resample(bent, PIECE_M.snapped);
 }
 
-function* straighten(path: Polyline, isClear: PoseTest): BuildSteps<PlanPoint[]> {
+function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]> {
   const isDrivable = (a: PlanPoint, b: PlanPoint) =>
-    resample([a, b], PIECE_M.tested).every((point) => isClear(point, headingTo(a, b), undefined, MARGIN_M));
+    resample([a, b], PIECE_M.tested).every((point) => isClear(point, yawTowards(a, b), undefined, MARGIN_M));
   const kept = [path[0]];
   for (let from = 0; from < path.length - 1; ) {
     let to = path.length - 1;
@@ -244,7 +252,7 @@ function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[numb
   const along = distancesAlong(line);
   const last = line.length - 1;
   const poses = line.map((point, index) =>
-    copyPose({ point, yaw: headingTo(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
+    copyGroundPose({ point, yaw: yawTowards(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
   );
   const leg = (side: number) =>
     poses.map((pose, index) => {
@@ -258,7 +266,7 @@ function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[numb
     );
   const outline = [...leg(1), ...turn(poses[last], 1), ...leg(-1).reverse(), ...turn(poses[0], -1)];
   const cut = (ring: Polyline) =>
-    ring.flatMap((a, index) => [0.25, 0.75].map((share) => between(a, ring[(index + 1) % ring.length], share)));
+    ring.flatMap((a, index) => [0.25, 0.75].map((share) => lerpPlanPoint(a, ring[(index + 1) % ring.length], share)));
   return cut(cut(outline));
 }
 
@@ -266,7 +274,7 @@ function* sampleLoop(
   outline: Polyline,
   finish: PlanPoint,
   isClear: PoseTest,
-): BuildSteps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
+): SlicedBuild<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
   const curve = new CatmullRomCurve3(
     outline.map(([x, z]) => new Vector3(x, 0, z)),
     true,
@@ -307,7 +315,7 @@ function* sampleLoop(
 export function sampleShuttleRoute(
   { points, yaws, cumulative, length }: ApronShuttleRoute,
   distance: number,
-  into = newPose(),
+  into = createGroundPose(),
 ): GroundPose {
   const along = Math.min(length, Math.max(0, distance));
   let low = 1;
@@ -322,5 +330,5 @@ export function sampleShuttleRoute(
   const from = points[low - 1];
   const x = from[0] + (points[low][0] - from[0]) * share;
   const z = from[1] + (points[low][1] - from[1]) * share;
-  return writePose(into, x, z, yaws[low - 1] + wrapAngle(yaws[low] - yaws[low - 1]) * share);
+  return setGroundPose(into, x, z, yaws[low - 1] + wrapAngle(yaws[low] - yaws[low - 1]) * share);
 }

@@ -3,9 +3,9 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../core/plan';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft } from '../routing/aircraft-clearance';
-import { boxRadius, newBox, type OrientedBox, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import { boxRadius, createOrientedBox, DEFAULT_MARGIN_M, type OrientedBox, serviceFootprint } from '../routing/boxes';
 import type { ServiceVehicleKind } from './kinds';
-import { copyPose, newPose, offsetPose, placeAt, poseOf } from './motion';
+import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from './motion';
 import {
   advanceBaggageTrain,
   type BaggageTrainState,
@@ -40,7 +40,7 @@ function readTrain(model: Object3D): BaggageTrain {
   const parts = model.children
     .filter(({ userData }) => Number.isInteger(userData.baggageCart))
     .sort((a, b) => a.userData.baggageCart - b.userData.baggageCart);
-  const state = straightTrain(poseOf(model));
+  const state = straightTrain(groundPoseOf(model));
   if (parts.length === CARTS) {
     state.carts = parts.map(({ position, rotation }) => offsetPose(state.tractor, position.x, position.z, rotation.y));
   }
@@ -59,12 +59,12 @@ function seenFrom(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
 function adopt(train: BaggageTrain, state: BaggageTrainState): void {
   train.state = state;
   train.preview = null;
-  for (const [index, part] of train.parts.entries()) placeAt(part, seenFrom(state.tractor, state.carts[index]));
+  for (const [index, part] of train.parts.entries()) applyGroundPose(part, seenFrom(state.tractor, state.carts[index]));
 }
 
 export function resetBaggageTrain(model: Object3D): void {
   const train = baggageTrainOf(model);
-  if (train) adopt(train, straightTrain(poseOf(model)));
+  if (train) adopt(train, straightTrain(groundPoseOf(model)));
 }
 
 export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
@@ -82,7 +82,7 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
   if (!train) return null;
   const known = train.preview?.pose;
   if (known?.yaw !== yaw || known.point[0] !== point[0] || known.point[1] !== point[1]) {
-    train.preview = { pose: copyPose({ point, yaw }), move: advanceBaggageTrain(train.state, point, yaw) };
+    train.preview = { pose: copyGroundPose({ point, yaw }), move: advanceBaggageTrain(train.state, point, yaw) };
   }
   return train.preview!.move;
 }
@@ -96,7 +96,10 @@ export function previewBaggageTrainPath(
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  train.preview = { pose: copyPose({ point, yaw }), move: followBaggageTrainPath(train.state, reference, point, yaw) };
+  train.preview = {
+    pose: copyGroundPose({ point, yaw }),
+    move: followBaggageTrainPath(train.state, reference, point, yaw),
+  };
   return train.preview.move !== null;
 }
 
@@ -110,7 +113,7 @@ export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number)
 }
 
 /** Bends one train like another, with its tractor at the pose. */
-export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = poseOf(to)): void {
+export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groundPoseOf(to)): void {
   const source = baggageTrainState(from);
   const train = baggageTrainOf(to);
   if (!source || !train) return;
@@ -118,31 +121,31 @@ export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = poseO
     const { point, yaw } = seenFrom(source.tractor, cart);
     return offsetPose(pose, point[0], point[1], yaw);
   });
-  adopt(train, { tractor: copyPose(pose), carts, revision: source.revision });
+  adopt(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
 }
 
-export function baggageTrainBoxes(model: Object3D, margin = USUAL_MARGIN_M): OrientedBox[] | null {
+export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): OrientedBox[] | null {
   const state = baggageTrainState(model);
   return state && trainUnitBoxes(state, margin);
 }
 
-const pose = newPose();
+const pose = createGroundPose();
 
 /** The ground that any actor takes up. `into` are boxes to write into: four for a train, else one. */
 export function serviceBoxesOf(
   model: Object3D,
   kind: ServiceVehicleKind,
-  margin = USUAL_MARGIN_M,
-  into = baggageTrainOf(model) ? newTrainBoxes() : [newBox()],
+  margin = DEFAULT_MARGIN_M,
+  into = baggageTrainOf(model) ? newTrainBoxes() : [createOrientedBox()],
 ): OrientedBox[] {
   const state = baggageTrainState(model);
   if (state) return trainUnitBoxes(state, margin, into);
-  poseOf(model, pose);
+  groundPoseOf(model, pose);
   serviceFootprint(pose.point, pose.yaw, kind, margin, into[0]);
   return into;
 }
 
-const scratch = { train: newTrainBoxes(), single: [newBox()] };
+const scratch = { train: newTrainBoxes(), single: [createOrientedBox()] };
 
 /** Metres between an aircraft and the nearest unit of an actor, rather too few than too many. */
 export function serviceClearance(
@@ -151,9 +154,9 @@ export function serviceClearance(
   reference: AircraftReference,
   profile: AircraftExtent,
 ): number {
-  let least = Infinity;
+  let min = Infinity;
   for (const box of serviceBoxesOf(model, kind, 0, baggageTrainOf(model) ? scratch.train : scratch.single)) {
-    least = Math.min(least, distanceToAircraft(box.center, reference, profile) - boxRadius(box));
+    min = Math.min(min, distanceToAircraft(box.center, reference, profile) - boxRadius(box));
   }
-  return least;
+  return min;
 }

@@ -1,12 +1,12 @@
 import { MathUtils, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { clampStep, wrapAngle } from '../../aircraft/motion/motion-units';
+import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type WritablePoint } from '../../core/plan';
-import { LONGEST_STEP_S } from '../../runtime/page/played-time';
+import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { serviceFadeOut } from './material-fade';
 
-// Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is
-// given, is a record to write into instead. A yaw θ points along (cos θ, −sin θ).
+// Each function returns a new record, so that its caller can test the new pose and keep the old one. Per-frame code passes a
+// record to write into as the last argument. A yaw θ points along (cos θ, −sin θ).
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
@@ -15,11 +15,11 @@ export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakin
  * passes every test, and lets who is stuck believe that he is not.
  */
 export const stepsIn = (seconds: number): number =>
-  seconds > 0 ? Math.max(1, Math.ceil(seconds / LONGEST_STEP_S - 0.001)) : 0;
+  seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
 
-export const newPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
+export const createGroundPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
 
-export function writePose<Pose extends GroundPose>(into: Pose, x: number, z: number, yaw: number): Pose {
+export function setGroundPose<Pose extends GroundPose>(into: Pose, x: number, z: number, yaw: number): Pose {
   const point = into.point as WritablePoint;
   point[0] = x;
   point[1] = z;
@@ -27,11 +27,11 @@ export function writePose<Pose extends GroundPose>(into: Pose, x: number, z: num
   return into;
 }
 
-export const copyPose = ({ point, yaw }: GroundPose, into = newPose()): GroundPose =>
-  writePose(into, point[0], point[1], yaw);
+export const copyGroundPose = ({ point, yaw }: GroundPose, into = createGroundPose()): GroundPose =>
+  setGroundPose(into, point[0], point[1], yaw);
 
-export const poseOf = ({ position, rotation }: Object3D, into = newPose()): GroundPose =>
-  writePose(into, position.x, position.z, rotation.y);
+export const groundPoseOf = ({ position, rotation }: Object3D, into = createGroundPose()): GroundPose =>
+  setGroundPose(into, position.x, position.z, rotation.y);
 
 /** The pose `ahead` metres before another and `right` metres beside it, turned by `turn`. */
 export function offsetPose(
@@ -39,29 +39,34 @@ export function offsetPose(
   ahead: number,
   right = 0,
   turn = 0,
-  into = newPose(),
+  into = createGroundPose(),
 ): GroundPose {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
-  return writePose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
+  return setGroundPose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
 }
 
-/** A share of the way from one pose to another, turning the short way round. */
-export const poseBetween = (from: GroundPose, to: GroundPose, share: number, into = newPose()): GroundPose =>
-  writePose(
+/** Interpolates between two poses and turns the shorter way round. */
+export const lerpGroundPose = (
+  from: GroundPose,
+  to: GroundPose,
+  share: number,
+  into = createGroundPose(),
+): GroundPose =>
+  setGroundPose(
     into,
     MathUtils.lerp(from.point[0], to.point[0], share),
     MathUtils.lerp(from.point[1], to.point[1], share),
     from.yaw + wrapAngle(to.yaw - from.yaw) * share,
   );
 
-export function placeAt(object: Object3D, { point, yaw }: GroundPose): void {
+export function applyGroundPose(object: Object3D, { point, yaw }: GroundPose): void {
   object.position.x = point[0];
   object.position.z = point[1];
   if (object.rotation.y !== yaw) object.rotation.y = yaw;
 }
 
-export const headingTo = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
+export const yawTowards = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
 
 // ── A tug on its bar ──
 
@@ -77,7 +82,7 @@ export function followTowPose(
   yaw: number,
   barLength: number,
   yawOffset = 0,
-  into: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 },
+  into: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 },
 ): TowPose {
   const dx = state ? anchor[0] - state.anchor[0] : 0;
   const dz = state ? anchor[1] - state.anchor[1] : 0;
@@ -96,7 +101,7 @@ export function followTowPose(
   into.anchor[1] = anchor[1];
   into.heading = heading;
   const x = anchor[0] + barLength * Math.cos(heading);
-  return writePose(into, x, anchor[1] - barLength * Math.sin(heading), heading + yawOffset);
+  return setGroundPose(into, x, anchor[1] - barLength * Math.sin(heading), heading + yawOffset);
 }
 
 // ── Into a service spot, and out of it ──
@@ -127,7 +132,7 @@ export const createLaneMotion = (
   distance: number,
   exitDirection: number,
 ): LaneMotion => ({
-  ...offsetPose(copyPose({ point, yaw }), offset),
+  ...offsetPose(copyGroundPose({ point, yaw }), offset),
   anchor: [...point],
   offset,
   distance,
@@ -154,7 +159,7 @@ export function stepServiceLane(
   const phase = active ? before.phase : 'out';
   if (phase === 'in' && before.offset === 0 && before.speed === 0) return before;
 
-  const step = clampStep(dt);
+  const step = clampTimeStep(dt);
   const gap = (phase === 'in' ? 0 : before.distance * before.exitDirection) - before.offset;
   const limit = Math.min(LANE.speedMps, Math.sqrt(2 * LANE.accelerationMps2 * Math.abs(gap)));
   const change = LANE.accelerationMps2 * step;
@@ -182,7 +187,7 @@ export type CrewMotion = GroundPose & {
 const ARRIVED_M = 0.15;
 const WALKS_WITHIN_RAD = 0.35;
 
-export const newCrewMotion = (): CrewMotion => ({ ...newPose(), speed: 0, walkingSpeed: 0, distance: 0 });
+export const newCrewMotion = (): CrewMotion => ({ ...createGroundPose(), speed: 0, walkingSpeed: 0, distance: 0 });
 
 /** Turns to the target first, then walks. Without a state the figure starts there, facing `yaw`. */
 export function stepCrewWalk(
@@ -194,12 +199,12 @@ export function stepCrewWalk(
 ): CrewMotion {
   if (!state) {
     into.speed = into.walkingSpeed = into.distance = 0;
-    return writePose(into, target[0], target[1], yaw);
+    return setGroundPose(into, target[0], target[1], yaw);
   }
-  const step = clampStep(dt);
+  const step = clampTimeStep(dt);
   const remaining = distance(state.point, target);
   const isAway = remaining > ARRIVED_M;
-  const error = isAway ? wrapAngle(headingTo(state.point, target) - state.yaw) : 0;
+  const error = isAway ? wrapAngle(yawTowards(state.point, target) - state.yaw) : 0;
   const turn = MathUtils.clamp(error, -WALK.turnRadS * step, WALK.turnRadS * step);
   const wanted = isAway && Math.abs(error - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, 2 * remaining) : 0;
   into.speed =
@@ -209,5 +214,5 @@ export function stepCrewWalk(
   into.distance = state.distance + covered;
   const facing = state.yaw + turn;
   const { point } = state;
-  return writePose(into, point[0] + covered * Math.cos(facing), point[1] - covered * Math.sin(facing), facing);
+  return setGroundPose(into, point[0] + covered * Math.cos(facing), point[1] - covered * Math.sin(facing), facing);
 }

@@ -1,8 +1,8 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
-import { newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from '../routing/boxes';
-import { copyPose, newPose, offsetPose, poseBetween } from './motion';
+import { createOrientedBox, type OrientedBox, orientedBoxesOverlap, setOrientedBox } from '../routing/boxes';
+import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose } from './motion';
 
 /** Never changed once it is made. */
 export type BaggageTrainState = {
@@ -22,7 +22,7 @@ const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
 const DRAWBAR_M = 2.2;
 const HALF_WIDTH_M = 1.05;
 const WIDEST_JOINT_RAD = Math.PI / 3;
-const LONGEST_MOVE_M = 2;
+const MAX_MOVE_M = 2;
 const TIGHTEST_RAD_PER_M = 0.5;
 const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
@@ -30,11 +30,11 @@ const NONE = 1e-9;
 
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
-export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, newBox);
+export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, createOrientedBox);
 
 const newState = (revision: number): BaggageTrainState => ({
-  tractor: newPose(),
-  carts: Array.from({ length: CARTS }, () => newPose()),
+  tractor: createGroundPose(),
+  carts: Array.from({ length: CARTS }, () => createGroundPose()),
   revision,
 });
 
@@ -43,7 +43,7 @@ export function straightTrain(tractor: GroundPose): BaggageTrainState {
   for (let index = 0; index < CARTS; index++) {
     carts.push(offsetPose(carts[index - 1] ?? tractor, unitSize(index).hitch - DRAWBAR_M));
   }
-  return { tractor: copyPose(tractor), carts, revision: 0 };
+  return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
 
 /** A box for the tractor and one for each cart. */
@@ -51,7 +51,7 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
   for (let index = 0; index <= CARTS; index++) {
     const { point, yaw } = unitOf(state, index);
     const { rear, front } = unitSize(index);
-    writeBox(into[index], point, yaw, (front - rear) / 2 + margin, HALF_WIDTH_M + margin, (front + rear) / 2);
+    setOrientedBox(into[index], point, yaw, (front - rear) / 2 + margin, HALF_WIDTH_M + margin, (front + rear) / 2);
   }
   return into;
 }
@@ -66,7 +66,7 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const next = newState(state.revision + 1);
-    poseBetween(state.tractor, move.to, step / steps, next.tractor);
+    lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
     if (!pull(last, next)) return null;
     swept.push((last = next));
   }
@@ -83,7 +83,7 @@ function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): Baggag
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const next = onTheWay[step % 2];
-    poseBetween(state.tractor, move.to, step / steps, next.tractor);
+    lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
     if (!pull(last, next)) return null;
     last = next;
   }
@@ -108,14 +108,16 @@ export function followBaggageTrainPath(
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
-    const tractor = poseBetween(state.tractor, move.to, step / steps);
+    const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
     const next = endOfMove(reference, tractor);
     const before = last.carts;
     const jumps = (cart: GroundPose, index: number) =>
       distance(cart.point, before[index].point) > 2 * stride + 0.005 ||
       Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
     if (!next || next.carts.some(jumps)) return null;
-    swept.push((last = { tractor, carts: next.carts.map((cart) => copyPose(cart)), revision: state.revision + 1 }));
+    swept.push(
+      (last = { tractor, carts: next.carts.map((cart) => copyGroundPose(cart)), revision: state.revision + 1 }),
+    );
   }
   return { state: last, swept };
 }
@@ -124,14 +126,14 @@ export function followBaggageTrainPath(
 function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  if (!(moved <= LONGEST_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
-  return { to: copyPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
+  if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
+  return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
 }
 
 const stepsOf = ({ distance, turn }: { distance: number; turn: number }): number =>
   Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
 
-const hitchBefore = newPose();
+const hitchBefore = createGroundPose();
 
 /** Lets the carts of `from` follow the tractor of `into`, and writes them there; false when they cannot. */
 function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
@@ -160,7 +162,7 @@ const cores = newTrainBoxes();
 function foldsIntoItself(state: BaggageTrainState): boolean {
   for (let index = 0; index <= CARTS; index++) {
     const { point, yaw } = unitOf(state, index);
-    writeBox(cores[index], point, yaw, unitSize(index).core, HALF_WIDTH_M);
+    setOrientedBox(cores[index], point, yaw, unitSize(index).core, HALF_WIDTH_M);
     for (let ahead = 0; ahead < index; ahead++) if (orientedBoxesOverlap(cores[ahead], cores[index])) return true;
   }
   return false;

@@ -7,7 +7,7 @@ import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from './
 import { flashServiceBeacons } from './beacons';
 import { animateCrewFigure } from './crew-figure';
 import { createMaterialFade } from './material-fade';
-import { followTowPose, placeAt, poseOf, stepCrewWalk, stepServiceLane } from './motion';
+import { applyGroundPose, followTowPose, groundPoseOf, stepCrewWalk, stepServiceLane } from './motion';
 import { createServiceModel } from './service-models';
 
 const spritesOf = (model: Object3D) => model.children.filter(({ userData }) => userData.tugWarningSide) as SoftLights[];
@@ -65,11 +65,11 @@ test('a figure turns before it walks, and its legs swing by the way and not by t
 });
 
 function driveBend(train: Object3D) {
-  const track = [{ ...poseOf(train), train: baggageTrainState(train) }];
+  const track = [{ ...groundPoseOf(train), train: baggageTrainState(train) }];
   for (let step = 0; step < 50; step++) {
-    const next = steerArc(poseOf(train), 0.5, 0.05);
+    const next = steerArc(groundPoseOf(train), 0.5, 0.05);
     expect(moveBaggageTrain(train, next.point, next.yaw)).toBe(true);
-    placeAt(train, next);
+    applyGroundPose(train, next);
     track.push({ ...next, train: baggageTrainState(train) });
   }
   return track;
@@ -95,7 +95,7 @@ test('carts cut the corner, and a move that they cannot follow leaves the train 
 test('a bent train folds when it is simply pushed back, but can retrace its track', () => {
   const [pushed, retracing] = [createServiceModel('行李拖車'), createServiceModel('行李拖車')];
   driveBend(pushed);
-  const from = poseOf(pushed);
+  const from = groundPoseOf(pushed);
   const backs = Array.from({ length: 30 }, (_, step) => steerArc(from, -0.5 * (step + 1), 0));
   expect(backs.every(({ point, yaw }) => moveBaggageTrain(pushed, point, yaw))).toBe(false);
 

@@ -1,4 +1,4 @@
-import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES, OFFICIAL_PAGES } from '../../core/sources';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { isExchangeBoard, type ScheduleState } from '../../flights/boards';
 import {
@@ -87,7 +87,7 @@ export function createFlightBoardView({ native }: { native: boolean }) {
   }
 
   function renderSource({ payload, source }: BoardSummary): void {
-    link.href = payload ? source.url : OUTSIDE_PAGES.transportExchange;
+    link.href = payload ? source.url : EXTERNAL_PAGES.transportExchange;
     setText(link, `班機資料：${payload ? source.label : '交通部 TDX（等待資料）'}`);
   }
 

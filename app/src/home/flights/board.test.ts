@@ -3,7 +3,6 @@ import { afterEach, expect, test } from 'vitest';
 import { bindHomeBoard } from './board';
 import {
   type Answer,
-  after,
   BEFORE_MIDNIGHT,
   board,
   byId,
@@ -11,7 +10,8 @@ import {
   flight,
   leavePage,
   openFlightsPage,
-  pass,
+  passTime,
+  respondAfter,
   texts,
 } from './flights-page.fixture';
 
@@ -20,7 +20,7 @@ afterEach(leavePage);
 async function open(answer: Answer, options?: Parameters<typeof openFlightsPage>[1]) {
   const page = await openFlightsPage(answer, options);
   const { refreshHomeSchedule } = bindHomeBoard();
-  await pass(0);
+  await passTime(0);
   return { ...page, refreshHomeSchedule };
 }
 const fail = () => Promise.reject(new Error('no answer'));
@@ -28,16 +28,16 @@ const seconds = (asked: [number, string][]) => asked.map(([time]) => Math.round(
 
 test('requests the board every 120 s, but 30, 60, then 120 s after failures', async () => {
   const { asked, server } = await open((icao) => board(icao, []));
-  await pass(250);
+  await passTime(250);
   expect(seconds(asked)).toEqual([0, 120, 240]);
 
   server.answer = fail;
-  await pass(600);
+  await passTime(600);
   expect(seconds(asked).slice(3)).toEqual([360, 390, 450, 570, 690, 810]);
   server.answer = (icao) => board(icao, []);
-  await pass(120);
+  await passTime(120);
   server.answer = fail;
-  await pass(151);
+  await passTime(151);
   const [last, retry] = seconds(asked).slice(-2) as [number, number];
   expect(retry - last).toBe(30);
 });
@@ -50,16 +50,18 @@ test.each<[string, () => void]>([
   const { asked, refreshHomeSchedule } = await open((icao) => board(icao, []));
   leave();
   expect(await refreshHomeSchedule()).toEqual({ status: 'cancelled' });
-  await pass(600);
+  await passTime(600);
   expect(asked).toHaveLength(1);
 });
 
 test('ignores a response for the previous airport', async () => {
   const { asked } = await open((icao) =>
-    icao === 'RCTP' ? after(5, () => board(icao, [flight('CI9', '12:30')])) : board(icao, [flight('AE1', '12:30')]),
+    icao === 'RCTP'
+      ? respondAfter(5, () => board(icao, [flight('CI9', '12:30')]))
+      : board(icao, [flight('AE1', '12:30')]),
   );
   choose('board-airport', 'RCKH');
-  await pass(10);
+  await passTime(10);
   expect(asked.map(([, icao]) => icao)).toEqual(['RCTP', 'RCKH']);
   expect(texts('.home-flight-carrier b')).toEqual(['AE1']);
   choose('board-airport', 'RCTP');
@@ -68,15 +70,15 @@ test('ignores a response for the previous airport', async () => {
 
 test('ignores a response after midnight, and requests the new day', async () => {
   const { asked, server } = await open((icao) => board(icao, []), { now: BEFORE_MIDNIGHT });
-  await pass(10);
-  server.answer = (icao) => after(20, () => board(icao, [flight('CI1', '23:59')]));
+  await passTime(10);
+  server.answer = (icao) => respondAfter(20, () => board(icao, [flight('CI1', '23:59')]));
   byId('refresh-board').click();
   byId('refresh-board').click(); // for the same airport and day, so one request is enough
   const before = asked.length;
-  await pass(5);
+  await passTime(5);
   const tomorrow = flight('CI2', '00:30', { date: '2026-03-10', scheduled: '2026-03-10T00:30' });
   server.answer = (icao) => board(icao, [tomorrow]);
-  await pass(20);
+  await passTime(20);
   expect([asked.length - before, texts('.home-flight-carrier b')]).toEqual([1, ['CI2']]);
 });
 
@@ -88,7 +90,7 @@ test('keeps the previous board, marked as delayed, after an invalid response', a
     expect(await refreshHomeSchedule()).toEqual({ status: 'stale' });
     expect([texts('.home-flight-carrier b'), byId('feed-state').textContent]).toEqual([['CI1'], '更新延遲']);
   }
-  await pass(11 * 60); // the last board is too old by then
+  await passTime(11 * 60); // the last board is too old by then
   expect([byId('feed-state').textContent, texts('#home-flights .board-empty')]).toEqual([
     '暫無資料',
     ['班表暫時無法取得。請確認連線後下拉更新。'],

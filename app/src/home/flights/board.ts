@@ -2,7 +2,7 @@ import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { createBoards, scheduleFreshness, scheduleStatus } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -68,7 +68,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   function isPollingAllowed(): boolean {
     if (disposed) return false;
     if (native) return isLiveAllowed() && document.documentElement.dataset['homePage'] === 'flights';
-    return isSeen();
+    return isPageVisible();
   }
 
   function isRefreshNeeded(): boolean {
@@ -170,7 +170,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  onSight(scheduleCheck, signal);
+  onVisibilityChange(scheduleCheck, signal);
   document.addEventListener('airport-app-network-change', scheduleCheck, { signal });
   window.addEventListener('online', scheduleCheck, { signal });
   window.addEventListener('airport-brands-updated', render, { signal });

@@ -1,5 +1,5 @@
 import { taipeiDate } from '../../core/taipei-time';
-import { eventMs } from '../../flights/flight-day';
+import { expectedTimeMs } from '../../flights/flight-day';
 import {
   inClockOrder,
   isOfficialDisplaySchedule,
@@ -22,6 +22,6 @@ export function currentHomeScheduleRows(
 ): ScheduleRow[] {
   const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
   const day = payload?.service_date || taipeiDate(now); // for times without a date, which never belong to the next day
-  const next = nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, LOOKAHEAD_MS);
+  const next = nextFlights(rows, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
   return isClockOnly(payload) ? inClockOrder(next) : next;
 }

@@ -1,4 +1,4 @@
-import { OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
 import { createBoards } from '../../flights/boards';
@@ -13,7 +13,7 @@ import {
 import { deviceClock } from '../../runtime/page/device-clock';
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { HomeNavigation } from '../shell/navigation';
@@ -63,7 +63,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   let loadedAt = 0;
   let disposed = false;
 
-  const isShown = () => !disposed && isSeen() && navigation.isContextPage(PAGE_NAME);
+  const isShown = () => !disposed && isPageVisible() && navigation.isContextPage(PAGE_NAME);
 
   function syncAirports(): void {
     select.replaceChildren(...[...boardSelect.children].map((child) => child.cloneNode(true)));
@@ -91,7 +91,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     const board = summarizeBoard(state, {
       now,
       timeBasis: select.selectedOptions[0]?.dataset['timeBasis'],
-      source: { label: '機場官方班表', url: OUTSIDE_PAGES.transportExchange },
+      source: { label: '機場官方班表', url: EXTERNAL_PAGES.transportExchange },
     });
     const { payload, isUsable, freshness, totals, feedText, source } = board;
 
@@ -167,7 +167,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     button.addEventListener('click', selectKind, { signal });
   }
   refreshButton.addEventListener('click', () => void loadBoard(), { signal });
-  onSight(() => isShown() && renderAndLoad(), signal);
+  onVisibilityChange(() => isShown() && renderAndLoad(), signal);
   document.addEventListener(
     'airport-flight-directory-change',
     () => {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportInfo } from '../../runtime/app-config';
-import { look } from '../../runtime/page/sight.fixture';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { renderFlightBoard } from '../page/flight-board-markup';
 import { bindFlightAirportDirectory, restoreBoardAirport } from './directory';
 
@@ -65,10 +65,10 @@ test('adds an opened airport to all lists, then stops asking', async () => {
   const changes = vi.fn();
   document.addEventListener('airport-flight-directory-change', changes);
   await vi.advanceTimersByTimeAsync(30_000);
-  look(false);
+  setPageVisible(false);
   await vi.advanceTimersByTimeAsync(240_000);
   expect(asked).toBe(1);
-  look(true);
+  setPageVisible(true);
   await vi.advanceTimersByTimeAsync(600_000);
   expect([asked, changes.mock.calls.length]).toEqual([3, 1]);
   const opened = { icao: 'RCNN', iata: 'TNN', short_name: '臺南機場' };

@@ -1,9 +1,9 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import type { AirportInfo } from '../../runtime/app-config';
 import { startFeed } from '../../runtime/requests/feed';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
-const FEED_TIMING = { everyMs: 120_000, limitMs: 12_000 };
+const FEED_TIMING = { intervalMs: 120_000, timeoutMs: 12_000 };
 const MAX_NAME_LENGTH = 30;
 const DEFAULT_AIRPORT = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
@@ -46,7 +46,7 @@ function findGroup(select: HTMLSelectElement, label: string): HTMLOptGroupElemen
 }
 
 function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | undefined {
-  const { icao, iata, short_name, available } = fields(entry);
+  const { icao, iata, short_name, available } = asRecord(entry);
   const valid =
     available === true &&
     typeof icao === 'string' &&
@@ -76,12 +76,12 @@ export function bindFlightAirportDirectory({
     url: '/api/flight-airports',
     fetcher,
     read(answer) {
-      const entries: unknown = (fields(answer) as Partial<FlightAirportDirectory>).airports;
+      const entries: unknown = (asRecord(answer) as Partial<FlightAirportDirectory>).airports;
       if (!Array.isArray(entries)) throw new Error('The response contains no airports');
       return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
     },
-    onChange({ answer }) {
-      if (answer?.length) openAirports(answer);
+    onChange({ response }) {
+      if (response?.length) openAirports(response);
     },
   });
   window.addEventListener('pagehide', feed.dispose, { once: true });

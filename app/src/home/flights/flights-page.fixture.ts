@@ -40,7 +40,7 @@ export const board = (icao: string, services: ScheduleRow[], fields: Partial<Sch
 });
 
 /** Resolves with the answer after a delay. */
-export const after = (seconds: number, answer: () => unknown) =>
+export const respondAfter = (seconds: number, answer: () => unknown) =>
   new Promise((resolve) => setTimeout(() => resolve(answer()), seconds * 1000));
 
 export type Answer = (icao: string) => unknown;
@@ -81,7 +81,7 @@ export async function openFlightsPage(answer: Answer, { hash = '#flights', now =
   return { navigation, asked, server };
 }
 
-export const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+export const passTime = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 export const byId = (id: string) => document.getElementById(id)!;
 export const texts = (selector: string) => [...document.querySelectorAll(selector)].map((one) => one.textContent);
 

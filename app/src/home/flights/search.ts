@@ -2,7 +2,7 @@ import { taipeiDate } from '../../core/taipei-time';
 import { createBoards, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';
@@ -173,7 +173,7 @@ export function bindNationalFlightSearch(
   document.addEventListener('airport-home-page-change', () => updateSearch(), { signal });
   document.addEventListener('airport-flight-directory-change', onDirectoryChange, { signal });
   const onReturn = () => updateSearch({ retryFailed: true });
-  onSight(onReturn, signal);
+  onVisibilityChange(onReturn, signal);
   document.addEventListener('airport-app-network-change', onReturn, { signal });
   window.addEventListener('online', onReturn, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });

@@ -1,5 +1,5 @@
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadInTurn } from '../../runtime/page/picture-turn';
-import { onSight } from '../../runtime/page/sight';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
@@ -187,7 +187,7 @@ export function bindAirportCards({
   function onScrollEnd(): void {
     if (wheelTimer === undefined && !drag) update();
   }
-  function onVisibilityChange(seen: boolean): void {
+  function updateForVisibility(seen: boolean): void {
     marker.setPaused(!seen, current);
     if (seen) scheduleUpdate();
   }
@@ -205,7 +205,7 @@ export function bindAirportCards({
   strip.addEventListener('focusin', onFocus, { signal });
   strip.addEventListener('scroll', scheduleUpdate, { signal, passive: true });
   strip.addEventListener('scrollend', onScrollEnd, { signal });
-  onSight(onVisibilityChange, signal, document);
+  onVisibilityChange(updateForVisibility, signal, document);
 
   const sizeObserver = new ResizeObserver(scheduleUpdate);
   for (const element of [strip, document.getElementById('island-map'), document.getElementById('map-hud')])

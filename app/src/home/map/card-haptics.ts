@@ -1,5 +1,6 @@
 import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen, onSight } from '../../runtime/page/sight';
+
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
 /** After an input, movements of the strip count as the user's for this long. */
 const USER_SCROLL_MS = 2000;
@@ -28,7 +29,9 @@ export function bindCardHaptics({
   let lastTickAt = Number.NEGATIVE_INFINITY;
 
   const isMapInFront = () =>
-    isSeen() && document.documentElement.dataset['homePage'] === 'map' && !document.querySelector('dialog[open]');
+    isPageVisible() &&
+    document.documentElement.dataset['homePage'] === 'map' &&
+    !document.querySelector('dialog[open]');
   const extendUserScroll = () => {
     userScrollUntil = now() + USER_SCROLL_MS;
   };
@@ -76,7 +79,7 @@ export function bindCardHaptics({
     document.addEventListener(type, onPointerChange, options);
   strip.addEventListener('scroll', onScroll, options);
   document.addEventListener('airport-home-page-change', endUserScroll, options);
-  onSight(endUserScroll, listeners.signal);
+  onVisibilityChange(endUserScroll, listeners.signal);
   const observer = new MutationObserver(onCurrentChange);
   observer.observe(strip, { subtree: true, attributes: true, attributeFilter: ['aria-current'] });
   window.addEventListener(

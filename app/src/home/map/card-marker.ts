@@ -1,4 +1,4 @@
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { overlaps, type Rect } from './label-room';
 
 const MAP_MARGIN_PX = 12;
@@ -113,7 +113,13 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   }
 
   function switchTo(card: HTMLElement): void {
-    if (shownCard && marker && !prefersReducedMotion() && isSeen(document) && typeof marker.animate === 'function') {
+    if (
+      shownCard &&
+      marker &&
+      !prefersReducedMotion() &&
+      isPageVisible(document) &&
+      typeof marker.animate === 'function'
+    ) {
       fadeTo(card).catch(() => undefined); // cancelled, because the card has changed again
       return;
     }

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
@@ -98,7 +98,8 @@ export function createCardTickSound({
     if (!Number.isInteger(index) || index < 0 || index > MAX_CARD_INDEX || index === lastIndex) return;
     const tickCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
-    if (!isOn || !isSeen(document) || now() - armedAt > MAX_GESTURE_AGE_MS || context?.state !== 'running') return;
+    if (!isOn || !isPageVisible(document) || now() - armedAt > MAX_GESTURE_AGE_MS || context?.state !== 'running')
+      return;
     try {
       for (let i = 0; i < tickCount && activeTicks.size < MAX_TICKS; i += 1) {
         const start = Math.max(context.currentTime, nextStart);
@@ -126,7 +127,7 @@ export function createCardTickSound({
     },
     { signal },
   );
-  onSight((seen) => seen || stopTicks(), signal, document);
+  onVisibilityChange((seen) => seen || stopTicks(), signal, document);
   setOn(isOn);
 
   function dispose(): void {

@@ -1,5 +1,5 @@
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
@@ -8,7 +8,7 @@ import { type IslandAircraft, interpolatePose, type Report, readIslandFlights, t
 
 const SETTING_KEY = 'airport-home-aircraft';
 const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
-const FEED_TIMING = { everyMs: 15_000, limitMs: 18_000 };
+const FEED_TIMING = { intervalMs: 15_000, timeoutMs: 18_000 };
 const DRAW_INTERVAL_S = 0.1;
 // Minimum movements that are drawn, in map units. Smaller ones are less than a pixel for an aircraft, and hidden by its
 // icon at the end of its trail.
@@ -56,20 +56,20 @@ export function bindIslandAircraft({
   let frame = 0;
   let drawnAt = 0;
 
-  const isActive = () => isOn && isSeen(document) && (root.dataset['homePage'] ?? 'map') === 'map';
+  const isActive = () => isOn && isPageVisible(document) && (root.dataset['homePage'] ?? 'map') === 'map';
 
   function stateText(): string {
     if (!isOn) return '航機顯示已關閉';
     if (elementsById.size) return `${elementsById.size} 架接收中${isDelayed ? ' · 更新延遲' : ''}`;
     if (isDelayed) return '航機位置暫時無法取得';
-    return feed.answer ? '目前無可用航機位置' : '正在讀取航機位置…';
+    return feed.response ? '目前無可用航機位置' : '正在讀取航機位置…';
   }
   function showState(): void {
     setText(stateElement, stateText());
   }
 
   function draw(): void {
-    const now = clock.now();
+    const now = clock.nowS();
     drawnAt = now;
     if (isOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
@@ -134,14 +134,14 @@ export function bindIslandAircraft({
     serverTime: ({ serverTime }) => serverTime,
     clock,
     fetcher,
-    isWanted: isActive,
-    onChange({ answer, failed }) {
-      isDelayed = failed || !answer?.isLive; // the previous aircraft stay until their last reports are too old
-      if (answer && !failed) {
-        const reportedIds = new Set(answer.aircraft.map(({ id }) => id));
+    isNeeded: isActive,
+    onChange({ response, hasFailed }) {
+      isDelayed = hasFailed || !response?.isLive; // the previous aircraft stay until their last reports are too old
+      if (response && !hasFailed) {
+        const reportedIds = new Set(response.aircraft.map(({ id }) => id));
         for (const id of elementsById.keys()) if (!reportedIds.has(id)) removeElements(id);
-        aircraftList = answer.aircraft;
-        if (noteElement) noteElement.textContent = answer.sourceNote;
+        aircraftList = response.aircraft;
+        if (noteElement) noteElement.textContent = response.sourceNote;
       }
       if (isActive()) draw();
       else showState();
@@ -150,7 +150,7 @@ export function bindIslandAircraft({
 
   function drawFrame(): void {
     if (!isActive()) return;
-    if (Math.abs(clock.now() - drawnAt) >= DRAW_INTERVAL_S) draw();
+    if (Math.abs(clock.nowS() - drawnAt) >= DRAW_INTERVAL_S) draw();
     frame = requestAnimationFrame(drawFrame);
   }
 
@@ -170,7 +170,7 @@ export function bindIslandAircraft({
   const listeners = new AbortController();
   const { signal } = listeners;
   for (const name of UPDATE_EVENTS) document.addEventListener(name, updateActivity, { signal });
-  onSight(updateActivity, signal, document);
+  onVisibilityChange(updateActivity, signal, document);
   const dispose = () => {
     listeners.abort();
     feed.dispose();

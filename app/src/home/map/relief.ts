@@ -1,6 +1,6 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
-import { isSeen, onSight } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type PaintedArea } from './painter';
@@ -80,7 +80,7 @@ export function bindHomeRelief(): void {
       painter?.dispose();
       painter = createMapPainter({
         document,
-        area: area,
+        area,
         pictures: croppedPictures,
         land: new Path2D(outline!),
         landBox,
@@ -101,7 +101,7 @@ export function bindHomeRelief(): void {
   const draw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
-    if (disposed || !pictures || !isSeen() || root.dataset['homePage'] !== 'map') return;
+    if (disposed || !pictures || !isPageVisible() || root.dataset['homePage'] !== 'map') return;
     const { left, top, width, height } = island.getBoundingClientRect();
     const matrix = map.getScreenCTM();
     if (!(width > 0 && height > 0) || !matrix) return;
@@ -151,7 +151,7 @@ export function bindHomeRelief(): void {
   themeObserver.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
   const listeners = new AbortController();
   const { signal } = listeners;
-  onSight(scheduleDraw, signal);
+  onVisibilityChange(scheduleDraw, signal);
   document.addEventListener('airport-home-page-change', scheduleDraw, { signal });
   window.addEventListener('resize', scheduleDraw, { signal });
   document.fonts?.ready.then(scheduleDraw);

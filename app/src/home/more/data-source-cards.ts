@@ -1,7 +1,7 @@
 import {
   DATA_PAGES,
+  EXTERNAL_PAGES,
   OFFICIAL_PAGES,
-  OUTSIDE_PAGES,
   POSITION_SOURCES,
   REFERENCE_PAGES,
   WEB_ORIGINS,
@@ -17,7 +17,7 @@ export type SourceCard = {
   transport?: true;
 };
 
-const exchange: SourcePage = { label: '交通部 TDX', url: OUTSIDE_PAGES.transportExchange };
+const exchange: SourcePage = { label: '交通部 TDX', url: EXTERNAL_PAGES.transportExchange };
 const airports: SourcePage = { label: 'OurAirports 開放資料', url: DATA_PAGES.airports };
 
 const [guideYear, guideMonth, guideDay] = transportGuideVerifiedAt.split('-').map(Number);
@@ -89,7 +89,7 @@ export const SOURCE_CARDS: readonly SourceCard[] = [
     ],
     links: [
       exchange,
-      { label: '桃園機場捷運', url: OUTSIDE_PAGES.airportMetro },
+      { label: '桃園機場捷運', url: EXTERNAL_PAGES.airportMetro },
       { label: '臺北捷運', url: REFERENCE_PAGES.taipeiMetro },
       { label: '高雄捷運', url: DATA_PAGES.kaohsiungMetro },
     ],
@@ -125,7 +125,7 @@ export const SOURCE_CARDS: readonly SourceCard[] = [
       '機場場景依公開的機場資料與 OpenStreetMap 重建，部分尺寸與燈光為估計。',
       '航班與跑道卡片上的航機背景是機型示意圖，不是照片；來源沒有提供機型時不顯示。各機場的資料來源列在機場畫面的「模型範圍與資料來源」。航空公司標誌屬各公司所有。',
     ],
-    links: [{ label: '© OpenStreetMap contributors · ODbL', url: OUTSIDE_PAGES.openStreetMap }],
+    links: [{ label: '© OpenStreetMap contributors · ODbL', url: EXTERNAL_PAGES.openStreetMap }],
   },
   {
     title: '航班詳情 · 航線與抵達服務',

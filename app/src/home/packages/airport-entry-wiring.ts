@@ -1,7 +1,7 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { createAirportEntryArtwork } from '../../runtime/native/entry-artwork';
 import { type EntryLoadingRequest, MapPackages } from '../../runtime/packages/map-packages';
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { type AirportEntry, type AirportEntryOptions, createAirportEntryController } from './airport-entry';
 
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
@@ -47,7 +47,7 @@ export async function connectAirportEntry({
     if (cancelled) entry.cancel(token);
   });
   document.addEventListener('airport-home-page-change', () => entry.checkOwner());
-  onSight((seen) => seen || entry.cancel());
+  onVisibilityChange((seen) => seen || entry.cancel());
   events.addEventListener(
     'pagehide',
     () => {

@@ -1,4 +1,4 @@
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { renderDownloadDialog, renderPackageSettings } from '../page/package-markup';
 import type { PackageDownloads } from './downloads';
 import type { PackageManager } from './manager';
@@ -58,7 +58,7 @@ export function bindPackageControls({
       events.addEventListener('online', () => {
         if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.online)) void packages.refreshMapCatalog();
       });
-      onSight(
+      onVisibilityChange(
         (seen) => {
           if (!seen || packages.isBusy()) return;
           packages.refreshMapPackageList().catch(() => undefined); // the previous list stays

@@ -1,4 +1,4 @@
-import { OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES } from '../../core/sources';
 import { icon } from '../../runtime/page/markup';
 import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
@@ -45,7 +45,7 @@ export const renderFooter = (): string => `<footer class="home-footer">
         <p>Quillbay</p>
         <p id="board-updated" role="status">正在連接機場官方班表</p>
         <p class="home-footer-sources">
-          <a id="schedule-source" href="${OUTSIDE_PAGES.transportExchange}" target="_blank" rel="noopener noreferrer">班機資料：交通部 TDX（等待資料）</a>
-          <a href="${OUTSIDE_PAGES.openStreetMap}" target="_blank" rel="noopener noreferrer">地圖資料：© OpenStreetMap contributors</a>
+          <a id="schedule-source" href="${EXTERNAL_PAGES.transportExchange}" target="_blank" rel="noopener noreferrer">班機資料：交通部 TDX（等待資料）</a>
+          <a href="${EXTERNAL_PAGES.openStreetMap}" target="_blank" rel="noopener noreferrer">地圖資料：© OpenStreetMap contributors</a>
         </p>
       </footer>`;

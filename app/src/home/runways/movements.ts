@@ -1,7 +1,7 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
-import { isRecord, listOf, recordOf, text } from '../../core/shape';
+import { isRecord, listOf, recordOf, text } from '../../core/readers';
 import { readScheduleRow } from '../../flights/schedule-reader';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';
@@ -311,7 +311,11 @@ function describeMovement(report: Report, { runway, cross: _, ...found }: Candid
 }
 
 /** Returns the movements on each runway of an airport, from a response of /api/flights. `now` is in Unix seconds. */
-export function classifyRunwayMovements(icao: string, snapshot: unknown, now = pageClock.now()): RunwayMovementState[] {
+export function classifyRunwayMovements(
+  icao: string,
+  snapshot: unknown,
+  now = pageClock.nowS(),
+): RunwayMovementState[] {
   if (!Object.hasOwn(runwayGeometry, icao)) return [];
   const { bearing, runways } = runwayGeometry[icao as keyof typeof runwayGeometry];
   const reports = readSnapshot(snapshot, icao, now);

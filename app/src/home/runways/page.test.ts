@@ -1,7 +1,15 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { AIRPORTS, after, byId, choose, leavePage, openFlightsPage, pass } from '../flights/flights-page.fixture';
+import {
+  AIRPORTS,
+  byId,
+  choose,
+  leavePage,
+  openFlightsPage,
+  passTime,
+  respondAfter,
+} from '../flights/flights-page.fixture';
 import { bindRunwaysPage } from './page';
 
 const seconds = () => Date.now() / 1000;
@@ -44,7 +52,7 @@ afterEach(leavePage);
 
 test('shows the landing aircraft on a card with escaped text, and opens its runway', async () => {
   await open((icao) => positions(icao, { aircraft: [landing()] }));
-  await pass(15);
+  await passTime(15);
   const card = document.querySelector('[data-runway-select="RWY-05L"]')!;
   expect(card.textContent).toContain('北跑道 · 05L/23R');
   expect(card.textContent).toContain('落地滑跑');
@@ -64,7 +72,7 @@ test('ignores invalid texts of an aircraft and its flight', async () => {
   const flight = { kind: 'arrival', code: 'CI101', other_name: 5, other: 'NRT' };
   const broken = { callsign: 7, operator_icao: {}, schedule_candidates: [flight] };
   await open((icao) => positions(icao, { aircraft: [landing(broken)] }));
-  await pass(15);
+  await passTime(15);
   expect(document.querySelector('[data-runway-select="RWY-05L"]')!.textContent).toContain('CI 101');
 });
 
@@ -79,7 +87,7 @@ test('passes the runway to the airport page if it is ready and still selected', 
     tap('#app-runway-map-action');
     meanwhile();
     allow(ready);
-    await pass(0);
+    await passTime(0);
   };
   await lock(() => choose('app-runway-airport', 'RCSS'), true);
   await lock(() => undefined, false);
@@ -115,13 +123,13 @@ test("does not change the board's airport when a runway is restored", async () =
 test('requests positions every 15 s while they are visible, and ignores those of another airport', async () => {
   const warn = vi.spyOn(console, 'warn');
   const { asked, navigation, server } = await open((icao) => positions(icao, { aircraft: [landing()] }));
-  await pass(45);
+  await passTime(45);
   expect(asked.map(([at]) => at)).toEqual([0, 15, 30, 45]);
   server.answer = () => positions('RCSS');
-  await pass(15);
+  await passTime(15);
   expect(document.querySelector('.app-runway-card')!.textContent).toContain('CI 101');
   expect(document.querySelector('.app-runway-card')!.textContent).toContain('更新延遲');
-  await pass(45);
+  await passTime(45);
   expect(document.querySelector('.app-runway-card')!.textContent).toContain('位置資料暫不可用');
   expect(warn).toHaveBeenCalled();
 
@@ -129,24 +137,24 @@ test('requests positions every 15 s while they are visible, and ignores those of
   (byId('national-flight-search') as HTMLInputElement).value = 'CI';
   byId('national-flight-search').dispatchEvent(new Event('input'));
   expect(summary().hidden).toBe(true);
-  await pass(30);
+  await passTime(30);
   expect(asked).toHaveLength(length);
   navigation.openMoreChild('runways');
-  await pass(0);
+  await passTime(0);
   expect(asked).toHaveLength(length + 1);
 });
 
 test('shows for outdated positions whether a request is running', async () => {
   const { navigation, server } = await open();
   const line = () => document.querySelector('.app-runway-card .app-runway-movement')!.lastChild!.textContent;
-  await pass(1);
+  await passTime(1);
   navigation.openPage('map');
-  await pass(60);
-  server.answer = () => after(5, () => 'no positions');
+  await passTime(60);
+  server.answer = () => respondAfter(5, () => 'no positions');
   navigation.openPage('flights');
   const lines: (string | null)[] = [];
   for (const seconds of [1, 5, 2]) {
-    await pass(seconds);
+    await passTime(seconds);
     lines.push(line());
   }
   expect(lines).toEqual(['正在更新航機位置', '請稍後重試', '正在更新航機位置']);

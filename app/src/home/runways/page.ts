@@ -1,10 +1,10 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
-import { isRecord } from '../../core/shape';
+
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
-import { createForegroundInterval, isSeen, onSight } from '../../runtime/page/sight';
+
 import { startFeed } from '../../runtime/requests/feed';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -21,6 +21,8 @@ import {
 } from './markup';
 import { classifyRunwayMovements } from './movements';
 import './page.css';
+import { isRecord } from '../../core/readers';
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
 const FOCUS_KEY = 'airport-runway-focus-v1';
 const POLL_MS = 15_000;
@@ -72,12 +74,12 @@ export function bindRunwaysPage(
 
   const positions = startFeed({
     url: () => `/api/flights?airport=${encodeURIComponent(airport)}`,
-    refusal: 'FLIGHT_FEED_UNAVAILABLE',
-    everyMs: POLL_MS,
-    isWanted: () => isSeen() && (isSummaryShown() || !view.hidden),
+    errorMessage: 'FLIGHT_FEED_UNAVAILABLE',
+    intervalMs: POLL_MS,
+    isNeeded: () => isPageVisible() && (isSummaryShown() || !view.hidden),
     read: (answer) => readPositions(answer, airport),
     serverTime: ({ server_time: time }) => (isNumber(time) ? time : Date.parse(String(time)) / 1000),
-    onAsk: () => queueMicrotask(render), // delayed, because `positions` is not assigned yet during the first request
+    onRequest: () => queueMicrotask(render), // delayed, because `positions` is not assigned yet during the first request
     onChange: () => render(),
   });
 
@@ -93,15 +95,15 @@ export function bindRunwaysPage(
     const shown = isSummaryShown();
     if (shown && board.value !== airport) return void selectAirport(board.value);
     summary.hidden = !shown;
-    const { answer: snapshot, failed, isAsking: loading } = positions;
-    const states = classifyRunwayMovements(airport, snapshot, pageClock.now());
+    const { response: snapshot, hasFailed, isRequesting: loading } = positions;
+    const states = classifyRunwayMovements(airport, snapshot, pageClock.nowS());
     const chosen = states.find(({ runway }) => runway.id === selected) ?? states[0];
     if (!chosen) return;
     const at = snapshot?.['snapshot_at'];
     const feed: RunwayFeed = {
       hasSnapshot: snapshot !== undefined,
       loading,
-      failed,
+      failed: hasFailed,
       delayed: snapshot?.['status'] === 'delayed',
       snapshotAt: typeof at === 'number' ? at : undefined,
     };
@@ -133,7 +135,7 @@ export function bindRunwaysPage(
 
   /** Avoids a request each time the user switches between pages. */
   function refreshIfOld(): void {
-    if (!(pageClock.now() - positions.answeredAt < MIN_REFRESH_INTERVAL_S)) void positions.refresh();
+    if (!(pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S)) void positions.refresh();
   }
 
   function openRunway(runway: string): void {
@@ -208,7 +210,7 @@ export function bindRunwaysPage(
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
   createForegroundInterval(render, POLL_MS); // movements also become outdated while no response arrives
-  onSight((seen) => seen && render(), signal);
+  onVisibilityChange((seen) => seen && render(), signal);
   window.addEventListener(
     'pagehide',
     () => {

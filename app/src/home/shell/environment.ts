@@ -1,7 +1,7 @@
-import { isRecord, text } from '../../core/shape';
+import { isRecord, text } from '../../core/readers';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { createForegroundInterval, onSight } from '../../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { RememberedEnvironment } from '../../scene/environment/scene-theme';
@@ -18,7 +18,7 @@ type WeatherPlace = { lat: number; lon: number; name: string };
 const MINUTE_MS = 60_000;
 const STALE_AFTER_MIN = 90;
 const UNAVAILABLE_AFTER_MIN = 360;
-const FEED_TIMING = { everyMs: 300_000, limitMs: 15_000 };
+const FEED_TIMING = { intervalMs: 300_000, timeoutMs: 15_000 };
 const UPDATE_INTERVAL_MS = 15_000;
 const UNAVAILABLE: HomeWeather = { status: 'unavailable' };
 
@@ -55,7 +55,7 @@ export function bindHomeEnvironment({
   }
 
   function tickEnvironment(): void {
-    state.offset = Math.round(clock.now() * 1000) - Date.now();
+    state.offset = Math.round(clock.nowS() * 1000) - Date.now();
     markOldWeather();
     environment!.update();
     if (!clockElement) return;
@@ -91,8 +91,8 @@ export function bindHomeEnvironment({
     clock,
     fetcher,
     /** Shows no error after a failed request: the last weather remains valid until it is too old. */
-    onChange({ answer, failed }) {
-      if (answer && !failed) applyEnvironment(answer);
+    onChange({ response, hasFailed }) {
+      if (response && !hasFailed) applyEnvironment(response);
       else if (!state.weather.observed_at) state.weather = UNAVAILABLE;
       tickEnvironment();
     },
@@ -103,7 +103,7 @@ export function bindHomeEnvironment({
     knownLeaps = deviceClock.leaps;
     void feed.refresh(); // the device's clock was changed or stood still, so the server's time is needed
   }, UPDATE_INTERVAL_MS);
-  onSight((seen) => seen && tickEnvironment(), signal);
+  onVisibilityChange((seen) => seen && tickEnvironment(), signal);
   const changeAirport = () => {
     const next = select.value;
     if (!places[next] || next === airport) return;

@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindHomeBoard } from '../flights/board';
-import { board, byId, choose, flight, leavePage, openFlightsPage, pass } from '../flights/flights-page.fixture';
+import { board, byId, choose, flight, leavePage, openFlightsPage, passTime } from '../flights/flights-page.fixture';
 
 const KEY = 'airport-app-scene-return-v1';
 const DAY_MS = 86_400_000;
@@ -31,7 +31,7 @@ test('restores the state from before an airport page was opened', async () => {
   const { navigation } = await openFlightsPage(answer, { hash: '' });
   bindHomeBoard();
   navigation.restoreSceneState();
-  await pass(1);
+  await passTime(1);
   expect(navigation.context()).toEqual({ page: 'more', child: 'runways' });
   expect(field().value).toBe('大阪');
   expect((byId('board-airport') as HTMLSelectElement).value).toBe('RCKH');
@@ -82,11 +82,11 @@ test.each([
     },
   });
   navigation.restoreSceneState();
-  await pass(1);
+  await passTime(1);
   expect(top).toBe(200);
   meanwhile();
   room = 1500;
   byId('home-flights').append(document.createElement('p'));
-  await pass(1);
+  await passTime(1);
   expect(top).toBe(end);
 });

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { sceneAirports } from '../../runtime/app-config';
 import {
   type HomePageName,

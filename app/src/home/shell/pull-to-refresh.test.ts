@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { RefreshOutcome } from '../flights/board';
-import { after, byId, leavePage, openFlightsPage, pass } from '../flights/flights-page.fixture';
+import { byId, leavePage, openFlightsPage, passTime, respondAfter } from '../flights/flights-page.fixture';
 import { bindFlightPullRefresh } from './pull-to-refresh';
 
 afterEach(leavePage);
@@ -73,7 +73,7 @@ test.each<[string, [number, number][], number]>([
 ])('refreshes $2 times after a movement of $0', async (_what, offsets, times) => {
   const { refreshBoard } = await open();
   drag(row(), ...offsets);
-  await pass(0);
+  await passTime(0);
   expect(refreshBoard).toHaveBeenCalledTimes(times);
 });
 
@@ -93,13 +93,13 @@ test.each<[RefreshOutcome['status'], string]>([
   ['cancelled', '已取消更新'],
 ])('shows for 1.4 s that the refresh was %s', async (status, words) => {
   const { strip, button, refreshBoard } = await open(status);
-  refreshBoard.mockImplementation(() => after(3, () => ({ status })) as Promise<{ status: typeof status }>);
+  refreshBoard.mockImplementation(() => respondAfter(3, () => ({ status })) as Promise<{ status: typeof status }>);
   button.click();
   button.click();
   expect([strip.textContent, button.disabled]).toEqual(['正在更新航班…', true]);
-  await pass(3);
+  await passTime(3);
   expect([strip.textContent, strip.style.height, button.disabled]).toEqual([words, '64px', false]);
-  await pass(1.5);
+  await passTime(1.5);
   expect([strip.style.height, refreshBoard.mock.calls.length]).toEqual(['0px', 1]);
 });
 
@@ -107,10 +107,10 @@ test('refreshes the search if there is one, but the board while it shows the ful
   const { button, strip, refreshBoard, refreshSearch } = await open();
   (byId('national-flight-search') as HTMLInputElement).value = ' CI ';
   button.click();
-  await pass(0);
+  await passTime(0);
   expect([strip.textContent, refreshBoard.mock.calls.length]).toEqual(['已更新，部分機場暫時無法連線', 0]);
   byId('app-open-full-schedule').click();
   button.click();
-  await pass(0);
+  await passTime(0);
   expect([refreshSearch.mock.calls.length, refreshBoard.mock.calls.length]).toEqual([1, 1]);
 });

@@ -1,5 +1,5 @@
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { RefreshOutcome } from '../flights/board';
 
 const REFRESH_DISTANCE_PX = 64;
@@ -60,7 +60,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     dataset['homePage'] === 'flights' &&
     dataset['flightDetail'] !== 'true' &&
     !dataset['contextPage'] &&
-    isSeen() &&
+    isPageVisible() &&
     !document.querySelector('dialog[open]');
 
   function show(icon: string, message: string): void {
@@ -172,7 +172,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   page.addEventListener('touchcancel', () => isUpdating || reset(), { signal });
   button.addEventListener('click', () => void refresh(), { signal });
   document.addEventListener('airport-home-page-change', resetWhenHidden, { signal });
-  onSight(resetWhenHidden, signal);
+  onVisibilityChange(resetWhenHidden, signal);
   window.addEventListener(
     'pagehide',
     () => {

@@ -1,4 +1,4 @@
-import { createForegroundInterval, onSight } from '../../runtime/page/sight';
+import { createForegroundInterval, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { LightWeather, SceneTheme } from '../../scene/environment/scene-theme';
 import { type MapAppearance, type MapPhase, mapAppearance } from '../map/appearance';
 
@@ -110,7 +110,7 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
 
   createForegroundInterval(environment.update, UPDATE_INTERVAL_MS, { document, events });
   const listeners = new AbortController();
-  onSight((seen) => seen && environment.update(), listeners.signal, document);
+  onVisibilityChange((seen) => seen && environment.update(), listeners.signal, document);
   events.addEventListener('pagehide', () => listeners.abort(), { once: true });
   return environment;
 }

@@ -1,4 +1,4 @@
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 
 const FADE = { duration: 120 };
 const SLIDE = { duration: 700, easing: 'cubic-bezier(.16,1,.3,1)' };
@@ -36,7 +36,7 @@ export function createAircraftArtReveal() {
     cancel();
     if (!isDrawable || !element.isConnected) return;
     revealed = true;
-    if (!isSeen()) return;
+    if (!isPageVisible()) return;
     const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
     motion = isCalm
       ? element.animate({ opacity: [0, 1] }, FADE)

@@ -5,7 +5,7 @@ import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { CLOCK_TOLERANCE_MS, destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
 import { flightKind } from '../../flights/flight-codes';
-import { eventMs, isMoved, serviceDate } from '../../flights/flight-day';
+import { expectedTimeMs, isRescheduled, serviceDate } from '../../flights/flight-day';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
 import { isCargoFlight, isOver } from '../../flights/flight-status-text';
@@ -17,7 +17,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
 import type { JourneyFlight, JourneyFlightItem } from '../journey-state';
-import { calledOffNote } from '../setting-out';
+import { cancellationNote } from '../setting-out';
 import { arrivalBaggageMarkup } from './arrival-baggage';
 import { leadTimeLabel, ROLE_LABELS } from './flight-settings';
 
@@ -91,15 +91,15 @@ const dayAndClock = (ms: number): string => taipeiDayTime(ms, pageNow());
 
 /** The status of a flight that leaves or lands at another time does not tell at which. */
 function newTime(flight: JourneyFlight): string {
-  if (isOver(flight) || flight.actual || !isMoved(flight)) return '';
+  if (isOver(flight) || flight.actual || !isRescheduled(flight)) return '';
   const event = flightKind(flight) === 'arrival' ? '抵達' : '出發';
-  return `<span class="app-flight-new-time">預計 ${dayAndClock(eventMs(flight))} ${event}</span>`;
+  return `<span class="app-flight-new-time">預計 ${dayAndClock(expectedTimeMs(flight))} ${event}</span>`;
 }
 
 function summary(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight, fetched_at, t } = item;
   const code = [flight.code, flight.operating_code, flight.flight_display].map(cleanPlaceholder).find(Boolean);
-  const warning = isCargoFlight(flight) ? '' : calledOffNote(flight);
+  const warning = isCargoFlight(flight) ? '' : cancellationNote(flight);
   const status = flightStatusMarkup(flight, {
     fetchedAt: fetched_at,
     fresh: t?.fresh,
@@ -127,7 +127,7 @@ function scheduledClock({ scheduled, scheduled_clock }: JourneyFlight): string {
 
 function expectedClock(flight: JourneyFlight): string {
   const isTold = flight.actual || flight.estimated || flight.estimated_clock;
-  const at = isTold ? eventMs(flight) : Number.NaN;
+  const at = isTold ? expectedTimeMs(flight) : Number.NaN;
   return Number.isNaN(at) ? '' : dayAndClock(at) + TAIWAN_TIME;
 }
 

@@ -2,11 +2,11 @@
 
 import { afterEach, expect, test, vi } from 'vitest';
 import { ask } from '../../../../host/transit/ask.fixture';
-import { look } from '../../runtime/page/sight.fixture';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { pageClock, pageNow } from '../../runtime/requests/page-clock';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { offlineMetroNetwork } from '../transit/offline-network';
-import { shifted } from '../transit/transit.fixture';
+import { offsetGeoPoint } from '../transit/transit.fixture';
 import { createGuidanceBridge, type GuidancePlugin } from './bridge';
 import type { GuidanceNotice, TransferReminderNotice } from './notices';
 
@@ -16,7 +16,7 @@ let dispose = () => {};
 afterEach(() => dispose());
 
 function start() {
-  const walkTarget = { key: 'k', from: shifted(0, -500, to), to };
+  const walkTarget = { key: 'k', from: offsetGeoPoint(0, -500, to), to };
   const summary = { noticeKey: 'k', trackingRevision: 0, trackingApproved: true, walkTarget };
   const fetch = vi.fn(async (path: string, init?: RequestInit) => {
     const body = init?.body ? JSON.parse(String(init.body)) : undefined;
@@ -52,8 +52,8 @@ test('every event is monitored; the walking route is fetched once for a revision
 test('a return asks once for progress, and a native notice shows only beside the guidance', async () => {
   const { summary, plugin, notify, transportGuidance } = start();
   summary.trackingApproved = false;
-  look(false);
-  look(true);
+  setPageVisible(false);
+  setPageVisible(true);
   await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress.mock.calls).toMatchObject([[{ key: 'k' }]]));
   expect(plugin.guidanceProgress).toHaveBeenCalledTimes(1);
 
@@ -67,12 +67,12 @@ test('a return asks once for progress, and a native notice shows only beside the
 
 test('beside a phone whose clock is slow, the native side goes by its time and the page by that of the server', async () => {
   const { runtime, summary, plugin, transportGuidance } = start();
-  pageClock.follow(Date.now() / 1000 + 600);
+  pageClock.syncTo(Date.now() / 1000 + 600);
   const isNow = (time: number | undefined, now: number) => Math.abs(time! - now) < 60_000;
   runtime.notifyTransferReminder!({ at: pageNow() } as TransferReminderNotice);
   Object.assign(summary, { lastReliableFixAt: pageNow() });
-  look(false);
-  look(true);
+  setPageVisible(false);
+  setPageVisible(true);
   await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress).toHaveBeenCalled());
   const { lastFixAt } = plugin.guidanceMonitoring.mock.lastCall![0] as { lastFixAt: number };
   expect([lastFixAt, plugin.transferReminder.mock.lastCall![0].at].map((at) => isNow(at, Date.now()))).toEqual([
@@ -80,5 +80,5 @@ test('beside a phone whose clock is slow, the native side goes by its time and t
     true,
   ]);
   expect(isNow(transportGuidance.adoptNativeProgress.mock.lastCall![0].at, pageNow())).toBe(true);
-  pageClock.follow(Date.now() / 1000);
+  pageClock.syncTo(Date.now() / 1000);
 });

@@ -1,11 +1,11 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { aheadOfDeviceMs } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
-import type { RoutePreview } from '../routes/road-answers';
 import { createWalkingManeuverClient } from '../routes/road-clients';
+import type { RoutePreview } from '../routes/road-responses';
 import type { GuidanceNotice, TransferReminderNotice } from './notices';
 import type { BoardingReminder, GuidanceSummary, LaterRide, NativeGuidanceProgress, WalkTarget } from './summary';
 
@@ -101,7 +101,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   }
 
   async function pollGuidanceProgress(): Promise<void> {
-    if (polling || !isSeen() || !runtime?.transportGuidance?.summary) return;
+    if (polling || !isPageVisible() || !runtime?.transportGuidance?.summary) return;
     polling = true;
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
@@ -131,7 +131,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
 
   for (const name of ['airport-guidance-change', 'airport-guidance-location'])
     document.addEventListener(name, syncGuidanceMonitoring, { signal });
-  onSight(onVisibility, signal);
+  onVisibilityChange(onVisibility, signal);
   const listening = plugin.addListener('guidanceNotice', (notice) => {
     document.dispatchEvent(new CustomEvent('airport-guidance-notice', { detail: notice }));
     if (!document.querySelector('[data-transport-guidance="true"]:not([hidden])')) notify(notice.body);

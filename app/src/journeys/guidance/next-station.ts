@@ -145,13 +145,13 @@ export function createNextStationEstimator() {
     const { stops } = segment;
     const metres = stops.map((stop) => haversineMeters(stop, fix.coords));
     let { index, fraction, isBack = false } = anchored;
-    let least = Number.POSITIVE_INFINITY;
+    let min = Number.POSITIVE_INFINITY;
     for (let hop = 0; hop < stops.length - 1; hop += 1) {
       const [behind, ahead] = [metres[hop]!, metres[hop + 1]!];
       const detour = (behind + ahead) / haversineMeters(stops[hop]!, stops[hop + 1]!);
       const misfit = hop < anchored.index ? detour * (1 + TURNED) : detour; // at a station it has rather gone on
-      if (misfit >= least) continue;
-      least = misfit;
+      if (misfit >= min) continue;
+      min = misfit;
       index = hop;
       fraction = behind / (behind + ahead);
     }

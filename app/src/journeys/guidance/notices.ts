@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { WalkPurpose } from './summary';

@@ -1,5 +1,5 @@
 import { type GeoPoint, isOfFuture } from '../../core/geo-frame';
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -17,8 +17,8 @@ export const progressThresholds = {
 } as const;
 
 const FINAL_RADIUS_M = 40;
-const LEAST_FIXES = 3;
-const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, most: 120 };
+const MIN_FIXES = 3;
+const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
 const TRANSFER_BEGUN_M = 30;
 const BOARDING_M = { near: 150, away: 100, gained: 80 };
 const OVERSHOOT_M = { away: 180, lost: 60 };
@@ -68,7 +68,7 @@ function createEvidence(dwellMs: number) {
       if (!holds) return void clear();
       first ??= sample;
       count += 1;
-      return count >= LEAST_FIXES && sample.time - first.time >= dwellMs ? first : undefined;
+      return count >= MIN_FIXES && sample.time - first.time >= dwellMs ? first : undefined;
     },
   };
 }
@@ -167,12 +167,12 @@ export function createProgressDetector() {
 
     const before = last;
     const { latitude, longitude, accuracy, speed: own } = coords;
-    let speed = isFiniteNumber(own) && own >= 0 && own <= SPEED_MPS.most ? own : Number.NaN;
+    let speed = isFiniteNumber(own) && own >= 0 && own <= SPEED_MPS.max ? own : Number.NaN;
     if (before) {
       const surelyMoved = Math.max(0, haversineMeters(before, coords) - accuracy - before.accuracy);
-      const leastSpeed = surelyMoved / ((time - before.time) / 1000);
-      if (leastSpeed > SPEED_MPS.most) return refuse(); // a jump
-      speed = Math.max(leastSpeed, speed || 0);
+      const minSpeed = surelyMoved / ((time - before.time) / 1000);
+      if (minSpeed > SPEED_MPS.max) return refuse(); // a jump
+      speed = Math.max(minSpeed, speed || 0);
     }
     const [toGoal, fromStart] = [haversineMeters(coords, target.to), haversineMeters(coords, target.from)];
     const inside = toGoal + accuracy <= (target.finalDestination ? FINAL_RADIUS_M : arrivalRadius);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { offlineMetroNetwork } from '../transit/offline-network';
-import { fixAt, shifted } from '../transit/transit.fixture';
+import { fixAt, offsetGeoPoint } from '../transit/transit.fixture';
 import { createNextStationEstimator } from './next-station';
 import { createGuidanceNotices, createTransferReminder } from './notices';
 import { createProgressDetector, type ProgressTarget } from './progress-detector';
@@ -9,8 +9,8 @@ const T = offlineMetroNetwork.fetched_at * 1000;
 const target = (mode: string, more = {}): ProgressTarget => ({
   key: mode,
   mode,
-  from: shifted(0, 0),
-  to: shifted(2000, 0),
+  from: offsetGeoPoint(0, 0),
+  to: offsetGeoPoint(2000, 0),
   ...more,
 });
 
@@ -18,7 +18,7 @@ const target = (mode: string, more = {}): ProgressTarget => ({
 function play(aim: ProgressTarget, fixes: number[][], detector = createProgressDetector()) {
   return fixes.map(([second = 0, east = 0, speed]) => {
     const time = T + second * 1000;
-    const { action, status } = detector.observe(fixAt(shifted(east, 0), { speed }, time), aim, time);
+    const { action, status } = detector.observe(fixAt(offsetGeoPoint(east, 0), { speed }, time), aim, time);
     return action ?? status;
   });
 }

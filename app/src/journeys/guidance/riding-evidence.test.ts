@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { answerApi } from '../../../../host/world/answers/answers';
+import { answerApi } from '../../../../host/world/responses/responses';
 import type { GeoPoint } from '../../core/geo-frame';
 import { flatOffset } from '../../flights/geo-helpers';
 import { networkSegmentForLeg, offlineMetroNetwork } from '../transit/offline-network';
-import { fixAt, NOW, shifted } from '../transit/transit.fixture';
+import { fixAt, NOW, offsetGeoPoint } from '../transit/transit.fixture';
 import { validateTransitPayload } from '../transit/validate';
 import { observeRidingEvidence, verifiedLegTrack } from './riding-evidence';
 import { applyGuidanceAction, createGuidanceState } from './state';
@@ -27,7 +27,7 @@ function beside(metres: number, left: number): GeoPoint {
     const [east, north] = flatOffset(track.coordinates[index + 1]!, from);
     const length = Math.hypot(east, north);
     if (metres < length)
-      return shifted((east * metres - north * left) / length, (north * metres + east * left) / length, from);
+      return offsetGeoPoint((east * metres - north * left) / length, (north * metres + east * left) / length, from);
     metres -= length;
   }
   throw new Error('beyond the track');

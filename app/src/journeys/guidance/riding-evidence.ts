@@ -1,16 +1,16 @@
 import { type GeoPoint, isOfFuture } from '../../core/geo-frame';
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { LegGeometry, TransitLeg } from '../transit/answers';
 import { isAccurateFix } from '../transit/proximity';
+import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
-const MOST_INACCURATE_M = 40; // a street beside the line is seldom farther away
+const MAX_INACCURATE_M = 40; // a street beside the line is seldom farther away
 const ON_TRACK_M = 25;
-const TRAIN_MPS = { least: 2.5, most: 45 };
-const LONGEST_GAP_S = 15;
+const TRAIN_MPS = { min: 2.5, max: 45 };
+const MAX_GAP_S = 15;
 const WINDOW_MS = 45_000;
 const ESTABLISHED = { entries: 4, ms: 20_000, metres: 120 };
 const LENGTH_TOLERANCE_M = 2;
@@ -120,7 +120,7 @@ export function observeRidingEvidence(
     Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
     return false;
   };
-  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MOST_INACCURATE_M) return startOver('weak', null);
+  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_INACCURATE_M) return startOver('weak', null);
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;
@@ -138,8 +138,8 @@ export function observeRidingEvidence(
   const { progress } = projection;
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
-  if (Math.abs(speed) > TRAIN_MPS.most && gapS <= LONGEST_GAP_S) return startOver('weak', previous);
-  if (gapS > LONGEST_GAP_S || Math.abs(speed) < TRAIN_MPS.least) return startOver('available', state.lastPosition);
+  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return startOver('weak', previous);
+  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return startOver('available', state.lastPosition);
 
   const sign = Math.sign(speed);
   const kept = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import type { TransitItinerary, TransportMeta, TravelMode } from '../transit/answers';
+import type { TransitItinerary, TransportMeta, TravelMode } from '../transit/responses';
 
 export const guidancePhases = ['approach', 'waiting', 'riding', 'transfer', 'walking', 'complete'] as const;
 export type GuidancePhase = (typeof guidancePhases)[number];

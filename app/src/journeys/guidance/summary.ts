@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { TravelMode } from '../transit/answers';
 import type { TransitSystemIdentity } from '../transit/identity';
+import type { TravelMode } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
 /** What the rail guidance and the mixed one tell the rest of the app, and what they are told. */
@@ -65,15 +65,12 @@ export type RoadRouteSummary = {
   computedAt: number;
 };
 
-const PROGRESS_AGE_MS = { least: -2000, most: 12 * 3_600_000 };
+const PROGRESS_AGE_MS = { min: -2000, max: 12 * 3_600_000 };
 
 /** Whether the progress was found for the guidance as it stands, and not before the traveller's last own step. */
 export function isCurrentProgress(progress: NativeGuidanceProgress, key: string, revision: number): boolean {
   const age = Number.isFinite(progress.at) ? pageNow() - progress.at : Number.NaN;
   return (
-    progress.key === key &&
-    progress.revision === revision &&
-    age >= PROGRESS_AGE_MS.least &&
-    age <= PROGRESS_AGE_MS.most
+    progress.key === key && progress.revision === revision && age >= PROGRESS_AGE_MS.min && age <= PROGRESS_AGE_MS.max
   );
 }

@@ -1,4 +1,4 @@
-import { scheduledMs } from '../../flights/flight-day';
+import { scheduledTimeMs } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import { watchStickyChoice } from '../../home/shell/sticky-choice';
 import type { AppConfig } from '../../runtime/app-config';
@@ -49,7 +49,7 @@ function mergeOffer({ state: { accountScoped, guestTrackCount = 0 }, canMerge }:
 /** The latest service day first, and within a day as the flights follow each other. */
 function inOrder(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
-  const timeOf = ({ flight }: JourneyTrack) => scheduledMs(flight) || 0;
+  const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
   return [...tracks].sort(
     (a, b) => Number(dateOf(b) > dateOf(a)) - Number(dateOf(b) < dateOf(a)) || timeOf(a) - timeOf(b),
   );

@@ -1,6 +1,6 @@
 import { taipeiClockFormat } from '../../core/taipei-time';
 import { dataFreshness } from '../../flights/arrival-estimate';
-import { eventMs, isOfToday, scheduledMs } from '../../flights/flight-day';
+import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
 import { hasArrived } from '../../flights/flight-status-text';
 import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
@@ -23,15 +23,15 @@ export function routeCardState(
   if (remarkSaysDone(flight.remark, 'departure')) return 'waiting';
   const isKnown = verified && dataFreshness({ fetchedAt }, now).fresh;
   const isStillHere = flight.kind === 'departure' && !flight.completed && !flight.actual;
-  const isAhead = eventMs(flight) > now || boardingStage(flight.remark);
+  const isAhead = expectedTimeMs(flight) > now || boardingStage(flight.remark);
   return isKnown && isStillHere && isAhead ? 'demo' : 'waiting';
 }
 
 /** Only such a flight is looked for among the aircraft. */
 export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
-  if (!isOfToday(flight, now)) return false;
-  return scheduledMs(flight) < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
+  if (!belongsToToday(flight, now)) return false;
+  return scheduledTimeMs(flight) < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
 }
 
 export type RouteCardView = {

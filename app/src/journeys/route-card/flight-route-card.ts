@@ -2,7 +2,7 @@ import { escapeHtml } from '../../core/text';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isOnline } from '../../runtime/requests/app-fetch';
 import { startFeed } from '../../runtime/requests/feed';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -52,18 +52,18 @@ export function createFlightRouteCard(
 
   function isActive(): boolean {
     const { contextPage, flightDetail, homePage } = document.documentElement.dataset;
-    return !life.signal.aborted && isSeen() && !contextPage && flightDetail === 'true' && homePage === 'flights';
+    return !life.signal.aborted && isPageVisible() && !contextPage && flightDetail === 'true' && homePage === 'flights';
   }
 
   const positions = startFeed({
     url: '/api/island-flights',
-    everyMs: POLL_MS,
+    intervalMs: POLL_MS,
     fetcher,
-    isWanted: () => isActive() && isOnline() && isTrackable(subject, pageNow()),
+    isNeeded: () => isActive() && isOnline() && isTrackable(subject, pageNow()),
     read: readSeenAircraft,
-    onChange({ answer = [], failed }) {
-      const matches = matchObservedAircraft(subject.flight, answer, pageNow());
-      if (!failed) matched = matches.length === 1 ? matches[0] : null;
+    onChange({ response = [], hasFailed }) {
+      const matches = matchObservedAircraft(subject.flight, response, pageNow());
+      if (!hasFailed) matched = matches.length === 1 ? matches[0] : null;
       render();
     },
   });
@@ -74,13 +74,13 @@ export function createFlightRouteCard(
     const trackable = isTrackable(subject, now);
     if (!trackable) matched = null;
     const seen = matched && isRecent(matched, now) ? matched : null;
-    const { answer, failed } = positions;
+    const { response, hasFailed } = positions;
     const online = isOnline();
     // Whoever looks at the map already keeps it, also when the flight is looked for only from now on.
-    const loading = !world || (!hasShownMap && trackable && online && !answer && !failed);
+    const loading = !world || (!hasShownMap && trackable && online && !response && !hasFailed);
     hasShownMap ||= !loading;
     state = routeCardState(subject, seen !== null, now);
-    const view = { state, seen, loading, failed, online, trackable };
+    const view = { state, seen, loading, failed: hasFailed, online, trackable };
     const known = typeof world === 'object' ? world : undefined;
     const endpoints = known ? flightRouteEndpoints(subject.flight, config, known.worldAirports) : null;
     const key = JSON.stringify([view, isActive(), reducedMotion.matches, endpoints, !known, subject.flight.remark]);
@@ -133,7 +133,7 @@ export function createFlightRouteCard(
   reducedMotion.addEventListener('change', reset, { signal });
   for (const name of PAGE_EVENTS) document.addEventListener(name, reset, { signal });
   for (const name of ['online', 'offline']) window.addEventListener(name, reset, { signal });
-  onSight(reset, signal);
+  onVisibilityChange(reset, signal);
   const timer = setInterval(tick, POLL_MS);
   render();
   void provideWorld();

@@ -6,7 +6,7 @@ import { clockOf, instantOf, longWaitText, minutesUp, transitClockText } from '.
 import { isRideLeg, transitIdentityMarkup } from '../transit/identity';
 import { legHeadsign } from '../transit/offline-network';
 import { routeListHeadingMarkup, routeOptionCardMarkup } from '../transit/route-cards';
-import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-answers';
+import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-responses';
 import type { RouteSection, RouteStop } from './sections';
 import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 

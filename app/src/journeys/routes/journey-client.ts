@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { abortError, isOnline, postJson } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isInTaiwanBounds, parseRetryAfter, usualWaitSeconds } from '../../runtime/requests/request-rules';
@@ -9,7 +9,7 @@ import {
   type JourneyRequest,
   journeyRideModes,
   validateJourneyPreview,
-} from './journey-answers';
+} from './journey-responses';
 
 const TOO_MANY = 429;
 const LIMIT_TEXTS = new Map([
@@ -72,7 +72,7 @@ export function createJourneyClient({ fetcher, online = isOnline, now = pageNow 
   const remaining = () => Math.max(0, Math.ceil((cooldown.until - now()) / 1000));
 
   async function readRefusal(response: Response): Promise<JourneyError> {
-    const given = fields(await response.json().catch(() => null)).reason;
+    const given = asRecord(await response.json().catch(() => null)).reason;
     const reason = typeof given === 'string' ? given : '';
     const asked = parseRetryAfter(response.headers.get('Retry-After'), now());
     const seconds = asked || (response.status === TOO_MANY ? usualWaitSeconds(reason) : 0);

@@ -1,11 +1,11 @@
 import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { byDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 
-export const ORIGIN_ACCURACY_M = { exact: 80, most: 300 };
-const MOST_PLACES = 6;
+export const ORIGIN_ACCURACY_M = { exact: 80, max: 300 };
+const MAX_PLACES = 6;
 
 export type PlaceResult = GeoPoint & { id: string; name: string; address: string; kind: 'place' };
 export type GpsOrigin = PositionFix['coords'] & {
@@ -24,8 +24,8 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
   const { coords, timestamp } = position;
   const age = now - timestamp;
   const isAccurate =
-    Number.isFinite(coords.accuracy) && coords.accuracy >= 0 && coords.accuracy <= ORIGIN_ACCURACY_M.most;
-  if (!isAccurate || coords.accuracyAuthorization === 'reduced' || !(age >= FIX_AGE_MS.least && age <= FIX_AGE_MS.most))
+    Number.isFinite(coords.accuracy) && coords.accuracy >= 0 && coords.accuracy <= ORIGIN_ACCURACY_M.max;
+  if (!isAccurate || coords.accuracyAuthorization === 'reduced' || !(age >= FIX_AGE_MS.min && age <= FIX_AGE_MS.max))
     return null;
   return {
     ...coords,
@@ -38,17 +38,17 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
 
 /** The usable places of a search's answer. */
 export function sanitizePlaces(answer: unknown): PlaceResult[] {
-  const { places } = fields(answer);
+  const { places } = asRecord(answer);
   const kept = new Map<string, PlaceResult>();
   for (const place of Array.isArray(places) ? places : []) {
-    const { id, name, address } = fields(place);
+    const { id, name, address } = asRecord(place);
     if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || kept.has(id)) continue;
     if (typeof name !== 'string' || !name.trim()) continue;
     const { latitude, longitude } = place;
     const street = typeof address === 'string' ? address.slice(0, 240) : '';
     kept.set(id, { id, name: name.slice(0, 160), address: street, latitude, longitude, kind: 'place' });
   }
-  return [...kept.values()].slice(0, MOST_PLACES);
+  return [...kept.values()].slice(0, MAX_PLACES);
 }
 
 export function nearbyPlaces<Place extends Partial<GeoPoint>>(

@@ -1,10 +1,14 @@
 import { expect, test, vi } from 'vitest';
-import { shifted } from '../transit/transit.fixture';
-import type { RoutePreviewRequest } from './road-answers';
-import { validateRoutePreview, validateWalkingManeuvers } from './road-answers';
+import { offsetGeoPoint } from '../transit/transit.fixture';
 import { createRoutePreviewClient, createWalkingManeuverClient } from './road-clients';
+import type { RoutePreviewRequest } from './road-responses';
+import { validateRoutePreview, validateWalkingManeuvers } from './road-responses';
 
-const request: RoutePreviewRequest = { mode: 'walking', origin: shifted(0, 0), destination: shifted(300, 0) };
+const request: RoutePreviewRequest = {
+  mode: 'walking',
+  origin: offsetGeoPoint(0, 0),
+  destination: offsetGeoPoint(300, 0),
+};
 const line = (...coordinates: unknown[]) => ({ geometry: { type: 'LineString', coordinates } });
 const route = {
   schema_version: 1,
@@ -31,8 +35,8 @@ const walk = {
 
 test.each([
   [validateRoutePreview, walk, '路線服務回傳格式不符。'],
-  [validateRoutePreview, { ...route, mode: 'taxi', origin: shifted(9, 9) }, '路線與所選交通方式不符。'],
-  [validateRoutePreview, { ...route, destination: shifted(300, 0.2) }, '路線與所選起訖點不符。'],
+  [validateRoutePreview, { ...route, mode: 'taxi', origin: offsetGeoPoint(9, 9) }, '路線與所選交通方式不符。'],
+  [validateRoutePreview, { ...route, destination: offsetGeoPoint(300, 0.2) }, '路線與所選起訖點不符。'],
   [validateRoutePreview, { ...route, geometry: { type: 'Point' } }, '此路線尚未提供可用的道路形狀。'],
   [validateRoutePreview, { ...route, ...line([121.5, 25]) }, '路線形狀不完整。'],
   [validateRoutePreview, { ...route, ...line([121.5, 25], [121.5]) }, '路線座標不完整。'],
@@ -80,12 +84,12 @@ test('walks are asked once each, also when there is none, and never fail', async
   const client = createWalkingManeuverClient(fetcher);
   const ask = async (key: string, to = request.destination) =>
     (await client.get({ key, from: request.origin, to }))?.maneuvers?.length;
-  expect([await ask('a'), await ask('b'), await ask('a'), await ask('b'), await ask('c', shifted(8, 0))]).toEqual([
-    3,
-    undefined,
-    3,
-    undefined,
-    undefined,
-  ]);
+  expect([
+    await ask('a'),
+    await ask('b'),
+    await ask('a'),
+    await ask('b'),
+    await ask('c', offsetGeoPoint(8, 0)),
+  ]).toEqual([3, undefined, 3, undefined, undefined]);
   expect(fetcher).toHaveBeenCalledTimes(3);
 });

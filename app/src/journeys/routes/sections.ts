@@ -1,10 +1,10 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields, isFiniteNumber, isListOf } from '../../core/shape';
+import { asRecord, isArrayWithLength, isFiniteNumber } from '../../core/readers';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { TransitItinerary } from '../transit/answers';
+import type { TransitItinerary } from '../transit/responses';
 
-const MOST = { parts: 100, positions: 50_000 };
+const MAX = { parts: 100, positions: 50_000 };
 
 export type RouteStop = GeoPoint & { id: string; name?: string };
 
@@ -19,20 +19,20 @@ export type RouteSection = {
 
 /** The lines of a GeoJSON geometry, whose positions have the longitude first. Throws the sentence to show. */
 export function routeGeometrySections(geometry: unknown): RouteSection[] {
-  const { type, coordinates } = fields(geometry);
+  const { type, coordinates } = asRecord(geometry);
   if (type !== 'LineString' && type !== 'MultiLineString') throw new Error('此路線尚未提供可用的道路形狀。');
   const parts = type === 'LineString' ? [coordinates] : coordinates;
-  if (!isListOf(parts, 1, MOST.parts)) throw new Error('路線形狀不完整。');
-  let room = MOST.positions;
+  if (!isArrayWithLength(parts, 1, MAX.parts)) throw new Error('路線形狀不完整。');
+  let room = MAX.positions;
   return parts.map((part, index) => {
-    if (!isListOf(part, 2, room)) throw new Error('路線形狀不完整。');
+    if (!isArrayWithLength(part, 2, room)) throw new Error('路線形狀不完整。');
     room -= part.length;
     return { id: `preview-${index}`, points: part.map(readPosition), stops: [] };
   });
 }
 
 function readPosition(position: unknown): GeoPoint {
-  if (!isListOf(position, 2, Infinity)) throw new Error('路線座標不完整。');
+  if (!isArrayWithLength(position, 2, Infinity)) throw new Error('路線座標不完整。');
   const point = { latitude: position[1], longitude: position[0] } as Partial<GeoPoint>;
   if (!isValidCoordinate(point)) throw new Error('路線座標格式不符。');
   return point;
@@ -52,7 +52,7 @@ export function verifiedRailSections(
       geometry.verified === true &&
       isFiniteNumber(geometry.valid_until) &&
       geometry.valid_until > now &&
-      isListOf(geometry.coordinates, 2, Infinity) &&
+      isArrayWithLength(geometry.coordinates, 2, Infinity) &&
       geometry.coordinates.every(isValidCoordinate);
     if (!isDrawable) return [];
     const placed = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];
@@ -60,8 +60,8 @@ export function verifiedRailSections(
   });
 }
 
-const VIEW = { leastWidth: 280, leastHeight: 180, margin: 42 };
-const LEAST_SPAN = 0.00012; // about 700 m, so that a single point is not enlarged without end
+const VIEW = { minWidth: 280, minHeight: 180, margin: 42 };
+const MIN_SPAN = 0.00012; // about 700 m, so that a single point is not enlarged without end
 
 export type MercatorViewport = { width: number; height: number; point(place: GeoPoint): [number, number] };
 
@@ -69,15 +69,15 @@ const mercatorX = ({ longitude }: GeoPoint): number => (longitude * Math.PI) / 1
 const mercatorY = ({ latitude }: GeoPoint): number => -Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360));
 
 function extentOf(values: readonly number[]): { span: number; centre: number } {
-  const low = values.reduce((least, value) => Math.min(least, value));
-  const high = values.reduce((most, value) => Math.max(most, value));
-  return { span: Math.max(high - low, LEAST_SPAN), centre: (low + high) / 2 };
+  const low = values.reduce((min, value) => Math.min(min, value));
+  const high = values.reduce((max, value) => Math.max(max, value));
+  return { span: Math.max(high - low, MIN_SPAN), centre: (low + high) / 2 };
 }
 
 /** A web map's projection that shows all points, north up. */
 export function fitMercatorViewport(points: readonly GeoPoint[], wide = 400, high = 260): MercatorViewport | null {
   if (!points.length || !points.every(isValidCoordinate)) return null;
-  const [width, height] = [Math.max(VIEW.leastWidth, wide), Math.max(VIEW.leastHeight, high)];
+  const [width, height] = [Math.max(VIEW.minWidth, wide), Math.max(VIEW.minHeight, high)];
   const [x, y] = [extentOf(points.map(mercatorX)), extentOf(points.map(mercatorY))];
   const scale = Math.min((width - 2 * VIEW.margin) / x.span, (height - 2 * VIEW.margin) / y.span);
   return {

@@ -1,6 +1,5 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
-import type { ServiceFields, TransitItinerary, TransitLeg } from '../transit/answers';
 import { clockOf, minutesUp } from '../transit/clock';
 import {
   busIconPath,
@@ -13,9 +12,10 @@ import {
   transitSystemIdentity,
 } from '../transit/identity';
 import { isLightLineColor, lineColor } from '../transit/lines';
+import type { ServiceFields, TransitItinerary, TransitLeg } from '../transit/responses';
 import { SUMMARY_ARROW } from '../transit/route-cards';
 import { isMetroSystem, stripStationSystem } from '../transit/stations';
-import type { JourneyAlternative, JourneyPreview } from './journey-answers';
+import type { JourneyAlternative, JourneyPreview } from './journey-responses';
 import './timeline.css';
 
 const WALKER =
@@ -31,7 +31,7 @@ const MODES = new Map([
   ['rail', { name: '臺鐵', glyph: trainIconPath }],
   ['hsr', { name: '高鐵', glyph: trainIconPath }],
 ]);
-const MOST_STOPS = 200;
+const MAX_STOPS = 200;
 
 export const modeOf = (mode: string) => MODES.get(mode) ?? { name: '交通', glyph: trainIconPath };
 
@@ -104,7 +104,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
     const stops = (leg.intermediate_stops ?? [])
       .map(({ name = '', scheduled_departure_at: at }) => ({ name, time: clockOf(at) }))
       .filter(({ name }) => ![leg.from.name, leg.to.name, ''].includes(name))
-      .slice(0, MOST_STOPS);
+      .slice(0, MAX_STOPS);
     return routeStepView(leg, {
       from: leg.from.name || (index === 0 ? preview.origin.label : ''),
       to: leg.to.name || (index === legs.length - 1 ? preview.destination.label : ''),

@@ -1,9 +1,9 @@
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
-import type { AirportAreas } from './answers';
 import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
+import type { AirportAreas } from './responses';
 
 const PRESENCE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
@@ -38,7 +38,7 @@ export function createAirportAreaWatcher({
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
-  const isShown = () => isSeen() && isVisible();
+  const isShown = () => isPageVisible() && isVisible();
 
   function setPresence(next: ObservedPresence | null): void {
     clearTimeout(expiry);
@@ -82,7 +82,7 @@ export function createAirportAreaWatcher({
   }
 
   for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal: listeners.signal });
-  onSight(sync, listeners.signal);
+  onVisibilityChange(sync, listeners.signal);
   const unsubscribe = runtime?.location?.subscribe(sync);
 
   return {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { TransitKind, TransitParameters } from './answers';
 import { createTransitClient } from './client';
+import type { TransitKind, TransitParameters } from './responses';
 
 const head = { schema_version: 1, airport: 'RCTP', snapshot_id: 's' };
 const ride = (from: string, to: string) => ({

@@ -1,5 +1,5 @@
 import { abortError, isAbortError } from '../../runtime/requests/app-fetch';
-import type { TransitAnswer, TransitKind, TransitParameters, TransitPayloads } from './answers';
+import type { TransitAnswer, TransitKind, TransitParameters, TransitPayloads } from './responses';
 import { metroGuidanceAirports } from './stations';
 import { validateTransitPayload } from './validate';
 

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { taipeiDayTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { pageNow } from '../../runtime/requests/page-clock';
 

@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../core/text';
-import type { ServiceFields } from './answers';
+import type { ServiceFields } from './responses';
 
 export type TransitSystemIdentity = {
   /** A key of `transitOperatorNames`, or empty. */

@@ -1,4 +1,4 @@
-import type { ServiceFields } from './answers';
+import type { ServiceFields } from './responses';
 
 /** By system and line code. `badge`: the style sheet has a class in this colour. */
 const LINES: Readonly<Record<string, { name: string; color: string; badge?: true }>> = {

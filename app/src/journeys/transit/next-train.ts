@@ -1,10 +1,10 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { HeadwayReference, LiveArrival, ServiceFields, TransitDepartures, TransitItinerary } from './answers';
 import { clockOf, formatEpochClock, minutesUp, transitClockText } from './clock';
 import { transitMarkMarkup, transitSystemIdentity } from './identity';
 import { railLineClass, railServiceLabel } from './lines';
+import type { HeadwayReference, LiveArrival, ServiceFields, TransitDepartures, TransitItinerary } from './responses';
 
 // A report counts only while it is this young, in seconds.
 const OBSERVED_WITHIN_S = 90;

@@ -1,8 +1,8 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
-import type { ServiceFields } from './answers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
+import type { ServiceFields } from './responses';
 import { isMetroSystem } from './stations';
 
 /** Where the metros of the airports stop and how long they take, for guidance in a tunnel. Made by `npm run data`. */
@@ -63,7 +63,7 @@ export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const VALID_BEFORE_S = 86_400; // a device's clock may be wrong
 const NEAR_M = 350;
-const LEAST_PACE = 0.5; // less is no ride between these stations
+const MIN_PACE = 0.5; // less is no ride between these stations
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
   ['臺北', '台北'],
@@ -123,7 +123,7 @@ function segmentOf(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | n
     system: pattern.system,
     stops: ids.map(stationOf),
     edges,
-    pace: Math.min(1, Math.max(LEAST_PACE, plannedS / publishedS)),
+    pace: Math.min(1, Math.max(MIN_PACE, plannedS / publishedS)),
     fetchedAt: offlineMetroNetwork.fetched_at,
     reverseReference: edges.some(({ basis }) => basis !== 'published'),
   };
@@ -188,8 +188,8 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
 /** All stations on the way, also those at which an express does not stop. */
 export function stationsPassed({ system, stops }: NetworkSegment): NetworkStation[] {
   const [first, last] = [stops[0]!.id, stops.at(-1)!.id];
-  return offlineMetroNetwork.patterns.reduce((most, { system: own, stations }) => {
+  return offlineMetroNetwork.patterns.reduce((max, { system: own, stations }) => {
     const [start, end] = own === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];
-    return start >= 0 && end - start >= most.length ? stations.slice(start, end + 1).map(stationOf) : most;
+    return start >= 0 && end - start >= max.length ? stations.slice(start, end + 1).map(stationOf) : max;
   }, stops);
 }

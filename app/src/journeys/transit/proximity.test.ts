@@ -1,38 +1,41 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAirportAreaWatcher } from './airport-area-watcher';
-import type { AirportAreas } from './answers';
 import { currentStation, detectAirportPresence, nearbyStations } from './proximity';
-import { createTestLocation, fixAt, NOW, shifted } from './transit.fixture';
+import type { AirportAreas } from './responses';
+import { createTestLocation, fixAt, NOW, offsetGeoPoint } from './transit.fixture';
 
 beforeEach(() => void vi.useFakeTimers({ now: NOW }));
 afterEach(() => void vi.useRealTimers());
 
 const square = (id: string, west: number) => ({
   id,
-  polygon: [shifted(west, 0), shifted(west + 200, 0), shifted(west + 200, 200), shifted(west, 200)].map(
-    ({ latitude, longitude }) => [latitude, longitude] as const,
-  ),
+  polygon: [
+    offsetGeoPoint(west, 0),
+    offsetGeoPoint(west + 200, 0),
+    offsetGeoPoint(west + 200, 200),
+    offsetGeoPoint(west, 200),
+  ].map(({ latitude, longitude }) => [latitude, longitude] as const),
 });
 const areas: AirportAreas = {
   schema_version: 1,
   crs: 'WGS84',
   axis_order: 'latitude,longitude',
   airports: [
-    { airport: 'RCTP', terminals: [square('T1', 0), square('T2', 100)], reference_points: [shifted(0, 0)] },
-    { airport: 'RCSS', terminals: [], reference_points: [shifted(0, -800)] },
+    { airport: 'RCTP', terminals: [square('T1', 0), square('T2', 100)], reference_points: [offsetGeoPoint(0, 0)] },
+    { airport: 'RCSS', terminals: [], reference_points: [offsetGeoPoint(0, -800)] },
   ],
 };
 
 test('two close stations give none, but the current one sticks', () => {
-  const stations = [{ id: 'a', ...shifted(50, 0) }, { id: 'b', ...shifted(-70, 0) }, { id: 'unplaced' }];
-  const here = fixAt(shifted(0, 0));
-  const vague = fixAt(shifted(60, 0), { accuracyAuthorization: 'reduced' });
+  const stations = [{ id: 'a', ...offsetGeoPoint(50, 0) }, { id: 'b', ...offsetGeoPoint(-70, 0) }, { id: 'unplaced' }];
+  const here = fixAt(offsetGeoPoint(0, 0));
+  const vague = fixAt(offsetGeoPoint(60, 0), { accuracyAuthorization: 'reduced' });
   const found = [
     currentStation(stations, here),
     currentStation(stations, here, NOW, 'b'),
     currentStation(stations, vague),
-    currentStation(stations, fixAt(shifted(460, 0))),
+    currentStation(stations, fixAt(offsetGeoPoint(460, 0))),
   ];
   expect(found.map((station) => station?.id)).toEqual([undefined, 'b', 'a', undefined]);
   expect([here, vague].map((fix) => nearbyStations(stations, fix).map(({ id }) => id))).toEqual([['a', 'b'], []]);
@@ -46,7 +49,7 @@ test.each([
   [0, -450, 'RCSS  nearby'],
   [900, 0, undefined],
 ])('%d m east and %d m north is %s', (east, north, expected) => {
-  const presence = detectAirportPresence(areas, fixAt(shifted(east, north)));
+  const presence = detectAirportPresence(areas, fixAt(offsetGeoPoint(east, north)));
   expect(presence ? Object.values(presence).join(' ') : undefined).toBe(expected);
 });
 
@@ -73,7 +76,7 @@ test('the watcher works only while it is seen and allowed, and forgets a termina
 
   await device.location.setEnabled(true);
   await vi.waitFor(() => expect(device.watches.size).toBe(1));
-  for (const east of [-50, 40, 50]) device.send(fixAt(shifted(east, 100)));
+  for (const east of [-50, 40, 50]) device.send(fixAt(offsetGeoPoint(east, 100)));
   vi.advanceTimersByTime(14_900);
   expect([heard, watcher.current?.airport]).toEqual([['T1'], 'RCTP']);
   vi.advanceTimersByTime(100);

@@ -1,9 +1,9 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
-import { isListOf } from '../../core/shape';
+import { isArrayWithLength } from '../../core/readers';
 import { byDistance, flatOffset, footOnSegment, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
-import type { AirportAreas } from './answers';
+import type { AirportAreas } from './responses';
 
 const AMBIGUOUS_M = 30; // of two candidates nearer to each other than this, or than the accuracy, neither is named
 const STICKY_M = 100;
@@ -104,9 +104,9 @@ export function detectAirportPresence(
 const entriesOf = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
 
 function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
-  if (!isListOf(polygon, 4, 5000)) return false;
+  if (!isArrayWithLength(polygon, 4, 5000)) return false;
   const vertices = polygon.map((pair) =>
-    isListOf(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
+    isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
   if (!vertices.every(isOnGlobe)) return false;
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));

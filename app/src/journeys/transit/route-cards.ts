@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
-import type { ServiceFields } from './answers';
 import { glyphMarkup, jsonAttribute, rideLines, transitMarkMarkup } from './identity';
+import type { ServiceFields } from './responses';
 import { ROUTE_INFO_DIALOG_ID } from './route-info';
 
 export const SUMMARY_ARROW = '<span class="app-route-summary-arrow" aria-hidden="true">›</span>';

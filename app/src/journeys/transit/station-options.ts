@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../core/text';
-import type { TransitCatalog, TransitStation } from './answers';
+import type { TransitCatalog, TransitStation } from './responses';
 import { stripStationSystem } from './stations';
 
 const HUBS = ['TYMC:A1', 'TYMC:A8', 'TYMC:A12', 'TYMC:A13', 'TRTC:BR13', 'KRTC:R4'];

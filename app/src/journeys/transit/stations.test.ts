@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { haversineMeters, isRouteEndpoint, isValidCoordinate } from '../../flights/geo-helpers';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import { tripsHeroPhase } from '../pages/trips-hero';
-import { isTimingStale } from './answers';
+import { isTimingStale } from './responses';
 import { isStationId, patternsFromStation } from './stations';
 
 const at = (latitude: number, longitude: number) => ({ latitude, longitude });

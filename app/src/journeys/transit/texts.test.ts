@@ -2,10 +2,10 @@
 import { expect, test, vi } from 'vitest';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 import type { GuidanceSummary } from '../guidance/summary';
-import type { LiveArrival } from './answers';
 import { transitIdentityMarkup, transitSystemIdentity } from './identity';
 import { lineColor, railLineClass, railServiceLabel } from './lines';
 import { arrivalWindowText, nextTrainCountdown, nextTrainText, trainRowMarkup } from './next-train';
+import type { LiveArrival } from './responses';
 import { routeOptionCardMarkup } from './route-cards';
 import { createRouteInfoDialog } from './route-info';
 import { stationOptionsMarkup } from './station-options';

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { METRES_PER_DEGREE } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isAppForeground } from '../../runtime/page/sight';
+import { isAppForeground } from '../../runtime/page/page-visibility';
 
 export const NOW = Date.parse('2026-03-09T10:05:00+08:00');
 export const HOSTILE = '<img src=x onerror="alert(1)">站\'&';
@@ -9,7 +9,7 @@ export const HOSTILE = '<img src=x onerror="alert(1)">站\'&';
 const CENTRE = { latitude: 25, longitude: 121.5 };
 
 /** A place so many metres east and north of another. */
-export const shifted = (east: number, north: number, from: GeoPoint = CENTRE): GeoPoint => ({
+export const offsetGeoPoint = (east: number, north: number, from: GeoPoint = CENTRE): GeoPoint => ({
   latitude: from.latitude + north / METRES_PER_DEGREE,
   longitude: from.longitude + east / (METRES_PER_DEGREE * Math.cos((from.latitude * Math.PI) / 180)),
 });

@@ -1,15 +1,15 @@
 import {
+  asRecord,
   either,
   type FieldReaders,
   type Fields,
-  fields,
   flag,
-  isListOf,
+  isArrayWithLength,
   listOf,
   number,
   recordOf,
   text,
-} from '../../core/shape';
+} from '../../core/readers';
 import type {
   LegGeometry,
   ServiceFields,
@@ -20,10 +20,10 @@ import type {
   TransitPayloads,
   TransitPlan,
   TransitStation,
-} from './answers';
+} from './responses';
 import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
 
-const MOST = { stations: 1500, itineraries: 20, legs: 30 };
+const MAX = { stations: 1500, itineraries: 20, legs: 30 };
 
 /** Checked where it is used, as only some uses need all of it. */
 const asList = <Item>(value: unknown) => (Array.isArray(value) ? (value as Item[]) : undefined);
@@ -121,7 +121,7 @@ export function validateTransitPayload<Kind extends TransitKind>(
   kind: Kind,
   request: Request = {},
 ): TransitPayloads[Kind] {
-  const answer = fields(payload);
+  const answer = asRecord(payload);
   const hasSnapshot = kind === 'status' || kind === 'departures' || typeof answer.snapshot_id === 'string';
   demand(
     metroGuidanceAirports.includes(airport) && answer.schema_version === 1 && answer.airport === airport && hasSnapshot,
@@ -133,7 +133,7 @@ export function validateTransitPayload<Kind extends TransitKind>(
     if (kind === 'stations') return { ...answer, stations } as unknown as TransitPayloads[Kind];
     const own = answer.airport_stations;
     demand(
-      Array.isArray(own) && own.every((station) => isAirportStation(airport, fields(station).id)),
+      Array.isArray(own) && own.every((station) => isAirportStation(airport, asRecord(station).id)),
       '機場站資料不符',
     );
     return { ...answer, stations, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
@@ -165,7 +165,7 @@ function withReadLegs(plan: TransitPlan): TransitPlan {
 
 function checkStations({ stations }: Fields): void {
   const isStation = ({ id, name }: Fields) => isStationId(id) && text(name) !== undefined;
-  demand(isListOf(stations, 0, MOST.stations) && stations.map(fields).every(isStation), '車站資料不完整');
+  demand(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
 }
 
 const echoes = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
@@ -184,7 +184,7 @@ function checkPlan(answer: Fields, airport: string, request: Request): void {
   const { mode, origin = '', destination = '' } = request;
   const { itineraries } = answer;
   demand(
-    echoes(answer, request, ['mode', 'origin', 'destination']) && isListOf(itineraries, 0, MOST.itineraries),
+    echoes(answer, request, ['mode', 'origin', 'destination']) && isArrayWithLength(itineraries, 0, MAX.itineraries),
     '規劃結果與所選行程不符',
   );
   const isCurrentLeg =
@@ -194,12 +194,12 @@ function checkPlan(answer: Fields, airport: string, request: Request): void {
     answer.context_kind === 'current_leg' &&
     answer.origin_is_airport === false;
   demand(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
-  for (const itinerary of itineraries) checkItinerary(fields(itinerary), origin, destination);
+  for (const itinerary of itineraries) checkItinerary(asRecord(itinerary), origin, destination);
 }
 
 function checkItinerary(itinerary: Fields, origin: string, destination: string): void {
-  demand(typeof itinerary.id === 'string' && isListOf(itinerary.legs, 1, MOST.legs), '行程分段不完整');
-  const legs = itinerary.legs.map(fields);
+  demand(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
+  const legs = itinerary.legs.map(asRecord);
   demand(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
   let reached: unknown = origin;
   for (const { mode, boarding_station: from, alighting_station: to, stations } of legs) {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { look } from '../page/sight.fixture';
+import { setPageVisible } from '../page/page-visibility.fixture';
 import { type AppLocationPlugin, createGeolocation, createLocationSettings, type PositionFix } from './device-location';
 
 const DENIED = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
@@ -115,8 +115,8 @@ test('compares the switch with the session when the app returns to the foregroun
   await settings.setEnabled(true);
   const comeBack = async (status: object) => {
     phone.plugin.status.mockResolvedValueOnce(status);
-    look(false);
-    look(true);
+    setPageVisible(false);
+    setPageVisible(true);
     await settle();
   };
   phone.plugin.setEnabled.mockClear();

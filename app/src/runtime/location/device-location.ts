@@ -1,6 +1,6 @@
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 import { MapPackages, type MapPackagesPlugin } from '../packages/map-packages';
-import { isAppForeground, onSight } from '../page/sight';
+import { isAppForeground, onVisibilityChange } from '../page/page-visibility';
 import { readStored, writeStored } from '../settings/storage';
 
 export type PositionFix = {
@@ -224,7 +224,7 @@ export function createLocationSettings({
   }
 
   const disposal = new AbortController();
-  onSight((seen) => seen && state.enabled && void syncWithSession(false), disposal.signal);
+  onVisibilityChange((seen) => seen && state.enabled && void syncWithSession(false), disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });

@@ -1,5 +1,5 @@
-import { fields } from '../../core/shape';
-import { onSight } from '../page/sight';
+import { asRecord } from '../../core/readers';
+import { onVisibilityChange } from '../page/page-visibility';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
 import { type MemberSettings, readSettings } from './settings';
@@ -42,7 +42,7 @@ export function startAccountProfileSync({
   function applyProfile(): void {
     isApplyingProfile = true;
     try {
-      writeMemberProfile(fields(settings['profile']), storage, events);
+      writeMemberProfile(asRecord(settings['profile']), storage, events);
     } finally {
       isApplyingProfile = false;
     }
@@ -109,7 +109,7 @@ export function startAccountProfileSync({
     },
     { signal },
   );
-  onSight((seen) => seen && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
+  onVisibilityChange((seen) => seen && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
   const unsubscribe = client.subscribe(onMemberState);
   return {
     flush,

@@ -1,5 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { fields, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/readers';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
 import { type CameraViews, type Choices, normalizeChoices, sanitizeCameraViews, serializeChoices } from './choices';
@@ -171,7 +171,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 }
 
 function parseOwnership(stored: unknown): Ownership {
-  const { owner, version, dirty } = fields(stored);
+  const { owner, version, dirty } = asRecord(stored);
   return {
     owner: typeof owner === 'string' ? owner : undefined,
     version: Number.isInteger(version) ? (version as number) : 0,

@@ -1,5 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { fields, isRecord } from '../../core/shape';
+import { asRecord, isRecord } from '../../core/readers';
 import {
   type CameraPreset,
   isValidCameraPreset,
@@ -43,7 +43,7 @@ const isNonEmptyText = (value: unknown, maxLength: number): boolean =>
 /** Returns the choices with a fixed set and order of keys, so that they can be compared as text. */
 export function normalizeChoices({ views, mode, sounds }: MemberSettings): Choices {
   const known = sanitizeCameraViews(views);
-  const switches = fields(sounds);
+  const switches = asRecord(sounds);
   return {
     views: Object.fromEntries(AIRPORT_CODES.map((airport) => [airport, known[airport] ?? []])),
     ...(typeof mode === 'string' && { mode }),

@@ -1,6 +1,6 @@
-import { isRecord, text } from '../../core/shape';
+import { isRecord, text } from '../../core/readers';
 import { nativeApp, registerPlugin } from '../native/native-bridge';
-import { createForegroundInterval, isSeen, onSight } from '../page/sight';
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { jsonResponse, requestPath, withNativeTimeout } from '../requests/app-fetch';
 import { writeStored } from '../settings/storage';
 import { type MemberSettings, readSettings } from './settings';
@@ -125,12 +125,12 @@ export function createMemberClient({
   };
   const refreshTimer = createForegroundInterval(
     () => {
-      if (isSeen(document) && state.member) void refresh();
+      if (isPageVisible(document) && state.member) void refresh();
     },
     REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onSight((seen) => seen && void refresh(), disposal.signal, document);
+  onVisibilityChange((seen) => seen && void refresh(), disposal.signal, document);
   events.addEventListener('storage', onStorage);
   const firstRefresh = refresh();
 

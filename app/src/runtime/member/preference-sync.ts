@@ -1,5 +1,5 @@
-import { fields, isRecord } from '../../core/shape';
-import { isSeen, onSight } from '../page/sight';
+import { asRecord, isRecord } from '../../core/readers';
+import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_PREFIX } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
@@ -138,7 +138,7 @@ export function startMemberPreferenceSync({
   }
 
   async function upload(): Promise<void> {
-    if (isUploading || !hasPendingChanges() || !client.state.available || !isSeen()) return;
+    if (isUploading || !hasPendingChanges() || !client.state.available || !isPageVisible()) return;
     isUploading = true;
     const owner = account!;
     publishStatus('正在同步會員視角、畫面與音效設定…');
@@ -168,9 +168,9 @@ export function startMemberPreferenceSync({
     const { views, mode = own.mode, sounds } = cache.readEntry(account)!;
     return {
       ...settings,
-      views: { ...fields(settings['views']), ...views }, // keeps airports that only newer apps know
+      views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
       mode,
-      sounds: { ...fields(settings['sounds']), ...own.sounds, ...sounds },
+      sounds: { ...asRecord(settings['sounds']), ...own.sounds, ...sounds },
     };
   }
 
@@ -204,7 +204,7 @@ export function startMemberPreferenceSync({
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
   }
 
-  const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(fields(profile), storage, events);
+  const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(asRecord(profile), storage, events);
 
   function switchAccount(next: string | undefined): void {
     publishScope(next ?? GUEST_SCOPE, !isAccountKnown);
@@ -286,7 +286,7 @@ export function startMemberPreferenceSync({
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });
   events.addEventListener('storage', (event) => onStorage(event as StorageEvent), { signal });
-  onSight((seen) => seen && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
+  onVisibilityChange((seen) => seen && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {

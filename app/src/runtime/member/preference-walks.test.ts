@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { chance } from '../../../../host/world/random';
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import type { AirportAppRuntime } from '../runtime-object';
 import { createCameraPresetStore } from '../settings/camera-preset-store';
 import { createDisplaySettingsStore } from '../settings/display-settings';
@@ -119,9 +119,9 @@ function openWindow({ storage, events }: ReturnType<ReturnType<typeof createWind
 type Choices = { views: string[]; mode: string; metro: boolean };
 
 const readAccountChoices = ({ views, mode, sounds }: MemberSettings): Choices => ({
-  views: ((fields(views)['RCTP'] ?? []) as { name: string }[]).map(({ name }) => name),
+  views: ((asRecord(views)['RCTP'] ?? []) as { name: string }[]).map(({ name }) => name),
   mode: String(mode),
-  metro: fields(sounds)['metro'] === true,
+  metro: asRecord(sounds)['metro'] === true,
 });
 
 /** Simulates random actions in several windows. Returns the choices that each owner sees at the end, and has made. */
@@ -184,7 +184,7 @@ async function runRandomSession(seed: number) {
       const { settings, version } = service.accounts.get(email) ?? {};
       const own = intended.get(email)!;
       if (!settings || JSON.stringify(readAccountChoices(settings)) !== JSON.stringify(own)) return;
-      const [first, ...others] = (fields(settings['views'])['RCTP'] ?? []) as { name: string }[];
+      const [first, ...others] = (asRecord(settings['views'])['RCTP'] ?? []) as { name: string }[];
       const views = first ? others : [{ id: `${++saved}`, name: `${saved}`, ...VIEW }];
       own.views = views.map(({ name }) => name);
       service.accounts.set(email, { version: version! + 1, settings: { ...settings, views: { RCTP: views } } });

@@ -1,4 +1,4 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { readStoredJson, type StorageSource, writeStored } from '../settings/storage';
 
 const PROFILE_KEY = 'airport-member-profile-v1';
@@ -8,7 +8,7 @@ const MAX_NAME_LENGTH = 32;
 export type MemberProfile = { name: string; avatar: string | null };
 
 export function readMemberProfile(storage?: StorageSource): MemberProfile {
-  const { name, avatar } = fields(readStoredJson(PROFILE_KEY, storage));
+  const { name, avatar } = asRecord(readStoredJson(PROFILE_KEY, storage));
   return { name: typeof name === 'string' ? name : '', avatar: typeof avatar === 'string' ? avatar : null };
 }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { readStoredJson, writeStored } from '../settings/storage';
 import { serializeChoices } from './choices';
 import type { MemberSettings } from './settings';

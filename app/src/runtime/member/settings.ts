@@ -1,4 +1,4 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import type { SoundKey } from '../settings/sound-settings-store';
 
 /** Sound switches that are synced between a member's devices. */
@@ -9,6 +9,6 @@ export type MemberSettings = Readonly<Record<string, unknown>>;
 
 /** Reads the settings and their version from a response or a member's record. */
 export function readSettings(source: unknown): { settings: MemberSettings; version: number } {
-  const { settings, settings_version: version } = fields(source);
-  return { settings: fields(settings), version: Number.isInteger(version) ? (version as number) : 0 };
+  const { settings, settings_version: version } = asRecord(source);
+  return { settings: asRecord(settings), version: Number.isInteger(version) ? (version as number) : 0 };
 }

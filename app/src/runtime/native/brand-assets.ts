@@ -1,4 +1,4 @@
-import { type FieldReaders, fields, flag, type Reader, text } from '../../core/shape';
+import { asRecord, type FieldReaders, flag, type Reader, text } from '../../core/readers';
 import { WEB_ORIGINS } from '../../core/sources';
 import { type AirlineBrand, loadCachedAirlineBrands, refreshAirlineBrands } from '../../flights/airline-brands';
 import { airlineBrands } from '../../flights/brand-table';
@@ -45,7 +45,7 @@ const BRAND_FIELDS = {
 export function sanitizeAirlineBrands(list: readonly unknown[]): AirlineBrand[] {
   const brands = list
     .slice(0, MAX_BRANDS)
-    .map(fields)
+    .map(asRecord)
     .filter(({ iata }) => typeof iata === 'string' && /^[A-Z\d]{2}$/.test(iata));
   const readers = Object.entries<Reader<unknown>>(BRAND_FIELDS);
   return brands.map((brand) => {

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../page/sight';
+import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
 
 /** Attributes of the root element that `chooseBarStyles` reads. */
@@ -66,7 +66,7 @@ export function bindSystemBars({
   }
   // The system may reset the bars while the app is in the background.
   const resendStyles = () => {
-    if (isSeen(page)) updateBars({ force: true });
+    if (isPageVisible(page)) updateBars({ force: true });
   };
 
   const observers = [new MutationObserver(() => updateBars())];
@@ -87,7 +87,7 @@ export function bindSystemBars({
   const { signal } = listeners;
   events.addEventListener('airport-scene-ready', () => updateBars(), { signal });
   events.addEventListener('airport-app-launch-finished', resendStyles, { signal });
-  onSight(resendStyles, signal, page);
+  onVisibilityChange(resendStyles, signal, page);
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });

@@ -1,4 +1,4 @@
-import { type Fields, fields } from '../../core/shape';
+import { asRecord, type Fields } from '../../core/readers';
 import {
   CONCOURSE_A,
   OLD_CONCOURSE_A,
@@ -24,8 +24,8 @@ export async function isKnownOutdatedMetroNetwork(
 
 /** Enables Kaohsiung's modelled ground traffic. Aircraft stay where they were last observed. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
-  const { meta, capabilities } = fields(data);
-  const current = fields(capabilities);
+  const { meta, capabilities } = asRecord(data);
+  const current = asRecord(capabilities);
   const ready = Array.isArray(current['ready']) ? current['ready'] : [];
   const isKnown =
     isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
@@ -46,39 +46,39 @@ export const patchPackagedAirport = <Data>(data: Data, context: PackageContext):
   correctConcourseA(dropSongshanFillBuilding(data, context), context);
 
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
-  const { meta, context: buildings, context_meta: counts } = fields(data);
+  const { meta, context: buildings, context_meta: counts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
   const index = buildings.findIndex((building) =>
-    Object.entries(SONGSHAN_FILL_BUILDING).every(([key, value]) => isDeepEqual(fields(building)[key], value)),
+    Object.entries(SONGSHAN_FILL_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
   );
   if (index < 0) return data;
   const remaining = buildings.filter((_, i) => i !== index);
   return {
     ...data,
     context: remaining,
-    ...(counts ? { context_meta: updateCounts(fields(counts), remaining.length) } : {}),
+    ...(counts ? { context_meta: updateCounts(asRecord(counts), remaining.length) } : {}),
   };
 }
 
 function updateCounts(counts: Fields, count: number): Fields {
-  const fill = fields(counts['beimen_ximen_fill']);
+  const fill = asRecord(counts['beimen_ximen_fill']);
   const fillCount = fill['count'];
   if (!Number.isInteger(fillCount)) return { ...counts, count };
   return { ...counts, count, beimen_ximen_fill: { ...fill, count: Math.max(0, Number(fillCount) - 1) } };
 }
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
-  const { meta, features } = fields(data);
+  const { meta, features } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCTP', 'airport-scene-v3') || !Array.isArray(features)) return data;
   const index = features.findIndex((feature) => feature?.id === 'A' && feature.kind === 'concourse');
-  const { points, center } = fields(features[index]);
+  const { points, center } = asRecord(features[index]);
   if (!isDeepEqual(points, OLD_CONCOURSE_A.points) || !isDeepEqual(center, OLD_CONCOURSE_A.center)) return data;
   const corrected = { ...features[index], ...structuredClone(CONCOURSE_A) };
   return { ...data, features: features.map((feature, i) => (i === index ? corrected : feature)) };
 }
 
 const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>
-  context.airport === airport && context.rendererContract === contract && fields(meta)['icao'] === airport;
+  context.airport === airport && context.rendererContract === contract && asRecord(meta)['icao'] === airport;
 
 /** Compares numbers, strings and nested lists of them. */
 function isDeepEqual(value: unknown, known: unknown): boolean {
@@ -90,7 +90,7 @@ function isDeepEqual(value: unknown, known: unknown): boolean {
 function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join()}]`;
   if (typeof value !== 'object' || value === null) return JSON.stringify(value);
-  const record = fields(value);
+  const record = asRecord(value);
   const pairs = Object.keys(record)
     .sort()
     .map((key) => `${JSON.stringify(key)}:${canonicalJson(record[key])}`);

@@ -1,4 +1,4 @@
-import { isSeen, onSight } from './sight';
+import { isPageVisible, onVisibilityChange } from './page-visibility';
 
 // The fade of the style; a transition that never reports its end is not waited for longer than this.
 const FADE_LIMIT_MS = 680;
@@ -96,7 +96,7 @@ export function dismissLoadingOverlay(
     if (!screen) return finish();
 
     screen.classList.add('is-leaving');
-    if (!isSeen(document) || reducedMotion.matches || !screen.isConnected || screen.hidden) return finish();
+    if (!isPageVisible(document) || reducedMotion.matches || !screen.isConnected || screen.hidden) return finish();
 
     const listen = (target: EventTarget, type: string, listener: (event: Event) => void) => {
       target.addEventListener(type, listener);
@@ -129,7 +129,7 @@ export function dismissLoadingOverlay(
 
     const watch = new AbortController();
     releases.push(() => watch.abort());
-    onSight((seen) => seen || finish(), watch.signal, document);
+    onVisibilityChange((seen) => seen || finish(), watch.signal, document);
     listen(reducedMotion, 'change', () => reducedMotion.matches && finish());
     listen(events, 'pagehide', finish);
     const background = screen.querySelector('.loading-background');

@@ -1,5 +1,5 @@
 import { readStored, writeStored } from '../settings/storage';
-import { isSeen, onSight } from './sight';
+import { isPageVisible, onVisibilityChange } from './page-visibility';
 
 const APPEARANCE_KEY = 'airport-app-appearance-v1';
 const DARK_SCHEME = '(prefers-color-scheme: dark)';
@@ -83,12 +83,12 @@ export function createPageAppearance({
   }
 
   const applyWhenVisible = () => {
-    if (isSeen(page)) apply();
+    if (isPageVisible(page)) apply();
   };
   const listeners = new AbortController();
   const { signal } = listeners;
   page.addEventListener('DOMContentLoaded', apply, { signal, once: true });
-  onSight(applyWhenVisible, signal, page);
+  onVisibilityChange(applyWhenVisible, signal, page);
   events.addEventListener('pageshow', apply, { signal });
   events.addEventListener(
     'storage',

@@ -2,13 +2,13 @@ const waiting: (() => void)[] = [];
 let channel: MessageChannel | undefined;
 
 /**
- * Lets the page draw and answer touches before the next long step. What `scheduler.yield` puts off comes before the next
- * picture: of forty steps of 8 ms only every tenth let one through.
+ * Resolves in a new task, so that the page can draw and handle input before the next long piece of work. `scheduler.yield`
+ * would resolve before the next frame is drawn: of forty pieces of 8 ms, only every tenth let a frame through.
  */
 export function yieldToMain(): Promise<void> {
   if (typeof MessageChannel === 'undefined') return new Promise((done) => setTimeout(done, 0));
   return new Promise((done) => {
-    // One for all: each that is dropped makes the next collection of garbage longer.
+    // One channel for all calls, because discarded channels make the next garbage collection longer.
     channel ??= new MessageChannel();
     if (waiting.length === 0) channel.port1.onmessage = goOn;
     waiting.push(done);
@@ -18,5 +18,5 @@ export function yieldToMain(): Promise<void> {
 
 function goOn(this: MessagePort): void {
   waiting.shift()?.();
-  if (waiting.length === 0) this.onmessage = null; // outside a browser, whoever listens keeps the program running
+  if (waiting.length === 0) this.onmessage = null; // outside a browser, a listener would keep the process running
 }

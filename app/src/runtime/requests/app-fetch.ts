@@ -1,4 +1,4 @@
-import { isSeen } from '../page/sight';
+import { isPageVisible } from '../page/page-visibility';
 import { yieldToMain } from '../page/yield-to-main';
 import { currentRuntime } from '../runtime-object';
 import { readStored } from '../settings/storage';
@@ -74,7 +74,7 @@ export const isAbortError = (error: unknown): boolean => (error as Error | undef
 export const isOnline = (): boolean => readStored('airport-app-online') !== 'false' && navigator.onLine;
 
 /** Whether live requests may leave. */
-export const isLiveAllowed = (): boolean => isSeen() && isOnline();
+export const isLiveAllowed = (): boolean => isPageVisible() && isOnline();
 
 /**
  * Settles with the first of: the call's outcome, the signal's abort, the time-out. The native call

@@ -9,7 +9,7 @@ import {
   requestUrl,
   withNativeTimeout,
 } from './app-fetch';
-import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
+import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-responses';
 import { createPreviewGate, readRetryAfterHeader } from './preview-gate';
 import { isValidJourneyRequest } from './request-rules';
 

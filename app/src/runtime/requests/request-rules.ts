@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { sceneAirports } from '../app-config';
 import { pageNow } from './page-clock';
 
@@ -14,13 +14,13 @@ const isWithin = (value: unknown, [low, high]: readonly [number, number]): boole
 
 /** Whether a journey may start, pass or end there. The box is wider than that of the street map. */
 export const isInTaiwanBounds = (place: unknown): place is GeoPoint =>
-  isWithin(fields(place).latitude, TAIWAN.latitude) && isWithin(fields(place).longitude, TAIWAN.longitude);
+  isWithin(asRecord(place).latitude, TAIWAN.latitude) && isWithin(asRecord(place).longitude, TAIWAN.longitude);
 
 /** Whether a parsed journey request may be sent to the planner. */
 export function isValidJourneyRequest(request: unknown): boolean {
   if (!request || new TextEncoder().encode(JSON.stringify(request)).length > MAX_REQUEST_BYTES) return false;
-  const { schema_version, request_id, airport, departure_time, ...places } = fields(request);
-  const [origin, destination] = [fields(places.origin), fields(places.destination)];
+  const { schema_version, request_id, airport, departure_time, ...places } = asRecord(request);
+  const [origin, destination] = [asRecord(places.origin), asRecord(places.destination)];
   return (
     schema_version === 2 &&
     typeof request_id === 'string' &&

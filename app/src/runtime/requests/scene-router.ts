@@ -14,7 +14,7 @@ import {
   withNativeTimeout,
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
-import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
+import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-responses';
 
 const ANNOUNCEMENT = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;

@@ -1,4 +1,4 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { readStored, resolveStorage, type StorageSource } from './storage';
 
 type Point = readonly [number, number, number];
@@ -20,7 +20,7 @@ const FOV_DEG = { min: 10, max: 100 };
 export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_PREFIX + airport;
 
 export function isValidCameraPreset(view: unknown): view is PresetView {
-  const { position, target, fov } = fields(view);
+  const { position, target, fov } = asRecord(view);
   return (
     isPoint(position) &&
     isPoint(target) &&
@@ -91,7 +91,7 @@ function parsePresetList(text: string): unknown[] {
 }
 
 function isPreset(value: unknown): value is CameraPreset {
-  const { id, name } = fields(value);
+  const { id, name } = asRecord(value);
   return typeof id === 'string' && typeof name === 'string' && isValidCameraPreset(value);
 }
 

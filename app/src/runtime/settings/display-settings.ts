@@ -1,4 +1,4 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { deviceStorage, writeStored } from './storage';
 
 export type DisplayMode = 'auto' | 'quality';
@@ -99,7 +99,7 @@ const isMode = (value: unknown): value is DisplayMode =>
 
 function parseMode(text: string): DisplayMode | undefined {
   try {
-    const { version, mode } = fields(JSON.parse(text));
+    const { version, mode } = asRecord(JSON.parse(text));
     return version === VERSION && isMode(mode) ? mode : undefined;
   } catch {
     return undefined; // invalid JSON, which the caller replaces by a valid record

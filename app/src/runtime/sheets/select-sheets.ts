@@ -1,5 +1,5 @@
 import { type ListenerHandle, nativeApp } from '../native/native-bridge';
-import { onSight } from '../page/sight';
+import { onVisibilityChange } from '../page/page-visibility';
 import { watchAssignments } from '../page/watch-assignments';
 import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
 import { createListKeyboard, focusedIndex, focusFirstRow, focusOption } from './select-focus';
@@ -369,7 +369,7 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeImmediately, { signal });
-  onSight((seen) => seen || closeImmediately(), signal, page);
+  onVisibilityChange((seen) => seen || closeImmediately(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

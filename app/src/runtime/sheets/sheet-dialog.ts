@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../page/sight';
+import { isPageVisible, onVisibilityChange } from '../page/page-visibility';
 import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './viewport';
 
 const ANIMATION_OPTIONS = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
@@ -71,7 +71,7 @@ export function createSheetDialog(
   function close(returnValue?: string): void {
     if (!dialog.open || isClosing) return;
     pendingReturnValue = returnValue;
-    if (!isSeen(page) || isDisposed) {
+    if (!isPageVisible(page) || isDisposed) {
       finishClosing();
       return;
     }
@@ -106,7 +106,7 @@ export function createSheetDialog(
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
   // After a prevented `cancel`, browsers close the dialog on the next back gesture without another event to prevent.
   dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
-  onSight((seen) => !seen && dialog.open && finishClosing(), signal, page);
+  onVisibilityChange((seen) => !seen && dialog.open && finishClosing(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

@@ -27,7 +27,7 @@ export function keepCameraAboveTerrain(
 ): boolean {
   const { position, near, fov, aspect } = camera;
   const { target } = controls;
-  const leastTarget = clampTarget ? groundAt(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
+  const minTarget = clampTarget ? groundAt(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
   const reach = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
   let highest = -Infinity;
   for (const x of NEIGHBOURS) {
@@ -35,8 +35,8 @@ export function keepCameraAboveTerrain(
       highest = Math.max(highest, groundAt(heightAt, position.x + x * reach, position.z + z * reach));
     }
   }
-  if (target.y >= leastTarget && position.y >= highest + clearance) return false;
-  target.y = Math.max(target.y, leastTarget);
+  if (target.y >= minTarget && position.y >= highest + clearance) return false;
+  target.y = Math.max(target.y, minTarget);
   position.y = Math.max(position.y, highest + clearance);
   camera.lookAt(target);
   return true;

@@ -1,13 +1,13 @@
 import { type PerspectiveCamera, Vector3 } from 'three';
-import type { SceneThing } from '../contracts/thing';
+import type { SceneEntity } from '../contracts/entity';
 import type { SceneControls } from './orbit-controls';
 
 export type RememberedView = { position: Vector3; target: Vector3; topView: boolean };
 
 export type FollowController = {
-  readonly target: SceneThing | null;
+  readonly target: SceneEntity | null;
   isFollowing(kind: string, id: string): boolean;
-  start(thing: SceneThing): void;
+  start(thing: SceneEntity): void;
   /** Keeps a view of the followed thing for `restoreView`; the first one stays unless `replace` is set. */
   rememberView(position: Vector3, target: Vector3, topView?: boolean, replace?: boolean): void;
   restoreView(): RememberedView | null;
@@ -25,7 +25,7 @@ export type FollowControllerOptions = {
 
 /** Carries the camera along with one moving or standing thing. While that is out of sight, the camera stays. */
 export function createFollowController({ camera, controls, onChange }: FollowControllerOptions): FollowController {
-  let target: SceneThing | null = null;
+  let target: SceneEntity | null = null;
   let isPlaced = false;
   const place = new Vector3(); // where the target was last seen
   const movement = new Vector3();

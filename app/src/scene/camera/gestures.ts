@@ -1,5 +1,5 @@
 import { MOUSE, TOUCH } from 'three';
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
 /** A longer way makes a press a drag, and a click as far from the release is no tap. Pixels. */
@@ -197,7 +197,7 @@ export function createGestureAdapter({
   document.addEventListener('pointermove', followOnLabels, first);
   document.addEventListener('pointerup', leaveLabels, first);
   document.addEventListener('pointercancel', leaveLabels, first);
-  onSight((seen) => seen || reset(), first.signal);
+  onVisibilityChange((seen) => seen || reset(), first.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
     window.addEventListener(type, reset, { signal: listening.signal }); // capturing, it would take an element's blur for its own
   }

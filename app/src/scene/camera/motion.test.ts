@@ -2,8 +2,8 @@
 import { Group, type Object3D, PerspectiveCamera, Scene, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createSceneContext } from '../composition/create-context';
+import { findEntity } from '../contracts/entity';
 import type { FollowCandidate } from '../contracts/follow-candidate';
-import { findThing } from '../contracts/thing';
 import { createMapInstruments } from '../panels/map-instruments';
 import type { SceneContext } from '../start/scene-context';
 import { bindCameraButtons, bindEscapeKey, keepCameraAboveTerrain } from './controls';
@@ -79,14 +79,14 @@ beforeEach(() => {
     followCandidates: () => [{ kind: 'flight', id: 'A', label: 'CI100', available: true }],
     presentationForTarget: () => ({ kind: 'taxi', phase: '滑行' }),
   } as never;
-  context.things.push({
+  context.entitySources.push({
     kind: 'flight',
     find: (id) =>
       flights.has(id)
         ? {
             kind: 'flight',
             id,
-            viewM: 500,
+            viewDistanceM: 500,
             followName: () => 'CI100',
             position: () => flights.get(id)?.object.position ?? null,
             isGone: () => !flights.has(id),
@@ -146,7 +146,7 @@ test('an overview flies to its framing, and is fitted anew when the screen turns
 
 test('a selected aircraft is carried to half of the view, also while it moves on; a far point ends the follow', () => {
   const { motion, follow, controls, session } = context;
-  motion.beginFollow(findThing(context.things, { kind: 'flight', id: 'A' }));
+  motion.beginFollow(findEntity(context.entitySources, { kind: 'flight', id: 'A' }));
   expect(text('view-name')).toBe('CI100');
   motion.moveCamera(aircraft.position.toArray());
   frame(500);
@@ -185,7 +185,7 @@ test('a selected aircraft is carried to half of the view, also while it moves on
 });
 
 test('a building is followed at its own height, and named in the bar', () => {
-  context.motion.beginFollow(findThing(context.things, { kind: 'feature', id: 'T1' }));
+  context.motion.beginFollow(findEntity(context.entitySources, { kind: 'feature', id: 'T1' }));
   context.motion.moveCamera([100, 0, -200], 650);
   frame(1000);
   expect(text('follow-target')).toBe('跟隨中 · 第一航廈');

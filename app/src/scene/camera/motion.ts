@@ -1,7 +1,7 @@
 import { Spherical, Vector3 } from 'three';
+import { type EntityKind, findEntity, type SceneEntity } from '../contracts/entity';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
-import { findThing, type SceneThing, type ThingKind } from '../contracts/thing';
-import type { Chosen } from '../selection/chosen';
+import type { EntitySelection } from '../selection/entity-selection';
 import type { SelectionOperations } from '../selection/selection';
 import type { FollowedScene, SceneSession } from '../start/scene-context';
 import { createFollowStatus } from './follow-status';
@@ -32,9 +32,9 @@ export type CameraMotion = {
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
-  readonly followed: SceneThing | null;
+  readonly followed: SceneEntity | null;
   /** Without a thing it only ends the current follow and its movements. */
-  beginFollow(thing?: SceneThing): void;
+  beginFollow(thing?: SceneEntity): void;
   stopFollow(): void;
   restoreFollowView(): void;
   /** After an aircraft that flew away with the camera. */
@@ -54,9 +54,9 @@ const AIRCRAFT_DISTANCE_M = 350; // where its size is unknown
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
 const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
-const REACH = { maxDistance: 1.8, far: 2.5, leastMaxDistanceM: 12_000 }; // of a view's distance
+const REACH = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // of a view's distance
 const SKY_FROM_M = 500; // higher up there is nothing but aircraft
-const LEAST_DISTANCE_M = { usual: 90, closest: 12 };
+const MIN_DISTANCE_M = { usual: 90, closest: 12 };
 
 export function setTopView(session: SceneSession, on: boolean): void {
   session.topView = on;
@@ -64,11 +64,11 @@ export function setTopView(session: SceneSession, on: boolean): void {
 }
 
 /** What the camera does also changes what is chosen. It is created later, and looked up when it is needed. */
-type Choosing = { selection: SelectionOperations; chosen: Chosen };
+type Choosing = { selection: SelectionOperations; entitySelection: EntitySelection };
 
 export function createCameraMotion(context: FollowedScene, choosing: () => Choosing): CameraMotion {
   const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
-  const { follow, things } = context;
+  const { follow, entitySources } = context;
   const closeDetail = () => choosing().selection.closeDetail();
   const updateFollowStatus = createFollowStatus(context);
 
@@ -103,7 +103,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     camera.updateProjectionMatrix();
   }
 
-  function beginFollow(thing?: SceneThing): void {
+  function beginFollow(thing?: SceneEntity): void {
     takeCamera();
     follow.stop();
     session.cameraTween = null;
@@ -177,8 +177,8 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
   function allowDistance(toAircraft: number | null): void {
     if (toAircraft !== null) {
       session.savedMinDistance ??= controls.minDistance;
-      const least = Math.max(LEAST_DISTANCE_M.closest, toAircraft * 0.5);
-      controls.minDistance = Math.min(session.savedMinDistance, least);
+      const min = Math.max(MIN_DISTANCE_M.closest, toAircraft * 0.5);
+      controls.minDistance = Math.min(session.savedMinDistance, min);
     } else if (session.savedMinDistance !== null) {
       controls.minDistance = session.savedMinDistance;
       session.savedMinDistance = null;
@@ -186,7 +186,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
   }
 
   function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
-    const { usual, closest } = LEAST_DISTANCE_M;
+    const { usual, closest } = MIN_DISTANCE_M;
     if (traits.viewsLimitNearness) {
       controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
     }
@@ -203,7 +203,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     setFar(Math.max(camera.far, away * REACH.far));
     travel(to, targetTo, SAVED_VIEW_MS);
     const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(REACH.leastMaxDistanceM, current, away * REACH.maxDistance);
+    controls.maxDistance = Math.max(REACH.minMaxDistanceM, current, away * REACH.maxDistance);
   }
 
   /** Turns the camera round the followed aircraft to the angle that the user has chosen. */
@@ -259,17 +259,17 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function selectFollowCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
-      choosing().chosen.clearSelection();
+      choosing().entitySelection.clearSelection();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
       return true;
     }
-    const thing = findThing(things, { kind: kind as ThingKind, id });
+    const thing = findEntity(entitySources, { kind: kind as EntityKind, id });
     const place = thing?.position()?.toArray();
     if (!place) return false;
     const position = camera.position.clone();
     const target = controls.target.clone();
     beginFollow(thing);
-    choosing().chosen.clearSelection();
+    choosing().entitySelection.clearSelection();
     closeDetail();
     camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
     controls.target.copy(target);

@@ -13,7 +13,7 @@ const TOUCH_DRAGS: Partial<Record<TOUCH, Drag>> = {
 const FRAME_MS = 1000 / 60; // the damping factor is the share of a movement made in a frame of this length
 const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // a notch of the wheel, about 100 px, makes 5 %
 const WHEEL_UNIT_PX = [1, 16, 100]; // pixels, lines, pages
-const PINCH_STEP = { mostPx: 50, gain: 10 }; // a trackpad reports a pinch as small wheel steps with Control
+const PINCH_STEP = { maxPx: 50, gain: 10 }; // a trackpad reports a pinch as small wheel steps with Control
 const STILL = 1e-5; // radians, or metres for each metre of distance: less is not seen
 const ROUNDING = 1e-9;
 
@@ -133,7 +133,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     event.preventDefault();
     this.dispatchEvent({ type: 'start' });
     const pixels = event.deltaY * WHEEL_UNIT_PX[event.deltaMode]!;
-    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.mostPx;
+    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.maxPx;
     this.#zoom += pixels * (isPinch ? PINCH_STEP.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
   }
 

@@ -6,7 +6,7 @@ export type OverviewMode = 'perspective' | 'top';
 
 const FOV_DEG = 38;
 const FILL = 0.9;
-const LEAST_REACH = { maxDistanceM: 12_000, farM: 22_000 };
+const MIN_REACH = { maxDistanceM: 12_000, farM: 22_000 };
 
 export type OverviewCamera = {
   pose(mode: OverviewMode): FramingResult;
@@ -58,8 +58,8 @@ export function createOverviewCamera({
 
   function applyLimits({ distance }: FramingResult): void {
     const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(LEAST_REACH.maxDistanceM, distance * 1.8, current);
-    camera.far = Math.max(LEAST_REACH.farM, distance * 2.5, current * 1.4);
+    controls.maxDistance = Math.max(MIN_REACH.maxDistanceM, distance * 1.8, current);
+    camera.far = Math.max(MIN_REACH.farM, distance * 2.5, current * 1.4);
     camera.updateProjectionMatrix();
   }
 

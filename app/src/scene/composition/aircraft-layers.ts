@@ -20,14 +20,14 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 
 /** Live and parked aircraft; on a preview page of Kaohsiung also those that the models add between observations. */
 export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): void {
-  const { data, camera, layers, things, aircraftGroup: group } = context;
+  const { data, camera, layers, entitySources, aircraftGroup: group } = context;
   layers.traffic = createTrafficLayer({
     data,
     group,
     nightLights: context.nightLights,
     camera,
     moveCamera: context.motion.moveCamera,
-    choose: context.chosen.choose,
+    selectEntity: context.entitySelection.selectEntity,
     ...lighting(context),
     wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
@@ -35,7 +35,7 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
     operationsSimulation: preview?.operationsSimulation ?? taichungOperations(context),
     onGate: (gate) => selectGate(context, gate),
   });
-  things.unshift(...layers.traffic.things);
+  entitySources.unshift(...layers.traffic.entitySources);
   preview?.addApronContext();
 }
 
@@ -46,11 +46,11 @@ export const lighting = ({ layers }: SceneContext) => ({
 });
 
 /** Where the airport's activity is simulated, the bar of operations shows it. */
-function taichungOperations({ taichung, layers, chosen }: SceneContext): OperationsSimulation | null {
+function taichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
   if (!taichung) return null;
   return {
     snapshot: () => combineOperationsSnapshots(layers),
-    select: (key) => selectOperationsItem(chosen.choose, key),
+    select: (key) => selectOperationsItem(entitySelection.selectEntity, key),
   };
 }
 

@@ -2,8 +2,8 @@ import type { PlanPoint } from '../../core/plan';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
-import { finishInSlices } from '../blocks/geometry/build-steps';
-import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
+import { addMotorwayLightingInSlices } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
@@ -18,7 +18,7 @@ export async function attachToModel(scene: Attaching): Promise<void> {
   const { traits, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);
-  if (traits.attachSteps) await finishInSlices(traits.attachSteps(model, scene));
+  if (traits.attachInSlices) await finishInSlices(traits.attachInSlices(model, scene));
   const known = new Set(data.features.map(({ id }) => id));
   for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
     featureIndex.set(feature.id, feature);
@@ -33,7 +33,7 @@ export async function addLandside(scene: Attaching): Promise<void> {
   await yieldToMain();
   const roads = { centers: roadCenters(busStops) };
   if (traits.hasLateSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, roads);
-  else await finishInSlices(addMotorwayLightingSteps(model, data, roads));
+  else await finishInSlices(addMotorwayLightingInSlices(model, data, roads));
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
 }

@@ -1,4 +1,4 @@
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneModel } from '../contracts/scene-model';
 import type { SceneInputs } from '../start/scene-inputs';
 

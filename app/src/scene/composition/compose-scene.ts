@@ -2,11 +2,11 @@ import type { AmbienceController } from '../../audio/ambience/player';
 import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
-import { layPavementSteps } from '../../ground/routing/pavement-map';
+import { layPavementInSlices } from '../../ground/routing/pavement-map';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
 import { bindCameraButtons, bindEscapeKey } from '../camera/controls';
 import type { SceneLoadStatus } from '../contracts/load-status';
@@ -59,7 +59,7 @@ export type ComposeOptions = {
 
 export type ComposedScene = {
   context: SceneContext;
-  frameLoop: Pick<FrameLoop, 'prepareSteps'>;
+  frameLoop: Pick<FrameLoop, 'prepareInSlices'>;
   renderScene(): void;
   scheduler: FrameScheduler;
 };
@@ -129,7 +129,7 @@ export async function composeScene({
   const governor = addDetailLevels(context);
   await yieldToMain();
   const preview = await openKaohsiungPreview(context);
-  if (capabilities.ready.includes('ground')) await finishInSlices(layPavementSteps(data));
+  if (capabilities.ready.includes('ground')) await finishInSlices(layPavementInSlices(data));
   addAircraft(context, preview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;

@@ -8,8 +8,8 @@ import { createCameraMotion } from '../camera/motion';
 import { createOverviewCamera } from '../camera/overview';
 import { createLabelLayout } from '../labels/layout';
 import type { SceneStage } from '../render/renderer';
-import { createChosen } from '../selection/chosen';
 import { createDetailCard } from '../selection/detail-card';
+import { createEntitySelection } from '../selection/entity-selection';
 import { createSelection } from '../selection/selection';
 import type { SceneContext, SceneLayers, SceneSession, StandingScene } from '../start/scene-context';
 import type { LastingInputs } from '../start/scene-inputs';
@@ -50,7 +50,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     nightLights,
     layers,
     session,
-    things: [],
+    entitySources: [],
     searchItems: [],
     mapLabels: [],
     gestures: createGestureAdapter({
@@ -81,8 +81,8 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   const motion = createCameraMotion(followed, () => context);
   const steered = Object.assign(followed, {
     motion,
-    chosen: createChosen({
-      sources: shared.things,
+    entitySelection: createEntitySelection({
+      sources: shared.entitySources,
       motion,
       card: createDetailCard(),
       session,

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { buildAircraftModel } from '../../aircraft/aircraft-model';
-import type { SceneThing } from '../contracts/thing';
+import type { SceneEntity } from '../contracts/entity';
 import { openTestScene } from '../start/scene-context.fixture';
 import { addDetailLevels } from './detail-levels';
 
@@ -23,6 +23,6 @@ test("Taichung's simulated aircraft keeps its detail while it is selected or fol
   expect(isFar()).toBe(false);
   session.selection = null;
   expect(isFar()).toBe(true);
-  follow.start({ aircraft: () => model, position: () => null } as unknown as SceneThing);
+  follow.start({ aircraft: () => model, position: () => null } as unknown as SceneEntity);
   expect(isFar()).toBe(false);
 });

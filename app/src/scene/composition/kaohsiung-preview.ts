@@ -17,9 +17,9 @@ export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
  * nothing of this.
  */
 export function addKaohsiungPreview(context: SceneContext) {
-  const { capabilities, data, model, camera, layers, things, kaohsiung, aircraftGroup: group } = context;
+  const { capabilities, data, model, camera, layers, entitySources, kaohsiung, aircraftGroup: group } = context;
   const { moveCamera } = context.motion;
-  const { choose } = context.chosen;
+  const { selectEntity } = context.entitySelection;
   const { preview } = capabilities;
   const layout = kaohsiung?.standLayout ?? null;
   const approaches =
@@ -46,7 +46,7 @@ export function addKaohsiungPreview(context: SceneContext) {
       groundCycle: kaohsiung?.files?.groundCycle,
       group,
       camera,
-      choose,
+      selectEntity,
       ...lighting(context),
       container: document.getElementById('flight-list'),
       getSchedule,
@@ -54,7 +54,7 @@ export function addKaohsiungPreview(context: SceneContext) {
       getOccupied: () => [...trafficFootprints(layers), ...previewFootprints(layers)],
     });
     layers.apronContext = apron;
-    things.unshift(...apron.things);
+    entitySources.unshift(...apron.entitySources);
     releaseOnLeave({ dispose: apron.destroy });
   }
 
@@ -71,10 +71,10 @@ export function addKaohsiungPreview(context: SceneContext) {
         ...[...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row }) => row),
       ],
       getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers), ...previewFootprints(layers)],
-      choose,
+      selectEntity,
     });
     layers.apronEstimates = estimates;
-    things.unshift(...estimates.things);
+    entitySources.unshift(...estimates.entitySources);
     releaseOnLeave(estimates);
   }
 
@@ -84,7 +84,7 @@ export function addKaohsiungPreview(context: SceneContext) {
       ? null
       : {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
-          select: (key: string) => choose('context-aircraft', key),
+          select: (key: string) => selectEntity('context-aircraft', key),
         },
     addApronContext,
     addApronEstimates,

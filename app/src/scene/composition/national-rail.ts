@@ -4,7 +4,7 @@ import type { NationalRailModel } from '../../transit/national-rail/layer';
 import type { NationalRailStation } from '../../transit/national-rail/rail-data';
 import { stationMapLink } from '../../transit/national-rail/station-link';
 import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { NationalRailInputs } from '../start/scene-inputs';
@@ -15,14 +15,14 @@ const STATION_VIEW_M = 520;
 
 /** Railways, their stations and trains, where the airport's data have them. */
 export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
-  const { airport, model, scene, camera, controls, layers, session, things, cameraChange } = context;
+  const { airport, model, scene, camera, controls, layers, session, entitySources, cameraChange } = context;
   if (!inputs) return;
-  const { buildNationalRailSteps, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
+  const { buildNationalRailInSlices, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
     inputs;
-  const rail = await finishInSlices(buildNationalRailSteps(data, terrainOf(model)));
+  const rail = await finishInSlices(buildNationalRailInSlices(data, terrainOf(model)));
   layers.nationalRail = rail;
   scene.add(rail.root);
-  things.unshift(...rail.things);
+  entitySources.unshift(...rail.entitySources);
   rail.setNight(layers.environment?.isNight() ?? false);
 
   context.openStationBoard = (station) => {
@@ -113,14 +113,14 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
 const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
 /** The label of a running train; what it says and whom it stands for changes while trains come and go. */
-function createTrainLabel({ mapLabels, chosen }: SceneContext, train: NationalTrain): HTMLElement {
+function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: NationalTrain): HTMLElement {
   const type = trainSystem(train);
   const element = document.createElement('button');
   element.type = 'button';
   element.className = `map-label metro-train ${type}`;
   element.setAttribute('data-national-rail-train', '');
   element.hidden = true;
-  const selectNationalTrain = () => chosen.choose('nationalTrain', train.serviceKey);
+  const selectNationalTrain = () => entitySelection.selectEntity('nationalTrain', train.serviceKey);
   element.addEventListener('click', selectNationalTrain);
   document.getElementById('labels')?.append(element);
   mapLabels.push({

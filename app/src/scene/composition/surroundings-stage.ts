@@ -6,8 +6,8 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
 import { applyBuildingReview } from '../blocks/buildings/review';
-import { finishInSlices } from '../blocks/geometry/build-steps';
-import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
+import { addMotorwayLightingInSlices } from '../blocks/lights/motorway-lighting';
 import type { SceneLoadStatus, SceneProgress } from '../contracts/load-status';
 import type { AirportSceneData } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
@@ -115,7 +115,7 @@ async function addSurroundings(
     isShapedLater: isFartherThan(SHAPED_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
-  await finishInSlices(addMotorwayLightingSteps(model, data, { centers: roadCenters(busStops) }));
+  await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: roadCenters(busStops) }));
   refresh(context);
 }
 

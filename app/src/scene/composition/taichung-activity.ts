@@ -1,6 +1,6 @@
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { pageClock } from '../../runtime/requests/page-clock';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 
@@ -15,13 +15,13 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     model,
     camera,
     layers,
-    things,
-    chosen,
+    entitySources,
+    entitySelection,
     viewport,
     taichung,
     aircraftGroup: group,
   } = context;
-  const { choose } = chosen;
+  const { selectEntity } = entitySelection;
   if (!taichung) return;
   const { surroundings } = taichung;
   const panel = document.getElementById('flight-list');
@@ -42,7 +42,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
       ? {
           refresh: () => refreshSchedule(),
           snapshot: () => layers.simulation?.operationsSnapshot(),
-          select: (key) => choose('taichung-simulation', key),
+          select: (key) => selectEntity('taichung-simulation', key),
         }
       : undefined,
     terrainHeight: model.terrainHeight,
@@ -52,19 +52,19 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     ),
     viewport: () => viewport,
     ...lighting(context),
-    choose,
+    selectEntity,
   });
-  things.unshift(...layers.observations.things);
+  entitySources.unshift(...layers.observations.entitySources);
   if (!simulated || !surroundings) return;
 
-  const { registerServiceStructureSteps } = await import('../../ground/routing/static-collision');
-  await finishInSlices(registerServiceStructureSteps(data, model.groups.buildings));
+  const { registerServiceStructuresInSlices } = await import('../../ground/routing/static-collision');
+  await finishInSlices(registerServiceStructuresInSlices(data, model.groups.buildings));
   const { createSimulationScheduleContext } = await import('../../simulation/timetable/schedule-context');
-  const { createTaichungSimulationSteps } = await import('../../simulation/timetable/taichung-simulation');
+  const { createTaichungSimulationInSlices } = await import('../../simulation/timetable/taichung-simulation');
   const schedule = createSimulationScheduleContext();
   refreshSchedule = schedule.refresh;
   setTimeout(() => schedule.snapshot() ?? schedule.refresh(), SECOND_TRY_MS);
-  const steps = createTaichungSimulationSteps({
+  const steps = createTaichungSimulationInSlices({
     data,
     context: surroundings,
     group,
@@ -72,13 +72,13 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     getBoard: () => latestBoard([layers.flightBoard?.snapshot(), schedule.snapshot()]),
     getObserved: () => layers.observations?.snapshot() ?? [],
     groundLook: model.groundLook,
-    now: pageClock.now,
+    now: pageClock.nowS,
     ...lighting(context),
-    choose,
+    selectEntity,
   });
   layers.simulation = await finishInSlices(steps);
-  things.unshift(...layers.simulation.things);
-  await finishInSlices(layers.simulation.prepareSteps());
+  entitySources.unshift(...layers.simulation.entitySources);
+  await finishInSlices(layers.simulation.prepareInSlices());
 }
 
 const WITHOUT_ROWS = ['loading', 'unavailable'];

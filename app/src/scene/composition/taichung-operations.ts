@@ -1,5 +1,5 @@
 import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import type { Choose } from '../contracts/thing';
+import type { SelectEntity } from '../contracts/entity';
 import type { SceneLayers } from '../start/scene-context';
 
 type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;
@@ -21,7 +21,7 @@ export function combineOperationsSnapshots({ observations, simulation }: Taichun
   };
 }
 
-export function selectOperationsItem(choose: Choose, key: string): void {
-  if (key.startsWith(OBSERVED)) choose('observation', key.slice(OBSERVED.length));
-  else choose('taichung-simulation', key);
+export function selectOperationsItem(selectEntity: SelectEntity, key: string): void {
+  if (key.startsWith(OBSERVED)) selectEntity('observation', key.slice(OBSERVED.length));
+  else selectEntity('taichung-simulation', key);
 }

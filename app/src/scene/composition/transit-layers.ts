@@ -28,7 +28,7 @@ const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, 
 const BETWEEN_SLICES_MS = 16;
 
 export function addCoaches(context: SceneContext): void {
-  const { data, model, camera, busNetwork, layers, things, chosen } = context;
+  const { data, model, camera, busNetwork, layers, entitySources, entitySelection } = context;
   layers.coaches = createCoachLayer({
     airport: model,
     frame: data.meta,
@@ -37,14 +37,15 @@ export function addCoaches(context: SceneContext): void {
     features: data.features,
     fetcher: appFetch,
     labels: document.getElementById('labels'),
-    choose: chosen.choose,
-    slices: { pause: () => new Promise((resolve) => setTimeout(resolve, BETWEEN_SLICES_MS)) },
+    selectEntity: entitySelection.selectEntity,
+    slices: { yieldControl: () => new Promise((resolve) => setTimeout(resolve, BETWEEN_SLICES_MS)) },
   });
-  things.unshift(...layers.coaches.things);
+  entitySources.unshift(...layers.coaches.entitySources);
 }
 
 export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): Promise<void> {
-  const { capabilities, metroData, model, scene, camera, layers, motion, selection, things, chosen } = context;
+  const { capabilities, metroData, model, scene, camera, layers, motion, selection, entitySources, entitySelection } =
+    context;
   const departureRoad = model.features.get('DEPARTURE-ROAD');
   layers.metro = await selectMetroLayer(capabilities, METRO_PROVIDERS, {
     data: metroData,
@@ -56,14 +57,14 @@ export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPai
     airportFeatures: model.features,
     roadObjects: departureRoad ? [departureRoad] : [],
     onClose: selection.closeDetail,
-    choose: chosen.choose,
+    selectEntity: entitySelection.selectEntity,
   });
-  things.unshift(...layers.metro.things);
+  entitySources.unshift(...layers.metro.entitySources);
   layers.cullTrainOverlaps = createTrainOverlapCuller();
 }
 
 export async function addPeopleMover(context: SceneContext): Promise<void> {
-  const { capabilities, scene, camera, layers, motion, selection, things, chosen } = context;
+  const { capabilities, scene, camera, layers, motion, selection, entitySources, entitySelection } = context;
   if (!capabilities.apm) return;
   const { createApmLayer } = await import('../../transit/people-mover/layer');
   layers.apm = createApmLayer({
@@ -72,7 +73,7 @@ export async function addPeopleMover(context: SceneContext): Promise<void> {
     moveCamera: motion.moveCamera,
     isNight: lighting(context).isNight,
     onClose: selection.closeDetail,
-    choose: chosen.choose,
+    selectEntity: entitySelection.selectEntity,
   });
-  things.unshift(...layers.apm.things);
+  entitySources.unshift(...layers.apm.entitySources);
 }

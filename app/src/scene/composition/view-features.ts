@@ -43,7 +43,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
     onOpen: selection.closeDetail,
     onFocus(point, distance) {
       motion.stopFollow();
-      context.chosen.clearSelection();
+      context.entitySelection.clearSelection();
       selection.closeDetail();
       motion.moveCamera(point, distance, false, true);
       const name = document.getElementById('view-name');

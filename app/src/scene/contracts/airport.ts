@@ -1,5 +1,5 @@
 import type { MetroNetworkData } from '../../transit/kit/network-data';
-import type { BuildSteps } from '../blocks/geometry/build-steps';
+import type { SlicedBuild } from '../blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneDataLoader, SceneFeature } from './scene-data';
 import type { SceneModel } from './scene-model';
 
@@ -23,9 +23,9 @@ export type Airport<Own = object> = {
   /** Lets its own data change the shared data, before anything is built. */
   join?(inputs: SharedInputs & Own): void;
   /** The builder's code comes only when it is needed. */
-  openBuild(inputs: SharedInputs & Own): Promise<BuildSteps<SceneModel>>;
+  openBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
   /** What is built round the airport while nothing is shown yet. */
-  attachSteps?(model: SceneModel, inputs: SharedInputs & Own): BuildSteps<void>;
+  attachInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
   /** Lamps that belong to no road. */
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
   /** Its city is large: the page builds it last, with its motorways, and hides more of it from afar. */

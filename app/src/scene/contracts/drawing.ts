@@ -16,13 +16,13 @@ export type DistanceFlags = {
   seenBeyond?: number;
 };
 
-/** The same mesh, which is drawn only while the camera is no farther away (`seenWithin`). */
-export function drawWithin<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
+/** Hides a mesh while the camera is farther away than this. Returns the mesh. */
+export function hideBeyond<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
   (mesh.userData as DistanceFlags).seenWithin = metres;
   return mesh;
 }
 
-/** Whether an object is drawn: it and everything that holds it are visible. */
+/** Whether an object and all its parents are visible. */
 export function isShown(object: Object3D): boolean {
   for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
   return true;

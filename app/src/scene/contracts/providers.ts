@@ -34,7 +34,7 @@ export function createNullMetroLayer(): MetroLayer {
     trains: new Map(),
     pickables: [],
     search: () => [],
-    things: [],
+    entitySources: [],
     update() {},
     updateLabels() {},
   };

@@ -55,7 +55,7 @@ export type RenderProfileOptions = {
 
 const TARGET_FPS = 60;
 /** Below this share of the device's pixels, names and markings can no longer be read. */
-const LEAST_PIXEL_RATIO = 0.75;
+const MIN_PIXEL_RATIO = 0.75;
 /** A phone's first picture is taken from three times as far away as a wide screen's, and shows all that lies around. */
 const SURROUNDINGS_M = 18_000;
 
@@ -138,7 +138,7 @@ export function renderProfileFor(
   const affordable = area > 0 ? Math.sqrt(settings.maxPixels / area) : Infinity;
   const ratio = Math.max(
     Math.min(deviceRatio, settings.pixelRatio[pointer], affordable),
-    Math.min(deviceRatio, LEAST_PIXEL_RATIO),
+    Math.min(deviceRatio, MIN_PIXEL_RATIO),
   );
   return {
     fps: null,

@@ -1,7 +1,7 @@
 import type { MeshStandardMaterial, Object3D } from 'three';
-import { fields, text } from '../../core/shape';
+import { asRecord, text } from '../../core/readers';
+import { isAppForeground, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { isAppForeground, onSight } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored, writeStored } from '../../runtime/settings/storage';
@@ -60,7 +60,7 @@ export function createEnvironmentController({
   const root = document.documentElement;
 
   const cached = theme.cachedEnvironment(icao);
-  if (cached?.payload.weather) serverClock.follow((Date.now() + cached.offset) / 1000);
+  if (cached?.payload.weather) serverClock.syncTo((Date.now() + cached.offset) / 1000);
   let weather: WeatherObservation = normalizeWeather(hasWeather ? cached?.payload.weather : null, now(), icao);
   let wind = windVector(weather, bearing);
   let lastShown = 0;
@@ -78,7 +78,7 @@ export function createEnvironmentController({
   scene.add(rain.streaks);
 
   function now(): Date {
-    return new Date(Math.round(serverClock.now() * 1000));
+    return new Date(Math.round(serverClock.nowS() * 1000));
   }
 
   const weatherNow = () => normalizeWeather(weather, now(), icao);
@@ -137,10 +137,10 @@ export function createEnvironmentController({
   }
 
   function readReport(answer: unknown) {
-    const payload = fields(answer);
+    const payload = asRecord(answer);
     const server_time = text(payload['server_time']) ?? '';
     const report = payload['weather'];
-    if (payload['airport'] !== icao || fields(report)['station'] !== icao || Number.isNaN(Date.parse(server_time)))
+    if (payload['airport'] !== icao || asRecord(report)['station'] !== icao || Number.isNaN(Date.parse(server_time)))
       throw new Error('wrong weather scope');
     return { ...payload, server_time, weather: report };
   }
@@ -149,16 +149,16 @@ export function createEnvironmentController({
   function startReports() {
     return startFeed({
       url: `/api/environment?airport=${encodeURIComponent(icao)}`,
-      refusal: 'weather unavailable',
-      everyMs: REFRESH_MS,
+      errorMessage: 'weather unavailable',
+      intervalMs: REFRESH_MS,
       read: readReport,
       serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
       clock: serverClock,
-      isWanted: () => isAppForeground({ document }),
-      onChange({ answer, failed }) {
-        if (answer && !failed) {
-          weather = normalizeWeather(answer.weather, now(), icao);
-          theme.rememberEnvironment(icao, { ...answer, weather });
+      isNeeded: () => isAppForeground({ document }),
+      onChange({ response, hasFailed }) {
+        if (response && !hasFailed) {
+          weather = normalizeWeather(response.weather, now(), icao);
+          theme.rememberEnvironment(icao, { ...response, weather });
         } else {
           weather = { ...weather, connection_status: 'delayed' };
           if (!weather.observed_at) weather.status = 'unavailable';
@@ -229,7 +229,7 @@ export function createEnvironmentController({
 
   bindPanel();
   const life = new AbortController();
-  onSight((seen) => void (seen && apply()), life.signal, document);
+  onVisibilityChange((seen) => void (seen && apply()), life.signal, document);
   if (hasWeather) apply();
   else show();
   const reports = hasWeather ? startReports() : undefined;

@@ -6,7 +6,7 @@ const STREAKS = 1800;
 /** The rain falls in a column round the camera and starts again on top when it has left it below. */
 const COLUMN_M = { width: 1000, height: 900 };
 const HALF_HEIGHT = (COLUMN_M.height / 2).toFixed(1);
-const LOWEST_M = 400;
+const MIN_HEIGHT_M = 400;
 const BELOW_CAMERA_M = 100;
 const STREAK_M = 14;
 const FALL_M_PER_S = 140;
@@ -59,7 +59,7 @@ export function createRain() {
     update(dt: number, camera: { x: number; y: number; z: number }, wind: WindVector): void {
       if (!streaks.visible) return;
       fallen.value = (fallen.value + dt * FALL_M_PER_S) % COLUMN_M.height;
-      streaks.position.set(camera.x, Math.max(LOWEST_M, camera.y - BELOW_CAMERA_M), camera.z);
+      streaks.position.set(camera.x, Math.max(MIN_HEIGHT_M, camera.y - BELOW_CAMERA_M), camera.z);
       streak.value.x = wind.speed * SLANT * wind.x;
       streak.value.z = wind.speed * SLANT * wind.z;
     },

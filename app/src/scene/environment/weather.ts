@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { number, text } from '../../core/shape';
+import { number, text } from '../../core/readers';
 
 /** The latest report of an airport's weather station, as /api/environment sends it and as `normalizeWeather` checks it. */
 export type WeatherObservation = {
@@ -78,9 +78,9 @@ const unknownWeather = (station: string): WeatherObservation => ({
   raw_metar: '',
 });
 
-function numberIn(value: unknown, least = -Infinity, most = Infinity): number | null {
+function numberIn(value: unknown, min = -Infinity, max = Infinity): number | null {
   const given = number(value);
-  return given !== undefined && given >= least && given <= most ? given : null;
+  return given !== undefined && given >= min && given <= max ? given : null;
 }
 
 export function windText(weather: WeatherObservation): string {

@@ -32,7 +32,7 @@ export function openFrameLoop(layers: FrameLayers = {}, options: Partial<FrameLo
     labelLayout: { prepare: note('prepare labels'), labels: note('present labels') },
     invalidateLabels: note('invalidate labels'),
     layoutMapLabels: note('labels'),
-    chosen: { update() {} },
+    entitySelection: { update() {} },
     updateFollowStatus: () => undefined,
     renderScene: note('render'),
     governor: { observe: note('observe') },
@@ -40,7 +40,7 @@ export function openFrameLoop(layers: FrameLayers = {}, options: Partial<FrameLo
     asRuntimeChange: (action) => action(),
     showToast,
     clock: () => now,
-    pause: async () => {},
+    yieldControl: async () => {},
     ...options,
   });
   const frame = (at: number) => {

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { Spherical, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { playedMs, playedNow } from '../../runtime/page/played-time';
-import { finishSteps } from '../blocks/geometry/build-steps';
+import { frameNowS, frameSteadyMs } from '../../runtime/page/frame-time';
+import { finishNow } from '../blocks/geometry/sliced-build';
 import type { CameraTween } from '../camera/tween';
 import type { FrameLayers } from './layers';
 import { openFrameLoop, playFrames } from './loop.fixture';
@@ -27,7 +27,7 @@ test('a slow page plays the time between two pictures in steps, whose moments th
   vi.useFakeTimers({ now: 0 });
   const played: number[][] = [];
   const traffic = {
-    update: (dt: number) => played.push([dt, playedNow(), playedMs() / 1000]),
+    update: (dt: number) => played.push([dt, frameNowS(), frameSteadyMs() / 1000]),
     updateLabels: () => undefined,
   };
   const coaches = { update: vi.fn(), updateLabels() {} };
@@ -48,7 +48,7 @@ test('a slow page plays the time between two pictures in steps, whose moments th
   expect(played[0]![2]).toBeCloseTo(begun / 1000 - 0.3);
   expect(coaches.update).toHaveBeenCalledTimes(4);
   expect(log.filter((entry) => entry === 'render')).toHaveLength(1);
-  expect(playedNow()).toBe(0.4);
+  expect(frameNowS()).toBe(0.4);
   vi.useRealTimers();
 });
 
@@ -56,7 +56,7 @@ test('after a long task the clocks go on from the moment that was played last', 
   vi.useFakeTimers({ now: 0 });
   const played: number[] = [];
   const traffic = {
-    update: () => void played.push(1000 * playedNow(), playedMs()),
+    update: () => void played.push(1000 * frameNowS(), frameSteadyMs()),
     updateLabels: () => undefined,
   };
   const begun = performance.now();
@@ -147,7 +147,7 @@ test('before the first picture everything is put in its place, and nothing is dr
   const steps: number[] = [];
   const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
   const { log, loop } = openFrameLoop({ traffic });
-  finishSteps(loop.prepareSteps());
+  finishNow(loop.prepareInSlices());
   expect(steps).toEqual([0]);
   expect(log).toContain('controls');
   expect(log).not.toContain('render');

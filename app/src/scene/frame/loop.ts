@@ -1,8 +1,8 @@
 import { MathUtils, Matrix4, type PerspectiveCamera } from 'three';
-import { LONGEST_STEP_S, playInSteps } from '../../runtime/page/played-time';
-import { isSeen } from '../../runtime/page/sight';
+import { advanceInSteps, MAX_STEP_S } from '../../runtime/page/frame-time';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import type { BuildSteps } from '../blocks/geometry/build-steps';
+import type { SlicedBuild } from '../blocks/geometry/sliced-build';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
 import type { SceneModel } from '../contracts/scene-model';
@@ -17,7 +17,7 @@ const FPS_WINDOW_MS = 1000;
 const PAUSE_S = { unseen: 2, watched: 5 };
 /** From so high up that the fastest thing needs a while for a pixel, whatever moves may rest for so long: nobody can tell. */
 const FASTEST_M_S = 75;
-const LONGEST_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
+const MAX_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
 const TURNS = { air: 0, rails: 1, services: 2 };
 /** Following one of these, the view is inside a station or a train. */
 const ENCLOSED_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
@@ -37,7 +37,7 @@ export type FrameLoopOptions = {
   /** Makes the next label pass a full one. */
   invalidateLabels(): void;
   layoutMapLabels(): void;
-  chosen: { update(now: number): void };
+  entitySelection: { update(now: number): void };
   updateFollowStatus(): void;
   renderScene(): void;
   /** Pictures come to the screen after their frame. Whoever shows one places its labels then, or they would run ahead. */
@@ -51,7 +51,7 @@ export type FrameLoopOptions = {
   document?: Document;
   clock?: () => number;
   /** Lets the page draw before the next long step. */
-  pause?(): Promise<void>;
+  yieldControl?(): Promise<void>;
 };
 export type FrameLoop = ReturnType<typeof createFrameLoop>;
 
@@ -69,7 +69,7 @@ export function createFrameLoop({
   labelLayout,
   invalidateLabels,
   layoutMapLabels,
-  chosen,
+  entitySelection,
   updateFollowStatus,
   renderScene,
   isShownLater = false,
@@ -79,7 +79,7 @@ export function createFrameLoop({
   showToast,
   document = globalThis.document,
   clock = () => performance.now(),
-  pause = yieldToMain,
+  yieldControl = yieldToMain,
 }: FrameLoopOptions) {
   const guard = createUpdateGuard({
     clock,
@@ -104,7 +104,7 @@ export function createFrameLoop({
   const aircraftView = { busy: false };
   const apart = {
     services: false,
-    betweenFrames: (step: () => void) => void pause().then(guarded('traffic-refreshers', step)),
+    betweenFrames: (step: () => void) => void yieldControl().then(guarded('traffic-refreshers', step)),
   };
   const shadows = { canWait: false };
   const metroLabels = { stations: false, trains: false };
@@ -116,14 +116,14 @@ export function createFrameLoop({
   function takeTurns(): void {
     const awayM = Math.min(camera.position.y, camera.position.distanceTo(controls.target));
     const pixelM = (2 * awayM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / canvas.height;
-    const restS = Math.min(pixelM / FASTEST_M_S, LONGEST_REST_S);
+    const restS = Math.min(pixelM / FASTEST_M_S, MAX_REST_S);
     turns = dt > 0 && !follow.target ? 1 + Math.floor(restS / dt) : 1;
     turn = turn + 1 < turns ? turn + 1 : 0; // the number changes with the pace of frames, and nobody may be passed over
   }
 
   /** A display frame that had to wait for a long task tells the time before that, which the next one goes on from. */
   const lateMs = () => clock() - now;
-  const play = (seconds: number, step: (dt: number) => void) => playInSteps(seconds, step, lateMs);
+  const play = (seconds: number, step: (dt: number) => void) => advanceInSteps(seconds, step, lateMs);
 
   const isNight = () => layers.environment?.isNight() ?? false;
   const isLightingEnabled = () => layers.environment?.isLightingEnabled() ?? true;
@@ -135,7 +135,7 @@ export function createFrameLoop({
     const board = session.railBoard;
     if (!board) return;
     const inUse =
-      isSeen(document) &&
+      isPageVisible(document) &&
       document.contains(board.container) &&
       session.selection?.id === board.id &&
       isDetailOpen() &&
@@ -282,7 +282,7 @@ export function createFrameLoop({
   }
 
   const last: readonly (() => void)[] = [
-    guarded('card', () => chosen.update(now)),
+    guarded('card', () => entitySelection.update(now)),
 
     () => intro.update(now),
     () => overview.update(now),
@@ -362,7 +362,7 @@ export function createFrameLoop({
     }
     awayS = 0;
     elapsedS = Math.max(0, (now - lastFrame) / 1000);
-    dt = Math.min(elapsedS, LONGEST_STEP_S);
+    dt = Math.min(elapsedS, MAX_STEP_S);
     lastFrame = now;
     for (const step of first) step();
     play(elapsedS, move);
@@ -381,7 +381,7 @@ export function createFrameLoop({
     /** Once the last picture is on the screen, where it is shown later. */
     placeLabels: placeLabelsLater,
     /** Puts everything where the first picture shows it, without drawing: so its programs can be made ahead. */
-    *prepareSteps(): BuildSteps<void> {
+    *prepareInSlices(): SlicedBuild<void> {
       now = lastFrame = clock();
       elapsedS = dt = 0;
       for (const step of [...first, ...moving, ...last, ...labels]) {

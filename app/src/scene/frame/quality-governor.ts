@@ -1,5 +1,5 @@
 import type { Object3D, WebGLRenderer } from 'three';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { DisplayMode, DisplaySettings } from '../../runtime/settings/display-settings';
 import { type DeviceHardware, deviceLevelOf, type RenderProfile, renderProfileFor } from '../contracts/render-profile';
@@ -43,7 +43,7 @@ export type QualityGovernor = ReturnType<typeof createQualityGovernor>;
 const START_LEVEL = 2;
 const LIGHTEST_LEVEL = 3;
 const WINDOW_MS = 1000;
-const LONGEST_GAP_MS = 10_000;
+const MAX_GAP_MS = 10_000;
 /** What a frame may take, as a share of the time that the target leaves it. */
 const SEVERE = { interval: 2, cpu: 1.5 };
 const SLOW = { interval: 1.15, cpu: 0.65, longShare: 0.15 };
@@ -57,7 +57,7 @@ const GOOD_FOR_MS = 60_000;
 const LIGHTER_PAUSE_MS = 2500;
 const RICHER_PAUSE_MS = 10_000;
 /** A lower resolution is tried for a while and stays only if it pays. */
-const TRIAL = { ms: 3000, leastGain: 0.1, fewerPixels: 0.95, againAfterMs: 120_000, abortedAgainAfterMs: 10_000 };
+const TRIAL = { ms: 3000, minGain: 0.1, fewerPixels: 0.95, againAfterMs: 120_000, abortedAgainAfterMs: 10_000 };
 
 type Sum = { ms: number; frames: number };
 
@@ -171,7 +171,7 @@ export function createQualityGovernor({
 
   /** One frame's script time and timestamp, both ms. */
   function observe(cpuMs: number, now: number): void {
-    if (mode !== 'auto' || !isSeen(document)) {
+    if (mode !== 'auto' || !isPageVisible(document)) {
       reset();
       return;
     }
@@ -186,7 +186,7 @@ export function createQualityGovernor({
     }
     const intervalMs = now - (lastSample ?? now);
     lastSample = now;
-    if (!(intervalMs > 0 && intervalMs <= LONGEST_GAP_MS)) {
+    if (!(intervalMs > 0 && intervalMs <= MAX_GAP_MS)) {
       abortTrial(now);
       probe = undefined;
       clearWindow();
@@ -264,7 +264,7 @@ export function createQualityGovernor({
 
   function endTrial({ ms, frames, before, previousLevel }: NonNullable<typeof trial>, now: number): void {
     resolutionGain = 1 - ms / frames / before;
-    const pays = resolutionGain >= TRIAL.leastGain;
+    const pays = resolutionGain >= TRIAL.minGain;
     probeBlocked = !pays;
     if (!pays) resolutionLevel = previousLevel;
     trial = probe = undefined;
@@ -293,7 +293,7 @@ export function createQualityGovernor({
   }
 
   const life = new AbortController();
-  onSight(reset, life.signal, document);
+  onVisibilityChange(reset, life.signal, document);
   const unsubscribe = settings.subscribe((state) => followMode(state.mode)); // answers at once: the first profile
 
   return {

@@ -1,7 +1,7 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { BesideCanvas } from '../render/beside-canvas';
 
-const LEAST_FPS = 15;
+const MIN_FPS = 15;
 /** Display timestamps may come a hair before their slot. */
 const EARLY_MS = 0.1;
 
@@ -43,7 +43,7 @@ export function createFrameScheduler({
   let dueMs: number | undefined;
   let reported = false;
 
-  const hidden = () => !isSeen(document);
+  const hidden = () => !isPageVisible(document);
 
   function ask(): void {
     if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
@@ -105,7 +105,7 @@ export function createFrameScheduler({
   }
 
   const life = new AbortController();
-  onSight(onVisibility, life.signal, document);
+  onVisibilityChange(onVisibility, life.signal, document);
   events.addEventListener('pagehide', onLeave);
   events.addEventListener('pageshow', onReturn);
 
@@ -148,4 +148,4 @@ function nextDue(now: number, dueMs: number | undefined, cap: number | null): nu
 }
 
 const isCap = (fps: unknown): fps is number | null =>
-  fps === null || (Number.isFinite(fps) && (fps as number) >= LEAST_FPS);
+  fps === null || (Number.isFinite(fps) && (fps as number) >= MIN_FPS);

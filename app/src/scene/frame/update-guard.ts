@@ -1,5 +1,5 @@
 const RETRY_STEP_MS = 1000;
-const LONGEST_RETRY_MS = 5000;
+const MAX_RETRY_MS = 5000;
 
 export type UpdateGuardOptions = {
   /** Milliseconds. */
@@ -27,7 +27,7 @@ export function createUpdateGuard({
         return true;
       } catch (error) {
         const failures = (record?.failures ?? 0) + 1;
-        const retryAt = now + Math.min(LONGEST_RETRY_MS, failures * RETRY_STEP_MS);
+        const retryAt = now + Math.min(MAX_RETRY_MS, failures * RETRY_STEP_MS);
         records.set(name, { failures, retryAt });
         if (!record) onError(name, error); // once for each run of failures
         return false;

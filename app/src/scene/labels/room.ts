@@ -5,7 +5,7 @@ const EDGE_PX = 12;
 /** Shares of the view's size: what lies below like a sheet, wide or in the middle, and what stands at a side. */
 const SHEET = { width: 0.55, top: 0.2 };
 const PANEL = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
-const LEAST_PX = { width: 80, height: 100 };
+const MIN_PX = { width: 80, height: 100 };
 const LABEL_MARGIN_PX = 5;
 
 /** The area beside the page's panels in which the scene's centre is still seen; none when there is no room. */
@@ -31,7 +31,7 @@ export function findFreeDetailRect({
       else if (box.right <= width * PANEL.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
     }
   }
-  const hasRoom = free.right - free.left >= LEAST_PX.width && free.bottom - free.top >= LEAST_PX.height;
+  const hasRoom = free.right - free.left >= MIN_PX.width && free.bottom - free.top >= MIN_PX.height;
   return hasRoom ? free : undefined;
 }
 

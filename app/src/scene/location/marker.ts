@@ -11,15 +11,15 @@ import {
   Vector3,
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
-import { playedMs } from '../../runtime/page/played-time';
+import { frameSteadyMs } from '../../runtime/page/frame-time';
 import { USELESS_FROM_M } from './panel';
 
 const MARKUP =
   '<i class="user-location-arrow" hidden></i><i class="user-location-dot"></i><span class="user-location-caption">您在這裡</span>';
 const COLOR = 0x2789fa;
 const SEGMENTS = 48;
-const JUMP = { leastM: 150, ofAccuracy: 2, afterS: 2 };
-const GLIDE = { perS: 10, longestStepS: 0.1 };
+const JUMP = { minM: 150, ofAccuracy: 2, afterS: 2 };
+const GLIDE = { perS: 10, maxStepS: 0.1 };
 const AHEAD_M = 100;
 
 export type LocationMarkerOptions = {
@@ -39,7 +39,7 @@ export function createLocationMarker({
   camera,
   viewport,
   frameBearingDeg,
-  clock = playedMs,
+  clock = frameSteadyMs,
 }: LocationMarkerOptions) {
   const element = createMark(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;
@@ -72,14 +72,14 @@ export function createLocationMarker({
     steppedAt = now;
     if (dt > JUMP.afterS) jump();
     else if (dt > 0) {
-      shown.lerp(target, 1 - Math.exp(-GLIDE.perS * Math.min(GLIDE.longestStepS, dt)));
+      shown.lerp(target, 1 - Math.exp(-GLIDE.perS * Math.min(GLIDE.maxStepS, dt)));
       root.position.copy(shown);
     }
   }
 
   function place([x, y, z]: readonly [number, number, number], accuracyM: number, isFirst: boolean): void {
     target.set(x, y, z);
-    if (isFirst || shown.distanceTo(target) > Math.max(JUMP.leastM, JUMP.ofAccuracy * accuracyM)) {
+    if (isFirst || shown.distanceTo(target) > Math.max(JUMP.minM, JUMP.ofAccuracy * accuracyM)) {
       jump();
       steppedAt = clock();
     }

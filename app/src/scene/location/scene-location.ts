@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import './marker.css';
 import type { Group, PerspectiveCamera, Scene, Vector3 } from 'three';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
@@ -53,8 +53,8 @@ export type DeviceLocationOptions = {
 
 const TRACKING_KEY = 'airport-location-enabled-session-v1';
 const ABOVE_GROUND_M = 1;
-const FOCUS_M = { least: 240, most: 3000, ofAccuracy: 3 };
-const CAMERA_GLIDE = { perS: 6, longestStepS: 0.1 };
+const FOCUS_M = { min: 240, max: 3000, ofAccuracy: 3 };
+const CAMERA_GLIDE = { perS: 6, maxStepS: 0.1 };
 const NOT_RETRIED: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
 /** The marker is missing, or gone, while the user wants to see it. */
 const WITHOUT_PLACE: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
@@ -137,7 +137,7 @@ export function createDeviceLocationLayer({
     const { fix } = tracker.state;
     if (!isInside() || !fix) return;
     const { x, y, z } = marker.target;
-    onFocus([x, y, z], Math.min(FOCUS_M.most, Math.max(FOCUS_M.least, FOCUS_M.ofAccuracy * fix.accuracy)));
+    onFocus([x, y, z], Math.min(FOCUS_M.max, Math.max(FOCUS_M.min, FOCUS_M.ofAccuracy * fix.accuracy)));
   }
 
   async function startTracking(): Promise<void> {
@@ -152,7 +152,7 @@ export function createDeviceLocationLayer({
       }
       if (tracker.state.active) return;
     }
-    wantsTracking = !isSeen();
+    wantsTracking = !isPageVisible();
     if (wantsTracking) return;
     rememberTracking(true);
     hasShownFix = false;
@@ -220,8 +220,8 @@ export function createDeviceLocationLayer({
 
   function onService({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
     if (enabled) {
-      if (!isSeen()) wantsTracking = true;
-      if (isSeen() && !tracker.state.active) void startTracking();
+      if (!isPageVisible()) wantsTracking = true;
+      if (isPageVisible() && !tracker.state.active) void startTracking();
       else render();
       return;
     }
@@ -232,7 +232,7 @@ export function createDeviceLocationLayer({
   }
 
   function onVisibility(): void {
-    if (!isSeen()) tracker.pause();
+    if (!isPageVisible()) tracker.pause();
     else if (wantsTracking) void startTracking();
     else tracker.resume();
   }
@@ -252,16 +252,16 @@ export function createDeviceLocationLayer({
   on(follow, 'change', () => {
     if (follow.checked) focus();
   });
-  onSight(onVisibility, listening.signal);
+  onVisibilityChange(onVisibility, listening.signal);
   on(events, 'pagehide', tracker.pause);
   on(events, 'pageshow', () => {
-    if (isSeen()) onVisibility();
+    if (isPageVisible()) onVisibility();
   });
 
   if (service) follow.checked = false;
   render();
   const unsubscribe = service?.subscribe(onService);
-  if (wantsTracking && isSeen() && !tracker.state.active) void startTracking();
+  if (wantsTracking && isPageVisible() && !tracker.state.active) void startTracking();
 
   return {
     controller: tracker,
@@ -276,7 +276,7 @@ export function createDeviceLocationLayer({
     followCamera({ target }, dt) {
       if (!follow.checked || !isInside()) return;
       marker.glide();
-      const share = 1 - Math.exp(-CAMERA_GLIDE.perS * Math.min(CAMERA_GLIDE.longestStepS, Math.max(0, dt)));
+      const share = 1 - Math.exp(-CAMERA_GLIDE.perS * Math.min(CAMERA_GLIDE.maxStepS, Math.max(0, dt)));
       moveTogether(camera.position, target, marker.shown, share);
     },
     update() {

@@ -4,7 +4,7 @@ import type { SceneContext } from '../start/scene-context';
 
 const BAR_PX = 70; // about as long as it shall be
 const STEPS = [1, 2, 5, 10];
-const LEAST_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // of the distance
+const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // of the distance
 
 /** The round number of metres for a scale bar that is to stand for about so many. */
 export function scaleBarLength(wantedM: number): number {
@@ -37,7 +37,7 @@ export function createMapInstruments({
   /** On its way the camera passes other angles, and the button already tells where it goes. */
   function noteTopView(distanceM: number): void {
     if (session.cameraTween || intro.active || overview.transitioning) return;
-    const fromAbove = camera.position.y - controls.target.y > distanceM * LEAST_HEIGHT_FROM_ABOVE;
+    const fromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;
     if (fromAbove !== session.topView) setTopView(session, fromAbove);
   }
 

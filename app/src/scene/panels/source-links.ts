@@ -1,5 +1,5 @@
 import type { SourceLink } from '../../core/capabilities';
-import { OFFICIAL_PAGES, OUTSIDE_PAGES, REFERENCE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES, OFFICIAL_PAGES, REFERENCE_PAGES } from '../../core/sources';
 import { escapeHtml, safeAppLink } from '../../core/text';
 import { mergeSourceLinks } from '../contracts/providers';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
@@ -42,7 +42,7 @@ const TAIPEI_BUILDINGS: SourceLink[] = [
 ];
 const SONGSHAN_STATION: SourceLink = { title: '松山機場站B1連通層與各樓層資訊圖', url: REFERENCE_PAGES.taipeiMetro };
 const ALWAYS: SourceLink[] = [
-  { title: '交通部 TDX · 航班與公路客運資料', url: OUTSIDE_PAGES.transportExchange },
+  { title: '交通部 TDX · 航班與公路客運資料', url: EXTERNAL_PAGES.transportExchange },
   { title: 'App 資料來源與說明', url: '/#more/sources', date: '機尾圖樣為本 App 自行繪製的示意；商標屬航空公司' },
 ];
 const KAOHSIUNG_TIMETABLES = [
@@ -50,7 +50,7 @@ const KAOHSIUNG_TIMETABLES = [
   { line: 'C', title: '高雄輕軌時刻表（列車位置為推估）' },
 ];
 /** The airport's own flight boards say nothing where the flights come from the transport exchange. */
-const FLIGHT_BOARDS: readonly string[] = [OUTSIDE_PAGES.kaohsiungFlights, OUTSIDE_PAGES.kaohsiungOpenData];
+const FLIGHT_BOARDS: readonly string[] = [EXTERNAL_PAGES.kaohsiungFlights, EXTERNAL_PAGES.kaohsiungOpenData];
 
 /** Every source of a scene once: first what its data name, then what its models and services were made from. */
 export function sceneSourceLinks(

@@ -1,6 +1,6 @@
 import { createLayoutReader } from '../../runtime/page/after-layout';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
-import { onSight } from '../../runtime/page/sight';
 
 /** Parts of the page that leave more or less room when they grow, shrink or disappear. */
 const toolPanelObstacles = [
@@ -19,7 +19,7 @@ const BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
 
 const GAP_PX = 12;
 const EDGE_PX = { right: 14, bottom: 16 };
-const LARGEST_PX = { width: 330, height: 480 };
+const MAX_SIZE_PX = { width: 330, height: 480 };
 
 /** Everything of a panel but its heading goes into a body that scrolls, also what is added or written anew later. */
 export function wrapToolPanelBody(
@@ -111,8 +111,8 @@ export function layoutToolPanels(): void {
     root.toggleAttribute('data-app-tool-panel-open', open.length > 0);
     write('--app-tool-panel-top', bar.top);
     write('--app-tool-panel-left', left);
-    write('--app-tool-panel-width', clamp(view.left + view.width - EDGE_PX.right - left, LARGEST_PX.width));
-    write('--app-tool-panel-max-height', clamp(room, LARGEST_PX.height));
+    write('--app-tool-panel-width', clamp(view.left + view.width - EDGE_PX.right - left, MAX_SIZE_PX.width));
+    write('--app-tool-panel-max-height', clamp(room, MAX_SIZE_PX.height));
     if (open.length > 0) {
       write('--app-tool-status-top', Math.max(...open.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX);
     }
@@ -135,7 +135,7 @@ export function layoutToolPanels(): void {
   window.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('scroll', schedule, { signal });
-  onSight(schedule, signal);
+  onVisibilityChange(schedule, signal);
   document.fonts?.ready.then(() => !signal.aborted && schedule());
   schedule();
 

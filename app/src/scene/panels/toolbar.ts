@@ -1,6 +1,6 @@
 import { taipeiClockFormat } from '../../core/taipei-time';
+import { createForegroundInterval } from '../../runtime/page/page-visibility';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { createForegroundInterval } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { SceneModel } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';

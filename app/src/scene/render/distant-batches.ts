@@ -50,13 +50,13 @@ export type DistantBatches = {
   update(camera: PerspectiveCamera, viewportHeight: number, now: number): void;
 };
 
-const LEAST_MESHES = 4;
+const MIN_MESHES = 4;
 const NODES_PER_SLICE = 48;
 const INTERVAL_MS = 150;
 /** Farther than this a batch is drawn as one; the way back is shorter, so that none flickers. */
 const FAR_M = { leave: 1300, enter: 1600 };
 const FAR_RADII = 5;
-const SMALLEST_PX = 0.28;
+const MIN_SIZE_PX = 0.28;
 const SAME_PLACE = 1e-6;
 const MARKS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
 
@@ -81,7 +81,7 @@ export async function createDistantBatches(
   const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
   for (const [at, node] of nodes.entries()) {
     for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
-      const pays = meshes.length >= LEAST_MESHES && FAR_RADII * radiusOf(meshes) < sightM;
+      const pays = meshes.length >= MIN_MESHES && FAR_RADII * radiusOf(meshes) < sightM;
       const batch = pays ? mergeMeshes(node, meshes) : undefined;
       if (batch) entries.push(batch);
     }
@@ -109,7 +109,7 @@ export async function createDistantBatches(
       const distance = Math.max(1, camera.position.distanceTo(sphere.center));
       const limit = Math.max(batch.far ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
       batch.far = distance > limit && isUnchanged(batch);
-      const drawn = batch.far && (2 * sphere.radius * pixelsAtOneMetre) / distance > SMALLEST_PX;
+      const drawn = batch.far && (2 * sphere.radius * pixelsAtOneMetre) / distance > MIN_SIZE_PX;
       detail.visible = !batch.far;
       merged.visible = drawn;
       if (!batch.far) continue;

@@ -14,7 +14,7 @@ import { applyRoofReview, computeFacadeMeta } from '../blocks/buildings/facade-a
 import { buildFarBuildingGeometry, createFarBuildingMaterial } from '../blocks/buildings/far-buildings';
 import { type FootprintRing, findBuildingFrontEdge } from '../blocks/buildings/footprints';
 import { pickFacadePalette } from '../blocks/buildings/palettes';
-import { createMeshBatch, type MeshBatch } from '../blocks/geometry/drawn-together';
+import { createMeshBatch, type MeshBatch } from '../blocks/geometry/mesh-batch';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import { applyContextFacadeShader } from '../blocks/lights/window-lighting';
 import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
@@ -32,7 +32,7 @@ const OFFICE = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 
 /** How wide a window with its share of wall is, by the kind of facade: homes, offices, industry. */
 const MODULE_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
-const SHORTEST_EDGE_M = 0.001;
+const MIN_EDGE_M = 0.001;
 const WALL_FOOT_M = 0.2;
 const LOWEST_BLOCK_M = 0.5;
 
@@ -93,7 +93,7 @@ function footprintEdges(ring: FootprintRing, moduleM: number | undefined): Edge[
   return ring.flatMap(([x, z], index) => {
     const [endX, endZ] = ring[(index + 1) % ring.length]!;
     const length = Math.hypot(endX - x, endZ - z);
-    if (length < SHORTEST_EDGE_M) return [];
+    if (length < MIN_EDGE_M) return [];
     const stretched = moduleM ? Math.round(length / moduleM) * moduleM : length;
     return { x, z, dirX: (endX - x) / length, dirZ: (endZ - z) / length, length, stretch: stretched / length };
   });

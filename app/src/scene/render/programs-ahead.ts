@@ -15,7 +15,7 @@ import {
   type WebGLRenderer,
   type WebGLRenderTarget,
 } from 'three';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { solarPosition } from '../environment/solar-position';
 import type { SceneContext } from '../start/scene-context';
@@ -51,7 +51,7 @@ type Renders = Pick<ProgramOptions, 'renderer' | 'camera'>;
 async function prepareLighting(
   lightings: readonly Lighting[],
   { renderer, scene, camera }: ProgramOptions,
-  pause: () => Promise<void>,
+  yieldControl: () => Promise<void>,
 ): Promise<void> {
   const { shadowMap } = renderer;
   const wearers = wearersOf([scene]);
@@ -60,7 +60,7 @@ async function prepareLighting(
     let end = 0;
     for (const wearer of wearers) {
       if (performance.now() >= end) {
-        await pause();
+        await yieldControl();
         end = performance.now() + SLICE_MS;
       }
       const { enabled } = shadowMap;
@@ -153,13 +153,13 @@ async function compileAll(
   parts: readonly Lit[],
   { renderer, camera }: Renders,
   atOnce: number,
-  pause: () => Promise<void>,
+  yieldControl: () => Promise<void>,
 ): Promise<void> {
   for (const { objects, scene } of parts) {
     const wearers = wearersOf(objects);
     for (let at = 0; at < wearers.length; at += atOnce) {
       renderer.compile(only(wearers.slice(at, at + atOnce)), camera, scene);
-      await pause();
+      await yieldControl();
     }
   }
 }
@@ -204,7 +204,7 @@ async function pauseUntilRead(renderer: Pick<WebGLRenderer, 'info' | 'getContext
 /** Goes on when somebody looks at the page. */
 async function pauseInUse(ms: number): Promise<void> {
   do await new Promise((resolve) => setTimeout(resolve, ms));
-  while (!isSeen());
+  while (!isPageVisible());
 }
 
 /** A scene with as many lights of each kind as the real one will have then. */

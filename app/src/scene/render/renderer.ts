@@ -29,7 +29,7 @@ const HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
 const EXPOSURE = 1.15;
 const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
 /** Farther than the distance of the first view, by which everything stays in sight. */
-const REACH = { far: 2.5, maxDistance: 1.8, leastMaxDistanceM: 12_000 };
+const REACH = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
 /** The camera never reaches the horizon and never quite looks straight down. */
 const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
 const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
@@ -83,7 +83,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     enableDamping: true,
     dampingFactor: 0.08,
     minDistance: 90,
-    maxDistance: Math.max(REACH.leastMaxDistanceM, framing.distance * REACH.maxDistance),
+    maxDistance: Math.max(REACH.minMaxDistanceM, framing.distance * REACH.maxDistance),
     minPolarAngle: POLAR_ANGLES.min,
     maxPolarAngle: POLAR_ANGLES.max,
     mouseButtons: { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN },

@@ -3,7 +3,7 @@ import { groupBy } from '../../core/group-by';
 import type { SceneModel, StaticBatches } from '../contracts/scene-model';
 import { copyDrawing, drawingKey, isShaderPatched, plainMaterial } from './plain-meshes';
 
-const LEAST_BOXES = 4;
+const MIN_BOXES = 4;
 const MARKS = new Set(['featureId']);
 const MATERIAL_KINDS = [
   'isMeshStandardMaterial',
@@ -29,7 +29,7 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
 
   for (const parent of parents) {
     for (const boxes of groupBy(parent.children, keyOf).values() as Iterable<Box[]>) {
-      if (boxes.length < LEAST_BOXES) continue;
+      if (boxes.length < MIN_BOXES) continue;
       const instances = new InstancedMesh(unitBox, boxes[0]!.material, boxes.length);
       instances.name = 'Static structure instances';
       copyDrawing(boxes[0]!, instances);

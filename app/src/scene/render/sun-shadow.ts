@@ -16,10 +16,10 @@ const USUAL_FOV_DEG = 38;
 
 // The fitted ground: sizes grow in steps, so that a little zooming changes nothing
 const STEP_M = 25;
-const LEAST_RADIUS_M = 160;
+const MIN_RADIUS_M = 160;
 const VIEW_SHARE = 1.35;
 const CITY_HEIGHT_M = 650;
-const HEIGHT_M = { least: 100, radiusShare: 0.25, aboveFocus: 80 };
+const HEIGHT_M = { min: 100, radiusShare: 0.25, aboveFocus: 80 };
 const BELOW_GROUND_M = 1;
 const MARGIN_M = 20;
 const SAME_FOCUS_M = 0.5;
@@ -133,8 +133,8 @@ export function fitSunShadow({
 
     const seen = camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || USUAL_FOV_DEG) / 2);
     const reach = seen * Math.max(1, camera.aspect) * VIEW_SHARE;
-    const radius = inSteps(MathUtils.clamp(reach, LEAST_RADIUS_M, maxRadius));
-    const needed = Math.max(HEIGHT_M.least, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
+    const radius = inSteps(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
+    const needed = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
     const height = cityCasters ? CITY_HEIGHT_M : inSteps(Math.min(needed, CITY_HEIGHT_M));
     const mapSize = shadow.mapSize.width;
     const sameProfile =

@@ -2,9 +2,9 @@ import { escapeHtml, safeAppLink } from '../../core/text';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { showDetail } from '../../runtime/page/panel-registry';
+import type { EntityCard } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { VisualDescription } from '../contracts/scene-model';
-import type { ThingCard } from '../contracts/thing';
 import type { Fact } from './feature-facts';
 import './detail-card.css';
 
@@ -141,7 +141,7 @@ export function createDetailCard() {
     },
     show: showDetail,
     /** Focus, scroll position and what its reader has unfolded stay. */
-    write({ markup, className, refresh }: ThingCard): void {
+    write({ markup, className, refresh }: EntityCard): void {
       if (!detail) return;
       if (markup !== written) {
         const unfolded = [...detail.querySelectorAll('details')].map(({ open }) => open);

@@ -38,13 +38,13 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
 
 /** Along x (0) or z (1), over the outline and all parts. */
 function extentOf({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
-  let least = Infinity;
-  let most = -Infinity;
+  let min = Infinity;
+  let max = -Infinity;
   const measure = (point: PlanPoint) => {
-    least = Math.min(least, point[axis]);
-    most = Math.max(most, point[axis]);
+    min = Math.min(min, point[axis]);
+    max = Math.max(max, point[axis]);
   };
   points.forEach(measure);
   for (const part of parts) part.points.forEach(measure);
-  return Math.max(0, most - least);
+  return Math.max(0, max - min);
 }

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { BoxGeometry, Group, Mesh } from 'three';
 import { expect, test, vi } from 'vitest';
-import { TAP_LAYER } from '../blocks/geometry/drawn-together';
-import { markedAs } from '../contracts/thing';
+import { TAP_LAYER } from '../blocks/geometry/mesh-batch';
+import { readUserData } from '../contracts/entity';
 import type { SceneContext } from '../start/scene-context';
 import { openTestScene } from '../start/scene-context.fixture';
 import { bindScenePicking } from './picking';
@@ -46,7 +46,7 @@ test('a tap selects the nearest thing that is drawn; a tap into the sky closes t
 
 test('a house that another mesh draws is tapped all the same', () => {
   const context = openPickableScene();
-  const choose = vi.spyOn(context.chosen, 'choose');
+  const choose = vi.spyOn(context.entitySelection, 'selectEntity');
   const house = boxAt(400, { featureId: 'HANGAR' }); // in front of the terminal
   house.layers.set(TAP_LAYER);
   context.model.selectables.push(house);
@@ -64,12 +64,12 @@ const SLIGHTLY_DOWN = [600, 410] as const; // far behind the terminal the line o
 
 test('trains in tunnels come first, then the metro of the underground view, then whatever is nearest', () => {
   const context = openPickableScene();
-  const choose = vi.spyOn(context.chosen, 'choose');
+  const choose = vi.spyOn(context.entitySelection, 'selectEntity');
   const find = () => undefined;
-  context.things.unshift(
-    { kind: 'nationalTrain', find, idOf: markedAs('nationalTrainKey') },
-    { kind: 'metroEntrance', find, idOf: markedAs('metroEntrance') },
-    { kind: 'metroStation', find, idOf: markedAs('metroStation') },
+  context.entitySources.unshift(
+    { kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') },
+    { kind: 'metroEntrance', find, idOf: readUserData('metroEntrance') },
+    { kind: 'metroStation', find, idOf: readUserData('metroStation') },
   );
   const network = { visible: true, xray: true };
   context.layers.metro = {
@@ -99,11 +99,11 @@ test('trains in tunnels come first, then the metro of the underground view, then
 
 test('what holds the thing that was hit may tell whose it is', () => {
   const context = openPickableScene();
-  const choose = vi.spyOn(context.chosen, 'choose');
+  const choose = vi.spyOn(context.entitySelection, 'selectEntity');
   const find = () => undefined;
-  context.things.unshift(
-    { kind: 'parked', find, idOf: markedAs('boardingKey') },
-    { kind: 'flight', find, idOf: markedAs('flightId') },
+  context.entitySources.unshift(
+    { kind: 'parked', find, idOf: readUserData('boardingKey') },
+    { kind: 'flight', find, idOf: readUserData('flightId') },
   );
   const aircraft = new Group();
   aircraft.userData = { boardingKey: 'BR 871', flightId: 'NOT-ASKED' };
@@ -112,7 +112,7 @@ test('what holds the thing that was hit may tell whose it is', () => {
   tap(context);
   expect(choose).toHaveBeenLastCalledWith('parked', 'BR 871');
 
-  context.things.unshift({
+  context.entitySources.unshift({
     kind: 'bus',
     find,
     idOf: ({ userData }, { instanceId }) => userData['busVehicle'] && `${instanceId ?? 'one'}`,

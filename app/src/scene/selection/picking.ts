@@ -1,5 +1,5 @@
 import { type Intersection, type Object3D, Raycaster, Vector2 } from 'three';
-import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../blocks/geometry/mesh-batch';
 import { isShown } from '../contracts/drawing';
 import type { SceneContext } from '../start/scene-context';
 
@@ -51,9 +51,9 @@ function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersectio
 
 function selectHit(context: SceneContext, hit: Intersection): void {
   for (let object: Object3D | null = hit.object; object; object = object.parent) {
-    for (const { kind, idOf } of context.things) {
+    for (const { kind, idOf } of context.entitySources) {
       const id = idOf?.(object, hit);
-      if (id !== undefined) return void context.chosen.choose(kind, id);
+      if (id !== undefined) return void context.entitySelection.selectEntity(kind, id);
     }
   }
 }

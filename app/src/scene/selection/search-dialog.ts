@@ -1,11 +1,11 @@
 import { escapeHtml, searchForm } from '../../core/text';
-import type { ThingKind } from '../contracts/thing';
+import type { EntityKind } from '../contracts/entity';
 
 export type SearchItem = {
   id: string;
   title: string;
   code: string;
-  type: ThingKind;
+  type: EntityKind;
   /** Other words by which it is found. */
   keywords?: string;
 };
@@ -17,7 +17,7 @@ export type SearchDialog = {
   refresh(): void;
 };
 
-const MOST_RESULTS = 100;
+const MAX_RESULTS = 100;
 const SUGGESTIONS = 16;
 const OWN_SLASH = 'input, textarea, select, [contenteditable="true"]';
 
@@ -37,7 +37,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
     const isNamed = ({ title }: SearchItem) => Number(searchForm(title) === query);
     found.sort((a, b) => isNamed(b) - isNamed(a)); // 台北101 before its mall
-    shown = found.slice(0, query ? MOST_RESULTS : SUGGESTIONS);
+    shown = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
     count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
 
     const focused = results.contains(document.activeElement)
@@ -116,7 +116,7 @@ const matches = ({ title, code, keywords = '' }: SearchItem, query: string) =>
   searchForm(`${title} ${code} ${keywords}`).includes(query);
 
 const countText = (found: number) =>
-  `${found} 項結果${found > MOST_RESULTS ? ` · 顯示前 ${MOST_RESULTS} 項，請輸入更完整名稱` : ''}`;
+  `${found} 項結果${found > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;
 
 const resultMarkup = ({ id, title, code }: SearchItem, index: number) =>
   `<button type="button" data-result="${index}" data-result-id="${escapeHtml(id)}">${escapeHtml(title)}<small>${escapeHtml(code)}</small></button>`;

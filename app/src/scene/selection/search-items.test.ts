@@ -42,7 +42,7 @@ test('what has a name of its own can be found, bus stops also by their routes', 
 test('a found thing is chosen, whichever layer it belongs to', () => {
   const context = openTestScene([feature('T1', 'terminal')]);
   document.body.insertAdjacentHTML('beforeend', renderSearchDialog({ icao: 'RCTP' }));
-  const { layers, chosen, searchItems } = context;
+  const { layers, entitySelection, searchItems } = context;
   const layer = (type: SearchItem['type']) => ({ search: () => [{ id: 'X', title: `${type} 臺北`, code: '', type }] });
   Object.assign(layers, {
     metro: layer('metroStation'),
@@ -50,7 +50,7 @@ test('a found thing is chosen, whichever layer it belongs to', () => {
     nationalRail: layer('nationalTrain'),
   });
   searchItems.push(...createFeatureSearchItems(context));
-  const choose = vi.spyOn(chosen, 'choose');
+  const choose = vi.spyOn(entitySelection, 'selectEntity');
   const search = bindSceneSearch(context);
   const input = document.getElementById('search') as HTMLInputElement;
   for (const query of ['metro', 'apm', 'national', 't1']) {

@@ -26,7 +26,7 @@ const busKeywords = ({ routes = [] }: SceneFeature) =>
   `公車 客運 巴士 bus coach ${routes.flatMap(({ number, direction, operator }) => [number, direction, operator]).join(' ')}`;
 
 /** The page's search dialog over the features and over what every layer shows at that moment. */
-export function bindSceneSearch({ layers, searchItems, chosen }: SceneContext): SearchDialog {
+export function bindSceneSearch({ layers, searchItems, entitySelection }: SceneContext): SearchDialog {
   return openSearchDialog(
     () => [
       ...(layers.nationalRail?.search() ?? []),
@@ -36,6 +36,6 @@ export function bindSceneSearch({ layers, searchItems, chosen }: SceneContext): 
       ...(layers.traffic?.search() ?? []),
       ...(layers.observations?.search() ?? []),
     ],
-    ({ type, id }) => chosen.choose(type, id),
+    ({ type, id }) => entitySelection.selectEntity(type, id),
   );
 }

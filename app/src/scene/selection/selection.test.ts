@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, Mesh, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
-import { createNationalTrainThings } from '../../transit/national-rail/things';
+import { createNationalTrainEntities } from '../../transit/national-rail/entities';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindScenarioButtons } from '../panels/scenario-switch';
 import type { SceneContext } from '../start/scene-context';
@@ -80,10 +80,10 @@ test('the tint follows a building whose near form takes the place of the far one
   const tint = context.scene.getObjectByName('Selected facility tint')!;
   const isTinted = () => tint.children.some((copy) => (copy as Mesh).geometry === facade.geometry);
   expect(isTinted()).toBe(false);
-  context.chosen.update(0);
+  context.entitySelection.update(0);
   expect(isTinted()).toBe(true);
   const copies = [...tint.children];
-  context.chosen.update(1000);
+  context.entitySelection.update(1000);
   expect(tint.children).toEqual(copies);
 });
 
@@ -202,20 +202,20 @@ test('a train that goes out of service takes its card and its follow along', () 
     labelPosition: new Vector3(10, 5, 10),
   });
   const running = new Map([['THSR/1', train('THSR/1', '117')]]);
-  const { chosen } = context;
-  context.things.push(...createNationalTrainThings(new Group(), running as never).things);
-  chosen.choose('nationalTrain', 'THSR/9');
+  const { entitySelection } = context;
+  context.entitySources.push(...createNationalTrainEntities(new Group(), running as never).entitySources);
+  entitySelection.selectEntity('nationalTrain', 'THSR/9');
   expect(detail().hidden).toBe(true);
-  chosen.choose('nationalTrain', 'THSR/1');
+  entitySelection.selectEntity('nationalTrain', 'THSR/1');
   expect(text('#detail .detail-heading')).toBe('高鐵 117 次 · 往 左營');
   expect(text('#follow-national-train')).toBe('停止跟隨');
 
   running.get('THSR/1')!.serviceRow.destination = '南港';
-  chosen.update(1000);
+  entitySelection.update(1000);
   expect(text('#detail .detail-heading')).toBe('高鐵 117 次 · 往 南港');
 
   running.clear();
-  chosen.update(2000);
+  entitySelection.update(2000);
   expect([detail().hidden, context.session.selection, context.follow.target]).toEqual([true, null, null]);
   expect(text('#view-name')).toBe('測試機場');
   expect(text('#toast')).toMatch(/^高鐵 117 次.* 已無畫面位置$/);
@@ -228,7 +228,7 @@ test.each([
   'an estimate is gone and a %s stands for it: card and camera go to %s, and the flight tour goes on',
   (kind, followed, named) => {
     const context = openTestScene([]);
-    const { chosen, follow, layers, things } = context;
+    const { entitySelection, follow, layers, entitySources } = context;
     let isOver = false;
     const aircraft = (kind: string, markup: string, isGone: () => boolean) => ({
       ...{ kind, id: 'AE1263', viewM: 100, followName: () => markup, isGone },
@@ -236,14 +236,14 @@ test.each([
       card: () => (isGone() ? null : { markup }),
     });
     const [estimate, next] = [aircraft('parked', '推估', () => isOver), aircraft(kind, '觀測', () => false)];
-    things.push({ kind: 'parked', find: () => (isOver ? next : estimate) } as never);
+    entitySources.push({ kind: 'parked', find: () => (isOver ? next : estimate) } as never);
     const pause = vi.fn();
-    chosen.choose('parked', 'AE1263');
+    entitySelection.selectEntity('parked', 'AE1263');
     layers.flightCarousel = { pause } as never;
     expect([detail().textContent, text('#view-name')]).toEqual(['推估', '推估']);
 
     isOver = true;
-    chosen.update(1000);
+    entitySelection.update(1000);
     expect([follow.target?.followName(), text('#view-name')]).toEqual([followed, named]);
     expect(detail().hidden ? undefined : detail().textContent).toBe(followed);
     expect(pause).not.toHaveBeenCalled();
@@ -254,28 +254,28 @@ test.each([
   [2000, '測試機場 · 全區視角'],
   [5, '測試機場'],
 ])('after an aircraft that is lost %d m up the view is %s', (heightM, named) => {
-  const { chosen, things, overview } = openTestScene([]);
+  const { entitySelection, entitySources, overview } = openTestScene([]);
   let isGone = false;
   const aircraft = {
     ...{ kind: 'flight', id: 'a', viewM: 100, followName: () => 'CI100', isGone: () => isGone },
     position: () => (isGone ? null : new Vector3(10, heightM, 10)),
     card: () => null,
   };
-  things.push({ kind: 'flight', find: () => aircraft } as never);
-  chosen.choose('flight', 'a');
+  entitySources.push({ kind: 'flight', find: () => aircraft } as never);
+  entitySelection.selectEntity('flight', 'a');
   isGone = true;
-  chosen.update(1000);
+  entitySelection.update(1000);
   expect([text('#view-name'), overview.active, text('#toast')]).toEqual([named, heightM > 5, 'CI100 已無畫面位置']);
 });
 
 test('what has no place leaves the camera and the name of what that shows', () => {
   const context = openCard(feature('T2', 'terminal'));
   const lost = { kind: 'flight', id: 'a', name: () => 'CI100', position: () => null, isGone: () => false };
-  context.things.push({
+  context.entitySources.push({
     kind: 'flight',
     find: () => ({ ...lost, viewM: 1, card: () => ({ markup: 'CI100' }) }),
   } as never);
-  context.chosen.choose('flight', 'a');
+  context.entitySelection.selectEntity('flight', 'a');
   expect([detail().textContent, text('#view-name')]).toEqual(['CI100', 'T2 名稱']);
 });
 

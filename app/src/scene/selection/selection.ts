@@ -2,9 +2,9 @@ import { Vector3 } from 'three';
 import { atcSectionMarkup } from '../../audio/tower/markup';
 import { createATCLivePlayer } from '../../audio/tower/player';
 import type { ScenarioName } from '../../core/capabilities';
+import { readUserData, type SceneEntity } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';
-import { markedAs, type SceneThing } from '../contracts/thing';
 import { createScenarioSwitch } from '../panels/scenario-switch';
 import type { SteeredScene } from '../start/scene-context';
 import { busStopCard, featureCard, placeCard } from './detail-card';
@@ -38,9 +38,21 @@ export function createSelection(
   context: SteeredScene,
   stopMarkup: (stop: SceneFeature) => string,
 ): SelectionOperations {
-  const { airport, scene, model, camera, session, things, layers, follow, motion, chosen, featureIndex } = context;
+  const {
+    airport,
+    scene,
+    model,
+    camera,
+    session,
+    entitySources,
+    layers,
+    follow,
+    motion,
+    entitySelection,
+    featureIndex,
+  } = context;
   const highlight = createSelectionHighlight(scene);
-  const selectFeature = (id: string) => chosen.choose('feature', id);
+  const selectFeature = (id: string) => entitySelection.selectEntity('feature', id);
 
   function closeNationalRailBoard(): void {
     const board = session.railBoard;
@@ -84,13 +96,13 @@ export function createSelection(
       onStopFollow: motion.stopFollow,
     });
 
-  function mark(id: string, isChosen: boolean): void {
-    if (isChosen) highlight.highlightSelection(model.features.get(id));
+  function mark(id: string, isSelected: boolean): void {
+    if (isSelected) highlight.highlightSelection(model.features.get(id));
     else highlight.clearSelectionHighlight();
-    for (const label of context.mapLabels) label.element.classList.toggle('selected', isChosen && label.id === id);
+    for (const label of context.mapLabels) label.element.classList.toggle('selected', isSelected && label.id === id);
   }
 
-  function findFeature(requestedId: string): SceneThing | undefined {
+  function findFeature(requestedId: string): SceneEntity | undefined {
     const id = featureIndex.get(requestedId)?.selection_id ?? requestedId;
     const feature = featureIndex.get(id);
     if (!feature) return undefined;
@@ -110,29 +122,29 @@ export function createSelection(
       followName: () => featureDisplayName(model, feature),
       position: () => place,
       isGone: () => false,
-      viewM: focusDistance(feature, camera.aspect),
-      seenFrom: feature.focus_direction,
+      viewDistanceM: focusDistance(feature, camera.aspect),
+      viewDirection: feature.focus_direction,
       card() {
         if (guide) return null;
         const isNew = markup === undefined;
         markup ??= cardOf(feature);
         return { markup, actions: { 'detail-source': openSources }, ...(isNew && { refresh: furnish }) };
       },
-      goesOn() {
+      keepsCard() {
         session.towerPlayer?.activate();
         return session.towerPlayer !== null;
       },
       refresh: highlight.refreshSelectionHighlight,
-      onChosen(isChosen) {
-        mark(id, isChosen);
-        if (isChosen) return void guide?.open(id);
+      onSelectionChange(isSelected) {
+        mark(id, isSelected);
+        if (isSelected) return void guide?.open(id);
         closeNationalRailBoard();
         session.towerPlayer?.dispose();
         session.towerPlayer = null;
       },
     };
   }
-  things.push({ kind: 'feature', find: findFeature, idOf: markedAs('featureId') });
+  entitySources.push({ kind: 'feature', find: findFeature, idOf: readUserData('featureId') });
 
   function focusFeature(id: string): void {
     const feature = featureIndex.get(id);

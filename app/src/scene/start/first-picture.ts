@@ -1,18 +1,18 @@
 import type { Mesh, Object3D } from 'three';
 import { createGhostLooks } from '../../aircraft/motion/track/last-position-ghost';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { ComposedScene } from '../composition/compose-scene';
+import { freezeMatrices } from '../contracts/frozen-matrices';
 import { withTimeout } from '../contracts/load-status';
-import { holdStill } from '../contracts/resting-matrices';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';
 import { preparePrograms, readPrograms, untilDrawn } from '../render/programs-ahead';
 import { drawGlassOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
-const SETTLE = { sliceMs: 30, mostMs: 10_000 };
+const SETTLE = { sliceMs: 30, maxMs: 10_000 };
 const COMPILE_MS = 15_000;
 /** A few pools hold more than all other objects together. */
 const DRAWN_AT_ONCE = { objects: 24, vertices: 300_000 };
@@ -26,13 +26,13 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups; // bridges move within their meshes
-  for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
+  for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawGlassOnce(scene);
   const countParked = () => layers.traffic?.parked.size;
   let parkedBefore: number | undefined;
   do {
     parkedBefore = countParked();
-    await finishInSlices(frameLoop.prepareSteps());
+    await finishInSlices(frameLoop.prepareInSlices());
     await layers.traffic?.syncStands();
   } while (countParked() !== parkedBefore); // who has come since is served, too
   await settleDetail(context);
@@ -55,7 +55,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     return untilDrawn(context.renderer); // pictures that queue would halt the page at the next new program
   };
   await drawWhole();
-  if (!isSeen()) return;
+  if (!isPageVisible()) return;
   intro.start(performance.now());
   camera.updateMatrixWorld();
   while (layers.distantBlocks?.settle() === false) await yieldToMain(); // from so high, more is far away
@@ -71,7 +71,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
-  const end = performance.now() + SETTLE.mostMs;
+  const end = performance.now() + SETTLE.maxMs;
   const inSlices = async (step: () => boolean) => {
     while (performance.now() < end && !step()) await yieldToMain();
   };

@@ -1,6 +1,6 @@
 import { markLoadingArtReady } from '../../runtime/page/loading-overlay';
 import { landscapePicture, portraitPicture } from '../../runtime/page/loading-screen-markup';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
 export type LoadingBackgroundOptions = {
   interval?: number;
@@ -32,7 +32,7 @@ export function bindLoadingBackground(
     screen.hidden ||
     screen.classList.contains('is-leaving') ||
     screen.classList.contains('done');
-  const mayCycle = () => !disposed && !isGone() && isSeen() && !reducedMotion.matches;
+  const mayCycle = () => !disposed && !isGone() && isPageVisible() && !reducedMotion.matches;
 
   function arm(): void {
     clearTimeout(timer);
@@ -79,7 +79,7 @@ export function bindLoadingBackground(
   observer.observe(screen, { attributes: true, attributeFilter: ['class', 'hidden'] });
   if (screen.parentNode) observer.observe(screen.parentNode, { childList: true });
   const life = new AbortController();
-  onSight(onChange, life.signal);
+  onVisibilityChange(onChange, life.signal);
   reducedMotion.addEventListener('change', onChange);
   events.addEventListener('pagehide', dispose);
   const cancelArt = markLoadingArtReady(screen);

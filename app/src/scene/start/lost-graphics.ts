@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { NO_GRAPHICS, showErrorPanel } from './error-panel';
 
 const RETURNS_WITHIN_MS = 10_000;
@@ -14,7 +14,7 @@ export function watchForLostGraphics(canvas: HTMLCanvasElement): void {
 
   function wait(): void {
     clearTimeout(timer);
-    if (isLost && isSeen()) timer = setTimeout(tell, RETURNS_WITHIN_MS);
+    if (isLost && isPageVisible()) timer = setTimeout(tell, RETURNS_WITHIN_MS);
   }
 
   function tell(): void {
@@ -32,5 +32,5 @@ export function watchForLostGraphics(canvas: HTMLCanvasElement): void {
     if (panel && isTold) panel.hidden = true;
     isTold = false;
   });
-  onSight(wait);
+  onVisibilityChange(wait);
 }

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { look } from '../../runtime/page/sight.fixture';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { solveCameraFraming } from '../camera/framing';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindPageLifecycle } from './page-lifecycle';
@@ -23,12 +23,12 @@ function openScene() {
 
 test('a hidden page closes the departures and ends the first flight; time goes on from the return', () => {
   const { context, frameLoop, closeBoard } = openScene();
-  look(false);
+  setPageVisible(false);
   expect(closeBoard).toHaveBeenCalledOnce();
   expect(context.session.railBoard).toBeNull();
   expect(context.intro.finish).toHaveBeenCalledOnce();
   expect(frameLoop.resume).not.toHaveBeenCalled();
-  look(true);
+  setPageVisible(true);
   expect(frameLoop.resume).toHaveBeenCalledOnce();
   expect(closeBoard).toHaveBeenCalledOnce();
 });
@@ -39,9 +39,9 @@ test('the departures of the station whose card stayed open are there again after
   context.featureIndex.set(station.id, station);
   context.session.selection = { kind: 'feature', id: station.id };
   context.openStationBoard = vi.fn();
-  look(false);
+  setPageVisible(false);
   expect(document.getElementById('detail')!.childElementCount).toBe(0); // no empty box stays beside the next one
-  look(true);
+  setPageVisible(true);
   expect(context.openStationBoard).toHaveBeenCalledExactlyOnceWith(station);
 });
 
@@ -60,10 +60,10 @@ test('graphics that do not come back within ten seconds of looking are told of, 
     vi.advanceTimersByTime(ms);
     return !panel.hidden;
   };
-  look(false);
+  setPageVisible(false);
   graphics('lost');
   expect(isToldAfter(60_000)).toBe(false);
-  look(true);
+  setPageVisible(true);
   expect(isToldAfter(9_000)).toBe(false);
   graphics('restored');
   expect(isToldAfter(60_000)).toBe(false);

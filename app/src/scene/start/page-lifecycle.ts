@@ -1,5 +1,5 @@
 import { watchViewportResize } from '../../runtime/page/page-utilities';
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { measureViewport } from '../../runtime/page/viewport-size';
 import type { FrameLoop } from '../frame/loop';
 import type { QualityGovernor } from '../frame/quality-governor';
@@ -16,7 +16,7 @@ export function bindPageLifecycle(
   const canvas = renderer.domElement;
   let boardOf: string | undefined;
 
-  onSight((seen, awayS) => {
+  onVisibilityChange((seen, awayS) => {
     if (seen) {
       const station = featureIndex.get(boardOf ?? '');
       if (station && session.selection?.id === boardOf) context.openStationBoard?.(station);

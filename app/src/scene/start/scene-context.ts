@@ -30,9 +30,9 @@ import type { IntroCamera } from '../camera/intro';
 import type { CameraMotion } from '../camera/motion';
 import type { OverviewCamera } from '../camera/overview';
 import type { CameraTween } from '../camera/tween';
+import type { EntitySource, FollowTarget } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
-import type { FollowTarget, ThingSource } from '../contracts/thing';
 import type { EnvironmentController } from '../environment/environment-controller';
 import type { LabelLayout } from '../labels/layout';
 import type { MapLabelEntry } from '../labels/map-labels';
@@ -44,7 +44,7 @@ import type { DistantBatches } from '../render/distant-batches';
 import type { PeripheralBuildingLod } from '../render/peripheral-buildings';
 import type { DrawPools } from '../render/pools/draw-pools';
 import type { SceneStage } from '../render/renderer';
-import type { Chosen } from '../selection/chosen';
+import type { EntitySelection } from '../selection/entity-selection';
 import type { SearchDialog, SearchItem } from '../selection/search-dialog';
 import type { SelectionOperations } from '../selection/selection';
 import type { LastingInputs } from './scene-inputs';
@@ -126,7 +126,7 @@ export type SceneContext = LastingInputs &
     /** Every feature by its id; the one look-up for selection, focus, labels and search. */
     featureIndex: Map<string, SceneFeature>;
     /** Everything that can be chosen, by kinds. A tap asks the first ones first. */
-    things: ThingSource[];
+    entitySources: EntitySource[];
     searchItems: SearchItem[];
     mapLabels: MapLabelEntry[];
     /** Mapped buildings round Taoyuan, which join the airport late. */
@@ -138,7 +138,7 @@ export type SceneContext = LastingInputs &
     overview: OverviewCamera;
     follow: FollowController;
     motion: CameraMotion;
-    chosen: Chosen;
+    entitySelection: EntitySelection;
     selection: SelectionOperations;
     labelLayout: LabelLayout;
     /** Its `invalidate` makes the next pass over the labels a full one. */
@@ -150,5 +150,5 @@ export type SceneContext = LastingInputs &
 /** The scene before anything can be selected: what the selection itself is made from. */
 export type SteeredScene = Omit<SceneContext, 'selection'>;
 /** The scene before its camera can be moved. */
-export type StandingScene = Omit<SteeredScene, 'motion' | 'chosen' | 'follow'>;
-export type FollowedScene = Omit<SteeredScene, 'motion' | 'chosen'>;
+export type StandingScene = Omit<SteeredScene, 'motion' | 'entitySelection' | 'follow'>;
+export type FollowedScene = Omit<SteeredScene, 'motion' | 'entitySelection'>;

@@ -1,5 +1,5 @@
 import type { InstancedMesh, Intersection, Points } from 'three';
-import { type FollowTarget, findThing, type ThingKind } from '../contracts/thing';
+import { type EntityKind, type FollowTarget, findEntity } from '../contracts/entity';
 import type { SceneContext } from './scene-context';
 
 /** What the last picture cost. */
@@ -14,16 +14,20 @@ export type SceneDiagnostics = {
 };
 
 /** Where a thing is drawn just now; scene metres. */
-export type PlacedThing = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
+export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
   /** `known` are asked for in any case: what is far from the camera may be drawn in ways that no tap can hit. */
-  var airportSceneThings: ((kinds: readonly ThingKind[], known?: readonly FollowTarget[]) => PlacedThing[]) | undefined;
+  var airportSceneThings:
+    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => PlacedEntity[])
+    | undefined;
 }
 
 /** For measurements from outside, on any device. */
-export function publishSceneDiagnostics(context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'things'>): void {
+export function publishSceneDiagnostics(
+  context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
+): void {
   const { layers, renderer } = context;
   globalThis.airportSceneThings = (kinds, known) => placedThings(context, kinds, known);
   globalThis.airportSceneDiagnostics = () => {
@@ -44,11 +48,11 @@ export function publishSceneDiagnostics(context: Pick<SceneContext, 'renderer' |
 
 /** Each thing of these kinds that a tap could hit somewhere in the scene, and each known one that is drawn. */
 function placedThings(
-  { scene, things }: Pick<SceneContext, 'scene' | 'things'>,
-  kinds: readonly ThingKind[],
+  { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
+  kinds: readonly EntityKind[],
   known: readonly FollowTarget[] = [],
-): PlacedThing[] {
-  const sources = things.filter(({ kind }) => kinds.includes(kind));
+): PlacedEntity[] {
+  const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
   const keys = new Map(known.map((key) => [`${key.kind}:${key.id}`, key]));
   scene.traverse((object) => {
     const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
@@ -61,7 +65,7 @@ function placedThings(
     }
   });
   return [...keys.values()].flatMap(({ kind, id }) => {
-    const thing = findThing(things, { kind, id });
+    const thing = findEntity(entitySources, { kind, id });
     const place = thing?.position()?.toArray();
     return thing && place ? { kind, id, name: thing.followName(), place } : [];
   });

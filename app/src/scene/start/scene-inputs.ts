@@ -118,13 +118,13 @@ export function indexSceneFeatures({ data, busStops }: SceneInputs): Map<string,
 }
 
 async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
-  const [{ buildNationalRailSteps }, data, board, labels] = await Promise.all([
+  const [{ buildNationalRailInSlices }, data, board, labels] = await Promise.all([
     import('../../transit/national-rail/layer'),
     load(`/static/data/national-rail-${airport}.json?v=20261128-map281`) as Promise<NationalRailData>,
     import('../../transit/national-rail/board'),
     import('../../transit/national-rail/train-labels'),
   ]);
-  return { buildNationalRailSteps, data, ...board, ...labels };
+  return { buildNationalRailInSlices, data, ...board, ...labels };
 }
 
 /** Stops and coaches are welcome, but nobody waits long for them and nobody misses them. */

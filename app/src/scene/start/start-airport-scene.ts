@@ -1,11 +1,11 @@
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';
-import { finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { sceneFramingPoints } from '../camera/framing';
 import { updateGestureHint } from '../camera/gestures';
 import { chooseBuilder } from '../composition/builders';
@@ -84,7 +84,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     controls.enabled = true;
     status.ready();
     updateGestureHint();
-    if (!applyStartView(composed.context) && isSeen()) intro.start(performance.now());
+    if (!applyStartView(composed.context) && isPageVisible()) intro.start(performance.now());
     controls.update();
     renderScene();
     scheduler.start();
@@ -113,7 +113,7 @@ async function loadInterfaceFont(): Promise<void> {
 
 /** What nobody waits for at the start, and no frame has the time for. */
 async function buildLater({ layers }: SceneContext): Promise<void> {
-  const steps = layers.traffic?.services?.prepareSteps();
+  const steps = layers.traffic?.services?.prepareInSlices();
   if (steps) await finishInSlices(steps);
 }
 

@@ -7,7 +7,7 @@ declare global {
   var __hostView: string | undefined;
 }
 
-const LEAST_DISTANCE_M = 160;
+const MIN_DISTANCE_M = 160;
 const DIRECTION = [0.55, 0.6, 0.8] as const;
 
 /** Puts the camera where the host wants it for a picture; false when it wants nothing. */
@@ -42,7 +42,7 @@ export function applyStartView({
     controls.target.set(...target);
     camera.position
       .set(...DIRECTION)
-      .setLength(Math.max(LEAST_DISTANCE_M, distance))
+      .setLength(Math.max(MIN_DISTANCE_M, distance))
       .add(controls.target);
   }
 }

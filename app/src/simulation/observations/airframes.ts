@@ -3,7 +3,7 @@ import { updateAircraftLights } from '../../aircraft/aircraft-lights';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
-import { clampStep, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { clampTimeStep, yawOfHeading } from '../../aircraft/motion/motion-units';
 import { observedPitch } from '../../aircraft/motion/track/attitude';
 import { attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
 import { setLastPositionGhost } from '../../aircraft/motion/track/last-position-ghost';
@@ -195,14 +195,14 @@ export function createObservedAirframes(
     if (!position) return;
     model.position.copy(position);
     model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
-    const yaw = motion?.yaw ?? yawOfCourse(row.heading ?? row.track ?? 0, bearing);
+    const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
     if (motion?.ground) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + position.y);
     else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   }
 
   function update(now: number): void {
-    const dt = clampStep(now - (updatedAt ?? now));
+    const dt = clampTimeStep(now - (updatedAt ?? now));
     updatedAt = now;
     if (disposed || !group.visible) return;
     for (const model of models.values()) {

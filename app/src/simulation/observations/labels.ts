@@ -52,8 +52,8 @@ export function createObservationLabels({ doc, camera, group, viewport, onPress 
       labels.get(id)?.element.remove();
       labels.delete(id);
     },
-    mark(id: string, isChosen: boolean): void {
-      labels.get(id)?.element.classList.toggle('selected', isChosen);
+    mark(id: string, isSelected: boolean): void {
+      labels.get(id)?.element.classList.toggle('selected', isSelected);
     },
     write(synthetic: boolean): void {
       for (const label of labels.values()) {

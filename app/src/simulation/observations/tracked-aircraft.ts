@@ -71,7 +71,7 @@ const NEAR_RUNWAY = { heightM: 800, kmh: 90, sinksMps: -0.4, arrivesWithinM: 100
 export function trendOf(row: ObservationRow, previous: TrackedAircraft | undefined): ReportTrend {
   const before = previous?.row;
   const gap = row.observed_at - (before?.observed_at ?? Number.NaN);
-  const isContinuous = before?.source === row.source && gap < REPORT_AGE_S.most;
+  const isContinuous = before?.source === row.source && gap < REPORT_AGE_S.max;
   const rateOf = (name: 'reported_altitude_m' | 'speed_kmh') => {
     const rate = ((row[name] ?? Number.NaN) - (before?.[name] ?? Number.NaN)) / gap;
     return isContinuous && Number.isFinite(rate) ? rate : undefined;

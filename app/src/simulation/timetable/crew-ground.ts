@@ -1,11 +1,11 @@
 import { taichungChartTaxiways } from '../../airports/taichung/airfield/chart-taxiways';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import { distance, type PlanPoint, type Polyline } from '../../core/plan';
-import { boxCorners, newBox, serviceFootprint, writeBox } from '../../ground/routing/boxes';
-import { createPavementMapSteps } from '../../ground/routing/pavement-map';
+import { boxCorners, createOrientedBox, serviceFootprint, setOrientedBox } from '../../ground/routing/boxes';
+import { createPavementMapInSlices } from '../../ground/routing/pavement-map';
 import { serviceStructuresFor } from '../../ground/routing/static-collision';
-import { headingTo } from '../../ground/vehicles/motion';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { yawTowards } from '../../ground/vehicles/motion';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { apronJoinPolygons } from './apron-join';
 
@@ -29,12 +29,14 @@ const stripsOf = ({ points, width = DEFAULT_TAXIWAY_M }: { points: Polyline; wid
   points.slice(1).map((to, index) => {
     const from = points[index];
     const half = distance(from, to) / 2;
-    return { points: boxCorners(writeBox(newBox(), from, headingTo(from, to), half, width / 2, half)) };
+    return {
+      points: boxCorners(setOrientedBox(createOrientedBox(), from, yawTowards(from, to), half, width / 2, half)),
+    };
   });
 
 /** Builds the test that keeps the simulated crew on pavement and clear of structures. */
-export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOptions): BuildSteps<StandTest> {
-  const pavement = yield* createPavementMapSteps({
+export function* createCrewGroundInSlices({ aprons, data, context }: CrewGroundOptions): SlicedBuild<StandTest> {
+  const pavement = yield* createPavementMapInSlices({
     ...data,
     features: serviceStructuresFor(data) ? [] : data.features,
     aprons: [
@@ -44,7 +46,7 @@ export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOpti
       ...[...data.taxiways, ...context.taxiways, ...taichungChartTaxiways.paths].flatMap(stripsOf),
     ],
   });
-  const box = newBox();
+  const box = createOrientedBox();
 
   // Results are not cached: both tests allocate nothing, and are faster than building a cache key.
   return function crewCanStand(point, yaw, kind, margin = 0, strict = false) {

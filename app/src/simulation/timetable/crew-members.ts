@@ -7,7 +7,13 @@ import type { PathSearch } from '../../ground/routing/search';
 import { animateCrewFigure } from '../../ground/vehicles/crew-figure';
 import { SERVICE_KINDS } from '../../ground/vehicles/kinds';
 import { createMaterialFade, type MaterialFade } from '../../ground/vehicles/material-fade';
-import { type CrewMotion, copyPose, headingTo, newCrewMotion, placeAt } from '../../ground/vehicles/motion';
+import {
+  applyGroundPose,
+  type CrewMotion,
+  copyGroundPose,
+  newCrewMotion,
+  yawTowards,
+} from '../../ground/vehicles/motion';
 import { createServiceModel } from '../../ground/vehicles/service-models';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { buildPolygonGeometry } from '../../scene/blocks/geometry/surface-geometry';
@@ -85,9 +91,9 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
   const { object, trail } = member;
   member.active = object.visible = true;
   member.fade.set(1);
-  if (trail.length === 0 || !isNear(trail[trail.length - 1], pose)) trail.push(copyPose(pose));
+  if (trail.length === 0 || !isNear(trail[trail.length - 1], pose)) trail.push(copyGroundPose(pose));
   if (trail.length > TRAIL.maxPoses) trail.splice(1, 1);
-  placeAt(object, pose);
+  applyGroundPose(object, pose);
   object.position.y = PAVEMENT_HEIGHT_M;
 }
 
@@ -96,8 +102,8 @@ export function animateWalk(member: CrewMember, target: CrewTarget, time: number
   const { walk, object } = member;
   const seconds = time - member.walkedAt;
   const covered = Number.isNaN(seconds) ? 0 : distance(walk.point, target.point);
-  if (covered > MOVED_M) object.rotation.y = headingTo(walk.point, target.point);
-  copyPose(target, walk);
+  if (covered > MOVED_M) object.rotation.y = yawTowards(walk.point, target.point);
+  copyGroundPose(target, walk);
   walk.walkingSpeed = seconds > 0 ? covered / seconds : 0;
   walk.speed = target.actor?.speed ?? walk.walkingSpeed;
   walk.distance = target.actor?.distance ?? walk.distance + covered;

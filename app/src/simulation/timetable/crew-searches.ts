@@ -10,7 +10,7 @@ import { createDispatchRouting, type DispatchRouting } from '../../ground/routin
 import { createEscapeSearch } from '../../ground/routing/escape-search';
 import { type Clock, createTurns, type MoveTest, type SearchStatus } from '../../ground/routing/search';
 import { createSteeringSearch } from '../../ground/routing/steering-search';
-import { copyPose } from '../../ground/vehicles/motion';
+import { copyGroundPose } from '../../ground/vehicles/motion';
 import { type CrewKind, MARGIN_M, type StandTest } from './crew-ground';
 import { type CrewMember, isNear } from './crew-members';
 import type { RunwayPath } from './runway-paths';
@@ -53,7 +53,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
       return exit.search.status === 'ready';
     }
     dropExit(member);
-    const [from, reference] = [copyPose(target), copyPose(aircraft)];
+    const [from, reference] = [copyGroundPose(target), copyGroundPose(aircraft)];
     const clearance = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
     // A baggage train must not turn in reverse, because its carts would jackknife.
@@ -73,7 +73,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
       Math.abs((point[0] - origin[0]) * Math.sin(laneYaw) + (point[1] - origin[1]) * Math.cos(laneYaw)) <
       profile.span / 2 + TUG_LANE_M;
     const routing = createDispatchRouting({
-      starts: { tug: copyPose(tug!), marshal: copyPose(marshal!), wing: copyPose(wing!) },
+      starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: plan.origin,
       profile,
       refuge: path.parking,

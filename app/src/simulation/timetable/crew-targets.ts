@@ -3,7 +3,7 @@ import type { DispatchActorKey, DispatchActorState, GroundPose } from '../../air
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
 import { serviceSpotsOf } from '../../ground/services/service-spots';
-import { copyPose, headingTo, newPose, offsetPose, writePose } from '../../ground/vehicles/motion';
+import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../../ground/vehicles/motion';
 import type { RunwayPath } from './runway-paths';
 import { PHASE, type SimulationState } from './simulation-state';
 import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
@@ -52,12 +52,12 @@ export const ENTRANCES = {
 const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
 
-const newTarget = (): CrewTarget => ({ ...newPose(), isNeeded: false, actor: undefined });
+const newTarget = (): CrewTarget => ({ ...createGroundPose(), isNeeded: false, actor: undefined });
 
 export const createCrewTargets = (): CrewTargets => ({
   ...(Object.fromEntries(CREW_KEYS.map((key) => [key, newTarget()])) as Record<CrewKey, CrewTarget>),
-  aircraft: newPose(),
-  nose: newPose(),
+  aircraft: createGroundPose(),
+  nose: createGroundPose(),
   coupled: false,
 });
 
@@ -93,8 +93,8 @@ function placeVehicles(
   placeTarget(fuel, stand, VEHICLE_SPOTS.fuelAt * length - along * VEHICLE_SPOTS.laneM, -aside);
 }
 
-const standPose = newPose();
-const releasePose = newPose();
+const standPose = createGroundPose();
+const releasePose = createGroundPose();
 
 /** Returns the pose at which a flight needs each member of its crew. */
 export function crewTargets(
@@ -103,7 +103,7 @@ export function crewTargets(
   { parking, parkingYaw, departure }: RunwayPath,
   into = createCrewTargets(),
 ): CrewTargets {
-  const aircraft = writePose(into.aircraft, position[0], position[2], yaw);
+  const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
   offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
@@ -111,11 +111,11 @@ export function crewTargets(
     const actor = role && groundDispatch?.actors[role];
     into[key].actor = actor;
     into[key].isNeeded = actor !== undefined && actor.opacity === 1 && !actor.retiring;
-    if (actor) copyPose(actor, into[key]);
+    if (actor) copyGroundPose(actor, into[key]);
   }
   if (groundDispatch) return into;
 
-  writePose(standPose, parking[0], parking[1], parkingYaw);
+  setGroundPose(standPose, parking[0], parking[1], parkingYaw);
   if (service === 'turnaround') {
     placePeople(into, aircraft, profile);
     if (t <= VEHICLES_LEAVE_S.turnaround) {
@@ -138,10 +138,10 @@ export function crewTargets(
   } else if (ARRIVING.has(phase)) {
     placeVehicles(into, standPose, profile, -1);
     if (service === 'marshal') placeMarshal(into, standPose, profile);
-    copyPose(standPose, aircraft); // for vehicles that wait, it counts as parked
+    copyGroundPose(standPose, aircraft); // for vehicles that wait, it counts as parked
   } else if (DEPARTING.has(phase)) {
     const { a, b } = departure.segments[0];
-    placePeople(into, writePose(releasePose, a[0], a[1], headingTo(a, b)), profile, RELEASED_ASIDE_M);
+    placePeople(into, setGroundPose(releasePose, a[0], a[1], yawTowards(a, b)), profile, RELEASED_ASIDE_M);
   }
   return into;
 }

@@ -6,12 +6,19 @@ import { createWithdrawalManager } from '../../ground/fleet/withdrawal';
 import { type Clock, FRAME_ITERATIONS, framesIn } from '../../ground/routing/search';
 import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
 import { flashServiceBeacons } from '../../ground/vehicles/beacons';
-import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
+import {
+  createGroundPose,
+  followTowPose,
+  groundPoseOf,
+  setGroundPose,
+  type TowPose,
+} from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
-import type { Built } from '../../scene/blocks/geometry/build-steps';
+
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
+import type { BuildResult } from '../../scene/blocks/geometry/sliced-build';
 import type { ObservationPosition } from '../observations/layer';
-import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
+import { type CrewGroundOptions, type CrewKind, createCrewGroundInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
   buildCrewProps,
@@ -34,7 +41,7 @@ type SimulationCrewOptions = CrewGroundOptions & {
   groundLook?: GroundLook | undefined;
 };
 
-export type SimulationCrew = Built<typeof createSimulationCrewSteps>;
+export type SimulationCrew = BuildResult<typeof createSimulationCrewInSlices>;
 
 /** Withdrawing crew members stay `distanceM` away from observed aircraft below `heightM`. */
 const OBSERVED_CLEARANCE = { distanceM: 45, heightM: 100 };
@@ -58,7 +65,7 @@ export function isObservedNear(
 }
 
 /** Ground crew and vehicles of the simulated flight. Each appears only once a path by which it can leave is known. */
-export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
+export function* createSimulationCrewInSlices(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
   Object.assign(root.userData, ESTIMATED);
@@ -67,7 +74,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const props = buildCrewProps(root, group, groundLook);
-  const canStand = yield* createCrewGroundSteps(options);
+  const canStand = yield* createCrewGroundInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
   let observed: readonly ObservationPosition[] = [];
@@ -94,8 +101,8 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const targets = createCrewTargets();
   const futureState = createSimulationState();
   const futureTargets = createCrewTargets();
-  const towPose: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
-  const nextTowPose: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
+  const towPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
+  const nextTowPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
   /** Pose and size of the shown aircraft. Each flight has its own record, which its crew uses until all have left. */
   let servedAircraft: { pose: GroundPose; profile: AircraftProfile } | null = null;
@@ -109,7 +116,9 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     const { actor } = targets[key];
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const path = exit?.search.path;
-    return path ? [poseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)] : null;
+    return path
+      ? [groundPoseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)]
+      : null;
   }
 
   function withdraw(member: CrewMember): void {
@@ -183,9 +192,9 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     frame.enabled = lightsEnabled;
     flashServiceBeacons(root, time, frame);
     if (disposed) return;
-    servedAircraft ??= { pose: newPose(), profile };
+    servedAircraft ??= { pose: createGroundPose(), profile };
     servedAircraft.profile = profile;
-    writePose(servedAircraft.pose, state.position[0], state.position[2], state.yaw);
+    setGroundPose(servedAircraft.pose, state.position[0], state.position[2], state.yaw);
     crewTargets(state, profile, path, targets);
     root.visible = true;
     for (const member of members) {

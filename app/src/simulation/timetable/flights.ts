@@ -1,9 +1,9 @@
-import { isRecord } from '../../core/shape';
+import { isRecord } from '../../core/readers';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
-import { eventMs, isOfToday, scheduledMs } from '../../flights/flight-day';
-import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
+import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
+import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import { remarkSays, remarkSaysDone } from '../../flights/remarks';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
 
@@ -58,7 +58,7 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
   if (!board || !Number.isFinite(now)) return false;
   const { airport, contract, service_date: date = '', rows, fetched_at, status } = board;
   if (airport !== 'RCMQ' || contract !== OFFICIAL_DISPLAY_CONTRACT || !DATE.test(date)) return false;
-  if (!Array.isArray(rows) || rows.length > MOST_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
+  if (!Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
     return false;
   const age = now - parseTaipeiTime(fetched_at);
   if (!(age >= -BOARD_AGE_S.ahead && age <= BOARD_AGE_S[replay ? 'replay' : 'live'])) return false;
@@ -79,7 +79,7 @@ function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { sche
 const dateOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
 
 function isDueSoon(flight: TimetableFlight, now: number): boolean {
-  const secondsLeft = scheduledMs(flight, flight.service_date) / 1000 - now;
+  const secondsLeft = scheduledTimeMs(flight, flight.service_date) / 1000 - now;
   const isSoon = secondsLeft > -SOON_S.past - 60 && secondsLeft <= SOON_S.ahead;
   return isSoon && flight.source_status !== 'stale' && !isCompleted(flight);
 }
@@ -99,7 +99,7 @@ export function timetableFlights(
   for (const row of board.rows) {
     if (!isPlayable(row) || remarkSays(row.status_display, 'diverted')) continue;
     const service_date = dateOf(row);
-    if (!service_date || !isOfToday({ ...row, date: service_date }, now * 1000)) continue;
+    if (!service_date || !belongsToToday({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);
     const key = [service_date, row.direction, row.route_type, row.scheduled_clock, ...aliases].join('|');
     const cancelled = isCancelled(row);
@@ -151,7 +151,7 @@ function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
     ...flight,
     scene_clock: clock,
     scene_time_basis: completed ? 'reported' : newTime ? 'estimated' : 'scheduled',
-    scene_epoch: eventMs({ ...clocks, estimated_clock: clock }) / 1000,
+    scene_epoch: expectedTimeMs({ ...clocks, estimated_clock: clock }) / 1000,
     reported_completed: completed,
   };
 }

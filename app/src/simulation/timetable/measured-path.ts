@@ -1,8 +1,15 @@
 import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { between, distance, type PlanPoint, type Polyline, stepsOf, type WritablePoint } from '../../core/plan';
-import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
+import {
+  distance,
+  lerpPlanPoint,
+  type PlanPoint,
+  type Polyline,
+  segmentsOf,
+  type WritablePoint,
+} from '../../core/plan';
+import { createGroundPose, setGroundPose, yawTowards } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
   points: Polyline;
@@ -53,24 +60,24 @@ export function pathYaw(path: MeasuredPath, distance: number): number {
   const { length, startYaw, endYaw } = path;
   pointAlongPath(path, Math.max(0, distance - CHORD_M), behind);
   pointAlongPath(path, Math.min(length, distance + CHORD_M), ahead);
-  let yaw = headingTo(behind, ahead);
+  let yaw = yawTowards(behind, ahead);
   const remaining = length - distance;
   if (startYaw !== undefined && distance < CHORD_M) yaw += wrapAngle(startYaw - yaw) * (1 - distance / CHORD_M);
   if (endYaw !== undefined && remaining < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - remaining / CHORD_M);
   return yaw;
 }
 
-export function pathPose(path: MeasuredPath, distance: number, into = newPose()): GroundPose {
+export function pathPose(path: MeasuredPath, distance: number, into = createGroundPose()): GroundPose {
   const yaw = pathYaw(path, distance);
   const [x, z] = pointAlongPath(path, distance, place);
-  return writePose(into, x, z, yaw);
+  return setGroundPose(into, x, z, yaw);
 }
 
 /** Returns the point at `t`, 0 to 1, of the Bézier curve with these control points. */
 export function bezierPoint(controls: Polyline, t: number): PlanPoint {
   if (controls.length === 1) return controls[0];
   return bezierPoint(
-    stepsOf(controls).map(([from, to]) => between(from, to, t)),
+    segmentsOf(controls).map(([from, to]) => lerpPlanPoint(from, to, t)),
     t,
   );
 }
@@ -83,7 +90,11 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
     const [lengthBefore, lengthAfter] = [distance(before, corner), distance(corner, after)];
     if (Math.min(lengthBefore, lengthAfter) < CORNER.minLegM) continue;
     const cut = Math.min(CORNER.maxCutM, lengthBefore / 3, lengthAfter / 3);
-    const curve = [between(corner, before, cut / lengthBefore), corner, between(corner, after, cut / lengthAfter)];
+    const curve = [
+      lerpPlanPoint(corner, before, cut / lengthBefore),
+      corner,
+      lerpPlanPoint(corner, after, cut / lengthAfter),
+    ];
     for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
   }
   points.push(line[line.length - 1]);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
-import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { findElement, openTaichungPage } from '../taichung-page.fixture';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { bindSimulationPanels } from './panels';
@@ -30,27 +30,27 @@ test('the card of an expected flight offers to follow it once it is shown, and c
     isAwaitingCrew: () => false,
     now: () => 0,
     getBoard: () => null,
-    choose: (kind, id) => chosen.choose(kind, id),
+    selectEntity: (kind, id) => selection.selectEntity(kind, id),
   });
-  const chosen = openTestChoice(members.things);
-  chosen.choose('taichung-simulation', 'K');
-  expect([findElement('[data-sim-phase]').textContent, findElement('#sim-follow'), chosen.followedName()]).toEqual([
+  const selection = openTestSelection(members.entitySources);
+  selection.selectEntity('taichung-simulation', 'K');
+  expect([findElement('[data-sim-phase]').textContent, findElement('#sim-follow'), selection.followedName()]).toEqual([
     '等待進場',
     null,
     undefined,
   ]);
 
   flight.reported_completed = true; // while another flight is shown
-  chosen.update(1000);
+  selection.update(1000);
   expect(findElement('[data-sim-phase]').textContent).toBe('已抵達');
 
   shown = { plan, model: new Group(), phase: '落地減速' } as unknown as ShownFlight;
-  chosen.update(2000);
+  selection.update(2000);
   expect(findElement('[data-sim-phase]').textContent).toBe('落地減速');
   findElement('#sim-follow').click();
-  expect([findElement('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
+  expect([findElement('#sim-follow').textContent, selection.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
 
   shown = null; // its plan is still listed for a while
-  chosen.update(3000);
-  expect([findElement('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
+  selection.update(3000);
+  expect([findElement('#detail').hidden, selection.followedName()]).toEqual([true, undefined]);
 });

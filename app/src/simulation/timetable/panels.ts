@@ -4,8 +4,8 @@ import { codeshareLine, flightTailBadgeWithAirline, parseFlightDisplay } from '.
 import { directionName, routeText } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { setText } from '../../runtime/page/page-utilities';
+import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
-import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
 import { detailGrid } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
@@ -16,7 +16,7 @@ import type { ShownFlight } from './simulated-aircraft';
 
 export type SimulationPanelCallbacks = {
   getBoard(): OfficialDisplaySchedule | null | undefined;
-  choose: Choose;
+  selectEntity: SelectEntity;
 };
 
 type SimulationPanelsOptions = SimulationPanelCallbacks & {
@@ -34,7 +34,7 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
 
 /** Identifies the simulated aircraft, whichever flight it shows: there is only one at a time. */
 const SIMULATED = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
-const VIEW = { viewM: 350, locateM: 500 };
+const VIEW = { viewDistanceM: 350, locateDistanceM: 500 };
 const LABEL_LIFT_M = 20;
 const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
@@ -77,11 +77,11 @@ function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): Ope
 
 /** Shows the simulated flight on the page: in a label, a card, the operations bar and the list of the camera tour. */
 export function bindSimulationPanels(options: SimulationPanelsOptions) {
-  const { doc, camera, group, root, plans, shown, now, choose } = options;
+  const { doc, camera, group, root, plans, shown, now, selectEntity } = options;
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
   const label = Object.assign(doc.createElement('button'), {
     type: 'button',
-    onclick: () => choose(SIMULATED.kind, SIMULATED.id),
+    onclick: () => selectEntity(SIMULATED.kind, SIMULATED.id),
   });
   label.className = 'map-label flight inferred-arrival';
   label.style.display = 'none';
@@ -100,7 +100,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
   const shownFlightOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
 
   /** Finds the shown flight, or an expected one by its key, which the camera can follow as soon as it is shown. */
-  function find(id: string): SceneThing | undefined {
+  function find(id: string): SceneEntity | undefined {
     let plan = plans.find(id) ?? shown()?.plan;
     if (!plan || (id !== SIMULATED.id && id !== plan.flight.key)) return undefined;
     const { key } = plan.flight;
@@ -122,7 +122,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       isGone,
       aircraft: () => shownFlight()?.model ?? null,
       card: renderDetail,
-      onChosen: (isChosen) => label.classList.toggle('selected', isChosen && shownFlight() !== null),
+      onSelectionChange: (isSelected) => label.classList.toggle('selected', isSelected && shownFlight() !== null),
     };
   }
 
@@ -178,13 +178,13 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
 
   return {
     members: {
-      things: [
+      entitySources: [
         {
           kind: SIMULATED.kind,
           find,
           idOf: ({ userData }) => (userData['taichungSimulation'] ? SIMULATED.id : undefined),
         },
-      ] satisfies ThingSource[],
+      ] satisfies EntitySource[],
       operationsSnapshot,
       followCandidates,
       followPosition,

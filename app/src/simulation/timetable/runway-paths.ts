@@ -1,6 +1,6 @@
 import { directionAt, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { distance, evenSteps, type PlanPoint, type Polyline, placeFrom } from '../../core/plan';
+import { distance, evenlySpaced, offsetPoint, type PlanPoint, type Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
@@ -110,7 +110,7 @@ function buildPath(
   taxiways: Record<'toRunway' | 'fromRunway', PlanPoint[]>,
 ): RunwayPath {
   const u = directionAt([a, b], 0);
-  const at = (distance: number) => placeFrom(a, u, distance);
+  const at = (distance: number) => offsetPoint(a, u, distance);
   const [exitX, exitZ] = taxiways.fromRunway[0];
   const exitAt = (exitX - a[0]) * u[0] + (exitZ - a[1]) * u[1] - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
@@ -120,18 +120,18 @@ function buildPath(
   const along = directionAt(departure, 0);
   const inward: PlanPoint = along[0] < 0 ? [along[1], -along[0]] : [-along[1], along[0]];
   const { turnRadiusM: radius, straightM, pushbackSteps, turnInSteps } = STAND;
-  const besideApron = (ahead: number, aside: number) => placeFrom(placeFrom(apron, along, ahead), inward, aside);
+  const besideApron = (ahead: number, aside: number) => offsetPoint(offsetPoint(apron, along, ahead), inward, aside);
   const parking = besideApron(radius, radius + straightM);
   const parkingYaw = yawOfDirection(inward);
 
-  const quarterCircle = evenSteps(0, -Math.PI / 2, pushbackSteps).map((angle) =>
+  const quarterCircle = evenlySpaced(0, -Math.PI / 2, pushbackSteps).map((angle) =>
     besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
   );
 
   const arrival = smoothTaxiPath([at(exitAt), ...taxiways.fromRunway]);
   const last = arrival[arrival.length - 1];
   const heading = directionAt(arrival, arrival.length - 1);
-  const turnIn = [last, placeFrom(last, heading, radius), placeFrom(parking, inward, -radius), parking];
+  const turnIn = [last, offsetPoint(last, heading, radius), offsetPoint(parking, inward, -radius), parking];
   for (let step = 1; step <= turnInSteps; step++) arrival.push(bezierPoint(turnIn, step / turnInSteps));
 
   return {

@@ -1,7 +1,7 @@
-import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
+import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageTimers, startTimedRequest, type TimedRequest, type Timers } from '../../runtime/requests/timed-request';
 
@@ -53,7 +53,7 @@ export function createSimulationScheduleContext({
   let dueMs = 0;
   let loadingResponses = 0;
 
-  const isPaused = () => signal.aborted || !isSeen(doc);
+  const isPaused = () => signal.aborted || !isPageVisible(doc);
 
   function markStale(): void {
     board &&= { ...board, status: 'stale' };
@@ -64,7 +64,7 @@ export function createSimulationScheduleContext({
     const response = readOfficialDisplay(body);
     const { status, rows } = response;
     const delayS = POLL_DELAY_S.get(status);
-    if (delayS === undefined || rows.length > MOST_DISPLAY_ROWS) throw new Error('scope');
+    if (delayS === undefined || rows.length > MAX_DISPLAY_ROWS) throw new Error('scope');
     if ((status === 'loading' || status === 'unavailable') && board?.rows.length) markStale();
     else board = response;
     loadingResponses = status === 'loading' ? loadingResponses + 1 : 0;
@@ -102,7 +102,7 @@ export function createSimulationScheduleContext({
     pause();
   }
 
-  onSight((seen) => (seen ? void poll() : pause()), signal, doc);
+  onVisibilityChange((seen) => (seen ? void poll() : pause()), signal, doc);
   events.addEventListener('pageshow', poll, { signal });
   events.addEventListener('pagehide', (event) => ((event as PageTransitionEvent).persisted ? pause() : dispose()), {
     signal,

@@ -1,17 +1,17 @@
 import { type Camera, Group, type Object3D } from 'three';
-import { aircraftModelSteps } from '../../aircraft/aircraft-model';
-import { clampStep } from '../../aircraft/motion/motion-units';
+import { buildAircraftModelInSlices } from '../../aircraft/aircraft-model';
+import { clampTimeStep } from '../../aircraft/motion/motion-units';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { ObservedCodes } from '../../flights/boards';
 import type { Clock } from '../../ground/routing/search';
-import { playedNow } from '../../runtime/page/played-time';
-import type { BuildSteps, Built } from '../../scene/blocks/geometry/build-steps';
+import { frameNowS } from '../../runtime/page/frame-time';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
+import type { BuildResult, SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/layer';
-import { createSimulationCrewSteps, isObservedNear } from './crew';
+import { createSimulationCrewInSlices, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
@@ -40,7 +40,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   events?: EventTarget;
 };
 
-export type TaichungSimulation = Built<typeof createTaichungSimulationSteps>;
+export type TaichungSimulation = BuildResult<typeof createTaichungSimulationInSlices>;
 
 const REBUILD_S = 1;
 /** A flight that was hidden for longer jumps to where the timetable has it. */
@@ -61,16 +61,16 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
 const isVisibleAndBusy = ({ state, inConflict }: ShownFlight): boolean => !inConflict && isBusy(state);
 
 /** Simulates the flights of Taichung's board that no receiver reports: one at a time, on runway 18. */
-export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
+export function* createTaichungSimulationInSlices(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NO_AIRCRAFT, clock, groundLook } = options;
-  const { isNight = () => false, isLightingEnabled = () => true, now = playedNow } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, now = frameNowS } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
   yield;
   const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
   Object.assign(root.userData, ESTIMATED);
   group.add(root);
-  const crew = yield* createSimulationCrewSteps(root, {
+  const crew = yield* createSimulationCrewInSlices(root, {
     aprons: data.aprons,
     data,
     context,
@@ -215,8 +215,8 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
       const busy = isReplaceable && plans.firstBusy(rebuiltAt);
       if (busy) return void startFlight(busy);
     }
-    if (shown) return void advanceFlight(shown, clampStep(dt));
-    pauseS -= clampStep(dt);
+    if (shown) return void advanceFlight(shown, clampTimeStep(dt));
+    pauseS -= clampTimeStep(dt);
     if (pauseS > 0) return;
     const due = plans.chooseNext(now(), lastDirection);
     if (due) startFlight(due);
@@ -227,12 +227,12 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
    * Plans the crew's paths and builds aircraft shapes while the page loads. Otherwise the first departure would wait
    * for these paths, and then start with its crew's work instead of where the timetable has it.
    */
-  function* prepareSteps(): BuildSteps<void> {
+  function* prepareInSlices(): SlicedBuild<void> {
     yield void taxiSpeedProfile(path.arrival, true);
     yield void taxiSpeedProfile(path.departure);
     for (const type of COMMON_TYPES) {
       crew.departureDispatch(path, aircraftProfileFor(type));
-      disposeAircraftModel(yield* aircraftModelSteps(type)); // keeps only its shape, in a cache
+      disposeAircraftModel(yield* buildAircraftModelInSlices(type)); // keeps only its shape, in a cache
     }
     while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
     awaitingCrewKey = null; // a flight that waited only for these paths starts where the timetable has it
@@ -259,7 +259,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     ...panels.members,
     root,
     update,
-    prepareSteps,
+    prepareInSlices,
     dispose,
     services: crew,
     get model() {

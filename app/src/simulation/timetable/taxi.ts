@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { KMH_PER_MPS, wrapAngle } from '../../aircraft/motion/motion-units';
-import { newPose } from '../../ground/vehicles/motion';
+import { createGroundPose } from '../../ground/vehicles/motion';
 import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 
@@ -75,7 +75,7 @@ export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = T
   return profile;
 }
 
-const pose = newPose();
+const pose = createGroundPose();
 
 /** Returns the state of an aircraft `t` seconds after it began to taxi. Before and after the taxi, it stands still. */
 export function taxiState(

@@ -1,6 +1,6 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../audio/pov/state';
 import { setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
@@ -79,7 +79,7 @@ const SAYS = {
 
 const isSame = (left: Entry, right: Entry): boolean => left.key === right.key && left.phase === right.phase;
 const entryOf = (notice: BoardingNotice): Entry => ({ key: announcementKey(notice), phase: announcementPhase(notice) });
-const isAway = (): boolean => !isSeen();
+const isAway = (): boolean => !isPageVisible();
 
 function reset(audio: HTMLAudioElement | null): void {
   if (!audio) return;
@@ -455,7 +455,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const stopSettings = settings.subscribe(onSettings);
   const stopLive = onPovLivePlaying(onLive);
   const life = new AbortController();
-  onSight(onVisibility, life.signal);
+  onVisibilityChange(onVisibility, life.signal);
   window.addEventListener('pagehide', dispose, { once: true });
 
   return {

@@ -19,7 +19,7 @@ type PovCaption = {
   row?: unknown;
 };
 
-const LONGEST_TEXT = 240;
+const MAX_TEXT_LENGTH = 240;
 const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
 
@@ -117,7 +117,7 @@ const placeOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : sp
 function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;
   return [spec.code, spec.airline, spec.destination, placeOf(spec)].every(
-    (text) => typeof text === 'string' && text.length > 0 && text.length <= LONGEST_TEXT,
+    (text) => typeof text === 'string' && text.length > 0 && text.length <= MAX_TEXT_LENGTH,
   );
 }
 

@@ -1,4 +1,4 @@
-import { flag, listOf, number, recordOf, text } from '../../core/shape';
+import { flag, listOf, number, recordOf, text } from '../../core/readers';
 import { setText } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
 

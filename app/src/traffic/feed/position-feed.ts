@@ -4,7 +4,7 @@ import type { PageClock } from '../../runtime/requests/page-clock';
 import { isWorthAsking } from './listening';
 
 /** The scene is half a minute behind, and reports are some seconds old: an answer must not be late by more than the rest. */
-export const POSITIONS = { everyMs: 15_000, patienceMs: 7500 };
+export const POSITIONS = { intervalMs: 15_000, resendAfterMs: 7500 };
 
 type PositionFeedOptions = {
   icao: string;
@@ -24,17 +24,17 @@ export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: Position
     ...POSITIONS,
     clock,
     fetcher,
-    isWanted: isWorthAsking,
+    isNeeded: isWorthAsking,
     read: (payload) => parseTrafficSnapshot(payload, icao),
     serverTime: ({ serverTime }) => serverTime,
-    onChange({ answer, failed, isCatchingUp }) {
+    onChange({ response, hasFailed, isResuming }) {
       const fail = () => {
-        if (answer) answer.status = 'delayed';
+        if (response) response.status = 'delayed';
         onFailure();
       };
-      if (!answer || failed) return fail();
+      if (!response || hasFailed) return fail();
       merging = merging
-        .then(() => merge(answer, isCatchingUp))
+        .then(() => merge(response, isResuming))
         .catch((cause: unknown) => {
           console.warn('New positions could not be taken in', cause);
           fail();

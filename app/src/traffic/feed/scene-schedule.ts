@@ -41,7 +41,7 @@ type SceneSchedule = {
   /** The last good one for as long as it is usable, with a word when no newer one comes; after that it is unavailable. */
   current(): SchedulePayload | undefined;
   /** Somebody looks again, and no newer one has come since. */
-  isCatchingUp(): boolean;
+  isResuming(): boolean;
   dispose(): void;
 };
 
@@ -62,7 +62,7 @@ export function startSceneSchedule({
     return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
   }
   if (!ready)
-    return { refresh: () => Promise.resolve(), current: () => current, isCatchingUp: () => false, dispose() {} };
+    return { refresh: () => Promise.resolve(), current: () => current, isResuming: () => false, dispose() {} };
 
   function read(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
@@ -85,14 +85,14 @@ export function startSceneSchedule({
 
   const feed = startFeed({
     url: `/api/schedule?airport=${encodeURIComponent(icao)}&view=scene`,
-    everyMs: EVERY_MS,
+    intervalMs: EVERY_MS,
     fetcher,
-    isWanted: isWorthAsking,
+    isNeeded: isWorthAsking,
     read,
-    onChange({ answer, failed }) {
-      const isNew = answer !== undefined && !failed;
-      const isBoard = isNew && answer.status !== 'unavailable';
-      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? answer : unavailable(), basis);
+    onChange({ response, hasFailed }) {
+      const isNew = response !== undefined && !hasFailed;
+      const isBoard = isNew && response.status !== 'unavailable';
+      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? response : unavailable(), basis);
       else if (current.message === message) return;
       else current = { ...current, message }; // the last good one stays, but says that it is no longer renewed
       onChange();
@@ -101,7 +101,7 @@ export function startSceneSchedule({
   return {
     refresh: feed.refresh,
     current: () => current,
-    isCatchingUp: () => feed.isCatchingUp,
+    isResuming: () => feed.isResuming,
     dispose: feed.dispose,
   };
 }

@@ -3,7 +3,7 @@ import { isNumber } from '../../aircraft/motion/motion-units';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import type { PositionFeedStatus } from '../../aircraft/motion/track/position-snapshot';
 import type { PlanPoint } from '../../core/plan';
-import { flag, isRecord, listOf, number, type Reader, recordOf, text } from '../../core/shape';
+import { flag, isRecord, listOf, number, type Reader, recordOf, text } from '../../core/readers';
 import { POSITION_SOURCES } from '../../core/sources';
 import type { ObservedIdentity } from '../../flights/flight-identity';
 import { readOfficialDisplayRow } from '../../flights/schedule-reader';

@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
-import { type AircraftModel, aircraftModelSteps } from '../../aircraft/aircraft-model';
+import { type AircraftModel, buildAircraftModelInSlices } from '../../aircraft/aircraft-model';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
-import { createPose } from '../../aircraft/motion/aircraft-pose';
+import { createAircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { filteredTrack } from '../../aircraft/motion/track/filter';
 import { clearLastPosition } from '../../aircraft/motion/track/last-position-ghost';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
@@ -12,7 +12,7 @@ import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import { createTrafficVisibility, trafficVisibility } from './visibility';
@@ -33,7 +33,7 @@ type AircraftFleetOptions = {
   onSelect(id: string): void;
   /** Called before the aircraft is gone. */
   onRemove(aircraft: TrafficAircraft): void;
-  build?: (model: string) => BuildSteps<AircraftModel>;
+  build?: (model: string) => SlicedBuild<AircraftModel>;
 };
 export type AircraftFleet = ReturnType<typeof createAircraftFleet>;
 
@@ -49,7 +49,7 @@ export function createAircraftFleet({
   isShown,
   onSelect,
   onRemove,
-  build = aircraftModelSteps,
+  build = buildAircraftModelInSlices,
 }: AircraftFleetOptions) {
   const flights = new Map<string, TrafficAircraft>();
   const deduper = createObservationDeduper();
@@ -64,10 +64,10 @@ export function createAircraftFleet({
   }
 
   /** Takes a snapshot in, one aircraft after the other. `onHeard` completes each before it is seen. */
-  function* mergeSteps(
+  function* mergeInSlices(
     snapshot: TrafficSnapshot,
-    onHeard: (aircraft: TrafficAircraft) => BuildSteps<void>,
-  ): BuildSteps<void> {
+    onHeard: (aircraft: TrafficAircraft) => SlicedBuild<void>,
+  ): SlicedBuild<void> {
     const seen = new Set<string>();
     for (const report of usableReports(snapshot)) {
       seen.add(report.id); // also when it brings nothing new
@@ -78,7 +78,7 @@ export function createAircraftFleet({
     for (const aircraft of flights.values()) if (!seen.has(aircraft.id) && !isShown(aircraft)) removeFlight(aircraft);
   }
 
-  function* take(report: AircraftObservation): BuildSteps<TrafficAircraft> {
+  function* take(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* add(report));
     appendObservation(aircraft, followReceiver(aircraft, report, bearing), history);
     clearLastPosition(aircraft);
@@ -92,7 +92,7 @@ export function createAircraftFleet({
     return aircraft;
   }
 
-  function* add(report: AircraftObservation): BuildSteps<TrafficAircraft> {
+  function* add(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const { id, position } = report;
     const modelType = resolveAircraftType(report.model, report);
     const object = yield* build(modelType);
@@ -107,7 +107,7 @@ export function createAircraftFleet({
       label: addLabel(id),
       history: [],
       visibility: createTrafficVisibility(),
-      drawnPose: createPose(),
+      drawnPose: createAircraftPose(),
       modelType,
     };
     flights.set(id, aircraft);
@@ -127,7 +127,7 @@ export function createAircraftFleet({
   }
 
   /** Brings type, model and fin up to what reports and schedule now say. */
-  function* refreshModel(aircraft: TrafficAircraft): BuildSteps<void> {
+  function* refreshModel(aircraft: TrafficAircraft): SlicedBuild<void> {
     aircraft.modelType = modelTypeFor(aircraft);
     if (aircraftFamilyOf(aircraft.modelType) !== aircraft.object.userData.family) {
       const object = yield* build(aircraft.modelType);
@@ -153,7 +153,7 @@ export function createAircraftFleet({
     flights.delete(aircraft.id);
   }
 
-  return { flights, mergeSteps, refreshModel, removeFlight };
+  return { flights, mergeInSlices, refreshModel, removeFlight };
 }
 
 /** The aircraft begins another flight: what the schedule said of the one before is over. */

@@ -6,8 +6,8 @@ import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/st
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { createGroundServices } from '../../ground/services/ground-services';
 import { createNullGroundOperations } from '../../ground/services/null-ground-operations';
+import type { SelectEntity } from '../../scene/contracts/entity';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { Choose } from '../../scene/contracts/thing';
 import type { WindVector } from '../../scene/environment/weather';
 import { createBoardingStands } from '../stands/boarding-stands';
 import type { TrafficCapabilities } from '../traffic-capabilities';
@@ -30,7 +30,7 @@ type GroundPartnersOptions = {
   isNight(): boolean;
   isLightingEnabled(): boolean;
   wind?(): WindVector | undefined;
-  choose: Choose;
+  selectEntity: SelectEntity;
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
 };

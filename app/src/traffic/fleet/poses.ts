@@ -1,4 +1,9 @@
-import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  createAircraftPose,
+  POSE_GROUND_Y,
+} from '../../aircraft/motion/aircraft-pose';
 import type { GroundGuide } from '../../aircraft/motion/ground/guide';
 import type { GroundPlanner, OtherAircraft } from '../../aircraft/motion/ground/planner';
 import { KMH_PER_MPS, MPS_PER_FPM } from '../../aircraft/motion/motion-units';
@@ -57,9 +62,9 @@ export function createAircraftPoses({
   const { bearing } = data.meta;
 
   // Filled anew for each aircraft, so that a frame allocates nothing
-  const observed = createPose();
-  const lifted = createPose();
-  const posed = createPose();
+  const observed = createAircraftPose();
+  const lifted = createAircraftPose();
+  const posed = createAircraftPose();
   let current: TrafficAircraft;
   const step: LifecycleStep & { dt: number } = { time: 0, dt: 0, occupied: () => blockersOf(current) };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
@@ -127,10 +132,10 @@ export function createAircraftPoses({
 
 /** Keeps the pose as the drawn one, and a modelled motion as the start of the way back to the observed track. */
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
-  aircraft.renderState = copyPose(pose, aircraft.drawnPose);
+  aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);
   const { inferredArrival, inferredGround, modelTakeoff, modelLanding } = pose;
   if (inferredArrival || inferredGround || modelTakeoff) {
-    aircraft.motionOutput = copyPose(pose, aircraft.motionOutput);
+    aircraft.motionOutput = copyAircraftPose(pose, aircraft.motionOutput);
     aircraft.motionTime = time;
   }
   if (!inferredGround && !modelTakeoff && !modelLanding) return;

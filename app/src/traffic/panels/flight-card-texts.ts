@@ -1,5 +1,5 @@
 import { type AircraftPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
-import { isNumber, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { isNumber, yawOfHeading } from '../../aircraft/motion/motion-units';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
 import { runwayProjection } from '../../aircraft/motion/runway/evidence';
 import { isGoAroundActive } from '../../aircraft/motion/runway/go-around';
@@ -188,14 +188,14 @@ function renderState(subject: Subject): string {
   return `${note}${motion}${aircraft.modelOccluded ? '。位置與場景模型重疊，改用定位標記。' : ''}`;
 }
 
-const STRIP = { besideM: 12, beyondM: 300, ceilingM: 104, leastKmh: 40 };
+const STRIP = { besideM: 12, beyondM: 300, ceilingM: 104, minKmh: 40 };
 
 /** Over or near a runway, the end that an aircraft's course names. */
 function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data']): string {
   const { track, speed_kmh, altitude_m, position } = aircraft;
-  if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.leastKmh)) return NOTHING;
+  if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.minKmh)) return NOTHING;
   if (!isNumber(altitude_m) || altitude_m >= STRIP.ceilingM) return NOTHING;
-  const yaw = yawOfCourse(track, data.meta.bearing);
+  const yaw = yawOfHeading(track, data.meta.bearing);
   const used = runwaysOf(data).find((runway) => {
     const place = runwayProjection(runway, position, yaw);
     if (!place || Math.abs(place.cross) >= (runway.width ?? 0) / 2 + STRIP.besideM) return false;

@@ -10,7 +10,7 @@ function open(page: Parameters<typeof openFlightPage>[0]) {
   const panel = { selectScheduleService: vi.fn() };
   const choose = vi.fn();
   const pollSchedule = vi.fn(async () => {});
-  const list = createFlightList({ traffic, panel, choose, pollSchedule });
+  const list = createFlightList({ traffic, panel, selectEntity: choose, pollSchedule });
   return { traffic, panel, choose, list, pollSchedule };
 }
 const byId = (id: string) => document.getElementById(id)!;

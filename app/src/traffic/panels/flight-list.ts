@@ -6,7 +6,7 @@ import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
 import './flight-list.css';
 import { POSITION_SOURCES } from '../../core/sources';
-import type { Choose } from '../../scene/contracts/thing';
+import type { SelectEntity } from '../../scene/contracts/entity';
 import { writeTrafficStatus } from '../feed/status';
 import type { TrafficView } from '../traffic-view';
 import { TAB_CONTENTS, type TrafficTab } from './flight-list-rows';
@@ -25,14 +25,14 @@ type FlightList = {
 type FlightListOptions = {
   traffic: TrafficView;
   panel: Pick<FlightPanel, 'selectScheduleService'>;
-  choose: Choose;
+  selectEntity: SelectEntity;
   pollSchedule(): Promise<void>;
 };
 
 const byId = (id: string) => document.getElementById(id);
 
 /** The panel of flights: a tab for positions, one for the ground and the stands, one for the schedule. */
-export function createFlightList({ traffic, panel, choose, pollSchedule }: FlightListOptions): FlightList {
+export function createFlightList({ traffic, panel, selectEntity, pollSchedule }: FlightListOptions): FlightList {
   const { capabilities, flights, getSchedule } = traffic;
   const frame = byId('flight-list');
   const content = byId('flights-content');
@@ -110,8 +110,8 @@ export function createFlightList({ traffic, panel, choose, pollSchedule }: Fligh
     if (frame) frame.hidden = true;
     const { flight, arrivedFlight, parkedKey, schedule } = row.dataset;
     const id = flight ?? arrivedFlight;
-    if (id !== undefined) choose('flight', id);
-    else if (parkedKey !== undefined) choose('parked', parkedKey);
+    if (id !== undefined) selectEntity('flight', id);
+    else if (parkedKey !== undefined) selectEntity('parked', parkedKey);
     else if (schedule !== undefined) panel.selectScheduleService(schedule);
   });
   if (frame) new MutationObserver(render).observe(frame, { attributeFilter: ['hidden'] });

@@ -1,5 +1,5 @@
 import { Group } from 'three';
-import { type AircraftPose, createPose } from '../../aircraft/motion/aircraft-pose';
+import { type AircraftPose, createAircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { goAroundLabel } from '../../aircraft/motion/runway/go-around';
 import type { TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
 import { positionStatusOf } from '../../aircraft/motion/track/position-status';
@@ -57,11 +57,11 @@ export function testAircraft({ renderState, ...change }: Change = {}): TrafficAi
     history: [],
     label: document.createElement('button'),
     visibility: createTrafficVisibility(),
-    drawnPose: createPose(),
+    drawnPose: createAircraftPose(),
     ...change,
     position,
     object,
-    ...(renderState && { renderState: { ...createPose(), ground: change.on_ground ?? true, ...renderState } }),
+    ...(renderState && { renderState: { ...createAircraftPose(), ground: change.on_ground ?? true, ...renderState } }),
   };
 }
 
@@ -116,7 +116,7 @@ export function openFlightPage({ icao = 'RCTP', aircraft = [], schedule, parked 
     parking: {
       parked: new Map(parked.map((one) => [one.flight.key, one])),
       states: new Map(),
-      *syncSteps() {},
+      *syncInSlices() {},
       update() {},
       updateLabels() {},
       find: () => undefined,

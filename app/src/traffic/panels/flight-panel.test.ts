@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest';
-import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './flight-page.fixture';
 import { createFlightPanel } from './flight-panel';
 
@@ -8,11 +8,15 @@ type Page = Parameters<typeof openFlightPage>[0];
 
 function open(page: Page) {
   const traffic = openFlightPage(page);
-  const panel = createFlightPanel({ traffic, choose: (kind, id) => chosen.choose(kind, id), onGate() {} });
-  const chosen = openTestChoice([{ kind: 'flight', find: panel.find }]);
+  const panel = createFlightPanel({
+    traffic,
+    selectEntity: (kind, id) => selection.selectEntity(kind, id),
+    onGate() {},
+  });
+  const selection = openTestSelection([{ kind: 'flight', find: panel.find }]);
   let now = 0;
-  const refresh = () => chosen.update((now += 1000));
-  return { traffic, panel, chosen, refresh };
+  const refresh = () => selection.update((now += 1000));
+  return { traffic, panel, selection, refresh };
 }
 const card = () => document.getElementById('detail')!;
 const press = (id: string) => card().querySelector<HTMLElement>(`#${id}`)!.click();
@@ -23,13 +27,19 @@ beforeEach(() => {
 
 test('the card of an aircraft opens, follows, keeps itself up to date, and closes with the aircraft', () => {
   const aircraft = testAircraft();
-  const { traffic, chosen, refresh } = open({ aircraft: [aircraft] });
-  chosen.choose('flight', '899001');
+  const { traffic, selection, refresh } = open({ aircraft: [aircraft] });
+  selection.selectEntity('flight', '899001');
   expect([card().hidden, card().className]).toEqual([false, 'detail glass flight-detail']);
-  expect([chosen.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual(['CI100', '停止跟隨']);
+  expect([selection.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual([
+    'CI100',
+    '停止跟隨',
+  ]);
   expect(aircraft.label.className).toContain('selected');
   press('follow-flight');
-  expect([chosen.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual([undefined, '跟隨航機']);
+  expect([selection.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual([
+    undefined,
+    '跟隨航機',
+  ]);
 
   aircraft.speed_kmh = 12;
   refresh();
@@ -38,13 +48,13 @@ test('the card of an aircraft opens, follows, keeps itself up to date, and close
   press('follow-flight');
   traffic.flights.clear();
   refresh();
-  expect([card().hidden, chosen.followedName(), chosen.session.selection]).toEqual([true, undefined, null]);
+  expect([card().hidden, selection.followedName(), selection.session.selection]).toEqual([true, undefined, null]);
 });
 
 test('an aircraft that has faded out cannot be chosen', () => {
-  const { chosen } = open({ aircraft: [testAircraft({ observed_at: NOON - 300 })] });
-  chosen.choose('flight', '899001');
-  expect([chosen.session.selection, card().hidden]).toEqual([null, true]);
+  const { selection } = open({ aircraft: [testAircraft({ observed_at: NOON - 300 })] });
+  selection.selectEntity('flight', '899001');
+  expect([selection.session.selection, card().hidden]).toEqual([null, true]);
 });
 
 test('a service opens the one aircraft that flies it; of two it cannot choose', () => {
@@ -53,15 +63,15 @@ test('a service opens the one aircraft that flies it; of two it cannot choose', 
   const second = testAircraft({ id: '899002', matchedRows: [row] });
   const page = open({ aircraft: [first, second], schedule: testSchedule([row]) });
   page.panel.selectScheduleService('S1');
-  expect(page.chosen.session.selection).toEqual({ kind: 'flight', id: 'SCHEDULE-S1' });
-  expect([page.chosen.followedName(), card().querySelector('#selected-code')!.textContent]).toEqual([
+  expect(page.selection.session.selection).toEqual({ kind: 'flight', id: 'SCHEDULE-S1' });
+  expect([page.selection.followedName(), card().querySelector('#selected-code')!.textContent]).toEqual([
     undefined,
     'CI100',
   ]);
 
   page.traffic.flights.delete('899002');
   page.panel.selectScheduleService('S1');
-  expect(page.chosen.session.selection).toEqual({ kind: 'flight', id: '899001' });
+  expect(page.selection.session.selection).toEqual({ kind: 'flight', id: '899001' });
   page.traffic.known.schedule = testSchedule([testService({ gate: 'B7' })]);
   page.refresh();
   expect(card().querySelector('#selected-phase')).not.toBeNull(); // still the aircraft's card

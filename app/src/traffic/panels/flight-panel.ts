@@ -3,7 +3,7 @@ import { flightLabel } from '../../flights/flight-identity';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { parkedDepartureRows } from '../../ground/services/turnaround';
 import { setText } from '../../runtime/page/page-utilities';
-import type { Choose, SceneThing } from '../../scene/contracts/thing';
+import type { SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import { freshBoardingNotices } from '../boarding/notices';
 import { isClockOnlySchedule } from '../feed/scene-schedule';
 import { followPosition } from '../tour/follow-candidates';
@@ -15,7 +15,7 @@ import { feedStatusLine } from './schedule-texts';
 
 export type FlightPanel = {
   /** An aircraft that is shown, or "SCHEDULE-" and the id of a service. */
-  find(id: string): SceneThing | undefined;
+  find(id: string): SceneEntity | undefined;
   /** Chooses the aircraft that flies it, or else the service itself. */
   selectScheduleService(serviceId: string): void;
   /** What a boarding notice or a boarding stand points to. */
@@ -24,7 +24,7 @@ export type FlightPanel = {
 
 type FlightPanelOptions = {
   traffic: TrafficView;
-  choose: Choose;
+  selectEntity: SelectEntity;
   onGate(gate: string): void;
 };
 
@@ -32,10 +32,10 @@ const CAMERA_M = 500;
 const CARD = { className: 'flight-detail' };
 
 /** The flights as things that can be chosen: aircraft, and services that only the schedule knows. */
-export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOptions): FlightPanel {
+export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanelOptions): FlightPanel {
   const { flights, parking, data, now, getSchedule, isShown } = traffic;
 
-  function findFlight(id: string): SceneThing | undefined {
+  function findFlight(id: string): SceneEntity | undefined {
     let aircraft = flights.get(id);
     if (!aircraft || !isShown(aircraft)) return undefined;
     const latest = () => (aircraft = flights.get(id) ?? aircraft!);
@@ -43,14 +43,14 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
     return {
       kind: 'flight',
       id,
-      viewM: CAMERA_M,
+      viewDistanceM: CAMERA_M,
       followName: () => flightLabel(latest()),
       position: () => followPosition(traffic, id),
       isGone: () => !flights.has(id),
       aircraft: () => flights.get(id)?.object ?? null,
       card: () =>
         flights.has(id) ? { ...CARD, markup, refresh: (card) => writeFlightCard(card, latest(), traffic) } : null,
-      onChosen: (isChosen) => latest().label.classList.toggle('selected', isChosen),
+      onSelectionChange: (isSelected) => latest().label.classList.toggle('selected', isSelected),
     };
   }
 
@@ -61,14 +61,14 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
     getSchedule()?.services?.find((row) => thingIdOf(serviceIdOf(row)) === id);
 
   /** A new schedule may have another gate or time; a service that it no longer holds keeps its last card. */
-  function findService(id: string): SceneThing | undefined {
+  function findService(id: string): SceneEntity | undefined {
     const first = serviceOf(id);
     if (!first) return undefined;
     let markup = '';
     return {
       kind: 'flight',
       id,
-      viewM: CAMERA_M,
+      viewDistanceM: CAMERA_M,
       followName: () => first.code ?? '航班',
       position: () => null,
       isGone: () => false,
@@ -97,9 +97,9 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
       (aircraft) => (isThis(aircraft.matchedService) || aircraft.matchedRows?.some(isThis)) && isShown(aircraft),
     );
     const standing = [...parking.parked].find(([, { flight }]) => isThis(flight));
-    if (flying.length === 1) choose('flight', flying[0].id);
-    else if (standing) choose('parked', standing[0]);
-    else choose('flight', id);
+    if (flying.length === 1) selectEntity('flight', flying[0].id);
+    else if (standing) selectEntity('parked', standing[0]);
+    else selectEntity('flight', id);
   }
 
   // ── Boarding ──
@@ -113,8 +113,8 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
     const isParked = parking.parked.has(key);
     const standsNowhere = hasGatesApart && !state?.flightId && !isParked;
     if (notice && (!traffic.capabilities.ground || standsNowhere)) selectScheduleService(serviceIdOf(notice));
-    else if (state?.flightId) choose('flight', state.flightId);
-    else if (isParked) choose('parked', key);
+    else if (state?.flightId) selectEntity('flight', state.flightId);
+    else if (isParked) selectEntity('parked', key);
     else if (state?.gate) onGate(state.gate);
     else {
       const found = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;

@@ -1,6 +1,6 @@
 import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiOtherDay } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
-import { isOnTodaysList, scheduledMs } from '../../flights/flight-day';
+import { isOnTodaysList, scheduledTimeMs } from '../../flights/flight-day';
 import {
   codeshareLine,
   flightTailBadge,
@@ -44,7 +44,7 @@ function metaLine({ service_date: date, status, complete, fetched_at }: Board, f
 
 function rowMarkup(row: OfficialDisplayRow, index: number, now: number): string {
   const { code, airline } = parseFlightDisplay(row.flight_display);
-  const scheduled = scheduledMs(row);
+  const scheduled = scheduledTimeMs(row);
   const day = Number.isNaN(scheduled) ? '' : taipeiOtherDay(scheduled, now);
   const gate = row.boarding_gate_display ? `<small>登機門 ${escapeHtml(row.boarding_gate_display)}</small>` : '';
   const status =

@@ -6,7 +6,7 @@ import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/
 import { deviceClock } from '../../runtime/page/device-clock';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { addStyleSheet } from '../../runtime/page/style-sheet';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -33,7 +33,7 @@ type FlightBoardOptions = {
 
 const STYLE_SHEET = '/static/airports/RCMQ/flight-board.css?v=2.11.147';
 const LIMIT_MS = 15_000;
-const REFRESH_S = { least: 2, most: 300, afterFailure: 60 };
+const REFRESH_S = { min: 2, max: 300, afterFailure: 60 };
 const OTHER_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #schedule-status, #traffic-source';
 const FEED_STATES: Partial<Record<string, string>> = {
   loading: '正在連接官方當日班表…',
@@ -107,7 +107,7 @@ export function bindFlightBoard({
   }
 
   async function load(): Promise<void> {
-    if (request || signal.aborted || !isSeen(page)) return;
+    if (request || signal.aborted || !isPageVisible(page)) return;
     request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, LIMIT_MS);
     abortedByHiding = false;
     askedOn = taipeiDate(pageNow());
@@ -134,11 +134,11 @@ export function bindFlightBoard({
     schedule();
   }
 
-  const isInView = () => active && !panel.hidden && isSeen(page) && !signal.aborted;
+  const isInView = () => active && !panel.hidden && isPageVisible(page) && !signal.aborted;
 
   function schedule(): void {
     clearTimeout(timer);
-    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.least * 1000, dueMs - deviceClock.now()));
+    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.min * 1000, dueMs - deviceClock.now()));
   }
 
   function tick(): void {
@@ -178,7 +178,7 @@ export function bindFlightBoard({
   }
 
   function followVisibility(): void {
-    if (!isSeen(page) && request) {
+    if (!isPageVisible(page) && request) {
       abortedByHiding = true;
       request.abort();
     }
@@ -195,7 +195,7 @@ export function bindFlightBoard({
   for (const one of tabs) one.addEventListener('click', () => setActive(one === tab), { signal });
   onRowPressed(content, 'data-board-row', openCard);
   panel.addEventListener('click', takeRefreshClick, { capture: true, signal });
-  onSight(followVisibility, signal, page);
+  onVisibilityChange(followVisibility, signal, page);
   events.addEventListener('airport-brands-updated', () => active && shown && render(shown), { signal });
   events.addEventListener('pageshow', followVisibility, { signal });
   events.addEventListener('pagehide', leave, { signal });
@@ -204,6 +204,6 @@ export function bindFlightBoard({
 }
 
 function refreshSecondsOf({ refresh_after_seconds, refresh_seconds, status }: OfficialDisplaySchedule): number {
-  const usual = status === 'unavailable' ? REFRESH_S.afterFailure : REFRESH_S.most;
-  return Math.min(REFRESH_S.most, Math.max(REFRESH_S.least, refresh_after_seconds ?? refresh_seconds ?? usual));
+  const usual = status === 'unavailable' ? REFRESH_S.afterFailure : REFRESH_S.max;
+  return Math.min(REFRESH_S.max, Math.max(REFRESH_S.min, refresh_after_seconds ?? refresh_seconds ?? usual));
 }

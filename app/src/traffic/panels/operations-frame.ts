@@ -22,7 +22,7 @@ type OperationsFrameOptions = {
 
 const WIDE = '(min-width: 1200px)';
 const SMALL = '(max-width: 720px)';
-const STEP = { leastPx: 200, share: 0.85 }; // of the visible width
+const STEP = { minPx: 200, share: 0.85 }; // of the visible width
 const END_PX = { start: 1, end: 2 };
 const GAP_PX = { below: 10, above: 12, follow: 18 };
 const NATIVE_BOTTOM = 'calc(max(var(--safe-area-inset-bottom, 0px), env(safe-area-inset-bottom, 0px)) + 10px)';
@@ -97,7 +97,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
 
   function scroll(list: HTMLElement, direction: -1 | 1): void {
     const calm = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    const distance = Math.max(STEP.leastPx, STEP.share * list.clientWidth);
+    const distance = Math.max(STEP.minPx, STEP.share * list.clientWidth);
     list.scrollBy({ left: direction * distance, behavior: calm ? 'instant' : 'smooth' });
   }
 

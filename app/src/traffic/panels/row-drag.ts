@@ -1,4 +1,4 @@
-import { onSight } from '../../runtime/page/sight';
+import { onVisibilityChange } from '../../runtime/page/page-visibility';
 
 const STARTS_PX = 5;
 const SCROLL = { px: 12, topPx: 50, bottomPx: 40 };
@@ -81,7 +81,7 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
     held.addEventListener('lostpointercapture', abandon, { signal });
     window.addEventListener('blur', abandon, { signal });
     window.addEventListener('pagehide', abandon, { signal });
-    onSight(abandon, signal);
+    onVisibilityChange(abandon, signal);
     const giveUp = (key: KeyboardEvent) => {
       if (key.key !== 'Escape') return;
       key.preventDefault();

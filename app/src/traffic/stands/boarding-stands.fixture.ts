@@ -8,9 +8,9 @@ import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/st
 import { aircraftFamilyOf } from '../../aircraft/types/families';
 import type { AirportCode } from '../../core/capabilities';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
-import { finishSteps } from '../../scene/blocks/geometry/build-steps';
+import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { createOccupancyFor } from '../fleet/ground-traffic';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';
@@ -91,16 +91,16 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
       return object;
     },
     clock: () => 0,
-    choose: (kind, id) => chosen.choose(kind, id),
+    selectEntity: (kind, id) => selection.selectEntity(kind, id),
     onGate,
     ...options,
   });
 
-  const chosen = openTestChoice([{ kind: 'parked', find: stands.find }]);
+  const selection = openTestSelection([{ kind: 'parked', find: stands.find }]);
 
   /** A whole walk at once. */
   const sync = (schedule: SchedulePayload, flights: readonly TrafficAircraft[], at: number): void =>
-    finishSteps(stands.syncSteps(schedule, flights, () => at));
+    finishNow(stands.syncInSlices(schedule, flights, () => at));
 
   let now = NOON;
   /** Goes on to so many seconds after noon, second by second, as the page does. */
@@ -110,8 +110,8 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
       traffic.known.now = now;
       stands.update(now, blockers);
       sync(boardAt(now, services, { airport: icao }), [], now);
-      chosen.update(now * 1000);
+      selection.update(now * 1000);
     }
   }
-  return { ...stands, sync, onGate, chosen, data, group, camera, traffic, play };
+  return { ...stands, sync, onGate, selection, data, group, camera, traffic, play };
 }

@@ -235,7 +235,7 @@ test('the card tells what is estimated, escapes what the source sends, and keeps
     expect.stringContaining(' · A5 · 依班表登機門推定；地勤時序依預計離站時間推估'),
   ]);
   label.click();
-  expect([stands.chosen.session.selection?.id, stands.chosen.followedName()]).toEqual([key, 'CI100 · 推估模型']);
+  expect([stands.selection.session.selection?.id, stands.selection.followedName()]).toEqual([key, 'CI100 · 推估模型']);
   const card = document.getElementById('detail')!;
   expect(card.textContent).toContain('班表地面作業推估');
   expect(card.textContent).toContain('<img src=x');
@@ -251,10 +251,10 @@ test('the card tells what is estimated, escapes what the source sends, and keeps
   expect(stands.onGate).toHaveBeenCalledWith('A5');
 
   stands.play(21, [{ ...row, model: 'B738' }]); // only its model is another
-  expect([card.hidden, stands.chosen.followedName()]).toEqual([false, 'CI100 · 推估模型']);
+  expect([card.hidden, stands.selection.followedName()]).toEqual([false, 'CI100 · 推估模型']);
   expect(card.textContent).toContain('B738');
   stands.play(22, []);
-  expect([card.hidden, stands.chosen.followedName()]).toEqual([true, undefined]);
+  expect([card.hidden, stands.selection.followedName()]).toEqual([true, undefined]);
 });
 
 test.each([

@@ -37,7 +37,7 @@ type DeparturePreparationOptions = {
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
 
-const MOST_CHECKS = 128;
+const MAX_CHECKS = 128;
 const CREW_STEP_S = 0.5;
 /** The ground services send them to whichever side is free: beside a lane there may be grass. */
 const EXIT_SIDES = [-1, 1] as const;
@@ -126,7 +126,7 @@ export function createDeparturePreparation({
   }
 
   function makeRoom(): boolean {
-    if (checks.size < MOST_CHECKS) return true;
+    if (checks.size < MAX_CHECKS) return true;
     const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
     for (const [key, job] of checks) {
       if (job.status === 'pending' || used.has(job)) continue;

@@ -238,7 +238,7 @@ test('frames come while new models are built, and those that move meanwhile move
   const rows = [departure(5), ...['A6', 'A7', 'A8'].map((gate) => departure(1500, { gate }))];
   let now = NOON + 8;
   const counts = new Set([stands.parked.size]);
-  for (const walk = stands.syncSteps(boardAt(now, rows), [], () => now); !walk.next().done; ) {
+  for (const walk = stands.syncInSlices(boardAt(now, rows), [], () => now); !walk.next().done; ) {
     now += 0.05;
     stands.update(now, []);
     counts.add(stands.parked.size);

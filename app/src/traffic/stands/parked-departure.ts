@@ -26,7 +26,7 @@ const RESTING_S = 1;
 /** Others move less than the distance kept from them within this time. */
 const LOOK_AGAIN_S = 0.25;
 const SLICE_S = 0.1;
-const LONGEST_STEP_S = 1;
+const MAX_STEP_S = 1;
 const PUSH_STEP_M = 2;
 /** Where estimates must not stand around: after this long they end. */
 const STALLED_S = 90;
@@ -255,11 +255,16 @@ export function createParkedDepartures({
   /** Works out what leaving asks for, a part in each frame: all of it at once made the frame late. True when it is done. */
   function getReady(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     let known = readying.get(aircraft);
-    if (known?.plan !== plan) readying.set(aircraft, (known = { plan, steps: readySteps(aircraft, plan, now) }));
+    if (known?.plan !== plan)
+      readying.set(aircraft, (known = { plan, steps: prepareDepartureInSlices(aircraft, plan, now) }));
     return known.steps.next().done === true;
   }
 
-  function* readySteps(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): Generator<unknown, void> {
+  function* prepareDepartureInSlices(
+    aircraft: ParkedAircraft,
+    plan: DeparturePlan,
+    now: number,
+  ): Generator<unknown, void> {
     yield departureSweepSegments(plan);
     yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
     for (const route of routesAhead(aircraft, now)) yield departurePlansConflict(plan, route);
@@ -280,7 +285,7 @@ export function createParkedDepartures({
   function taxi(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const since = now - (aircraft.departureUpdated ?? now);
     aircraft.departureUpdated = now;
-    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? LONGEST_STEP_S : SLICE_S), now);
+    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? MAX_STEP_S : SLICE_S), now);
     plan.distance = sample.distance;
     plan.speed = sample.speed;
     place(aircraft, sample.point, sample.yaw);

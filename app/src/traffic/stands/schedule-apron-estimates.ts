@@ -9,14 +9,14 @@ import {
   buildEstimateAircraft,
   createEstimateLabel,
   isStandFor,
+  placeAircraft,
   removeEstimate,
-  standAircraft,
 } from '../../ground/kaohsiung/estimate-aircraft';
+import { frameNowS } from '../../runtime/page/frame-time';
 import { setText } from '../../runtime/page/page-utilities';
-import { playedNow } from '../../runtime/page/played-time';
+import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
 import { createFlightLabels } from '../fleet/flight-labels';
 import { apronEstimateCard } from './apron-estimate-card';
 import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';
@@ -40,16 +40,16 @@ type ScheduleApronEstimatesOptions = {
     sync(entries: readonly ApronEstimate[]): void;
   };
   terrainHeight?(x: number, z: number): number;
-  choose: Choose;
+  selectEntity: SelectEntity;
   /** Unix seconds. */
   now?(): number;
 };
 
-const MOST_AIRCRAFT = 6;
+const MAX_AIRCRAFT = 6;
 const EVERY_S = { update: 1, plan: 30 };
 const FLOOR_M = 0.055;
 const LABEL_LIFT_M = 20;
-const VIEW = { viewM: 250, locateM: 220 };
+const VIEW = { viewDistanceM: 250, locateDistanceM: 220 };
 
 /** Model aircraft at the stands, for flights that are about to leave or have just come and that nobody observes. */
 export function createScheduleApronEstimates({
@@ -62,8 +62,8 @@ export function createScheduleApronEstimates({
   layout = null,
   boardingBridges,
   terrainHeight = () => 0,
-  choose,
-  now = playedNow,
+  selectEntity,
+  now = frameNowS,
 }: ScheduleApronEstimatesOptions) {
   const root = new Group();
   root.name = 'Schedule apron estimates';
@@ -85,7 +85,7 @@ export function createScheduleApronEstimates({
     const planned: PlannedEstimate[] = [];
     const taken = [...occupied];
     for (const row of rows) {
-      if (planned.length === MOST_AIRCRAFT) break;
+      if (planned.length === MAX_AIRCRAFT) break;
       const { apronKey: key } = row;
       const type = resolveAircraftType(row.model, row);
       const model = aircraftFamilyOf(type) === 'Unknown' ? 'A320' : type;
@@ -107,12 +107,12 @@ export function createScheduleApronEstimates({
     const { key, row, model, pose } = planned;
     const { object, label } = aircraft.get(key) ?? {
       object: buildAircraft(model, key),
-      label: createEstimateLabel('', () => choose('scheduled-apron', key)),
+      label: createEstimateLabel('', () => selectEntity('scheduled-apron', key)),
     };
     aircraft.set(key, { ...planned, object, label });
     if (!object.parent) root.add(object);
     applyTailLivery(object, row);
-    standAircraft(object, pose.center, pose.yaw, terrainHeight(...pose.center) + FLOOR_M);
+    placeAircraft(object, pose.center, pose.yaw, terrainHeight(...pose.center) + FLOOR_M);
     object.visible = true;
     setText(label, `${row.code} · 機坪推估`);
   }
@@ -149,7 +149,7 @@ export function createScheduleApronEstimates({
 
   const isSeen = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
 
-  function find(id: string): SceneThing | undefined {
+  function find(id: string): SceneEntity | undefined {
     let estimate = aircraft.get(id);
     if (!estimate?.object.visible) return undefined;
     const latest = () => (estimate = aircraft.get(id) ?? estimate!);
@@ -184,13 +184,13 @@ export function createScheduleApronEstimates({
   return {
     aircraft,
     update,
-    things: [
+    entitySources: [
       {
         kind: 'scheduled-apron',
         find,
         idOf: ({ userData }) => (userData['scheduledApron'] ? userData['boardingKey'] : undefined),
       },
-    ] satisfies ThingSource[],
+    ] satisfies EntitySource[],
     followCandidates: () => Array.from(aircraft.values(), candidateOf),
     updateLabels: (show: boolean) => labels.update(aircraft.values(), show),
     dispose(): void {

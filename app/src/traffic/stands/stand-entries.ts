@@ -1,7 +1,7 @@
 import { sameFlight } from '../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/services/turnaround';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../boarding/notices';
 
 /** A departure that gets an aircraft at a stand, or the reason why not. */
@@ -17,11 +17,11 @@ const isOfficial = ({ official }: StandEntry) => Number(official);
  * The departures that prepare to leave, the most certain and nearest first. `standing` are the flights of the
  * aircraft that stand there already.
  */
-export function* standEntrySteps(
+export function* findStandEntriesInSlices(
   schedule: SchedulePayload | undefined,
   now: number,
   standing: readonly Known[],
-): BuildSteps<StandEntry[]> {
+): SlicedBuild<StandEntry[]> {
   const rows = parkedDepartureRows(schedule, now, standing);
   yield;
   const { boards } = freshBoardingNotices(schedule, now);

@@ -49,8 +49,8 @@ type AircraftViewOptions = {
 
 const KEY = 'airport-aircraft-view-v1';
 const TURN_PER_S = MathUtils.degToRad(20);
-const LONGEST_STEP_S = 0.1;
-const LEAST_TURN = 1e-8; // radians
+const MAX_STEP_S = 0.1;
+const MIN_TURN = 1e-8; // radians
 const AIRPORT_VIEW = {
   fill: 0.45, // of the view's shorter side
   minDistanceM: 12,
@@ -172,10 +172,10 @@ export function createAircraftViewPresets({
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
     writeNoseDirection(aircraft, nose);
     const missing = Math.atan2(-nose.z, nose.x) + MathUtils.degToRad(turn) - Math.atan2(-offset.z, offset.x);
-    const step = MathUtils.clamp(dt, 0, LONGEST_STEP_S);
+    const step = MathUtils.clamp(dt, 0, MAX_STEP_S);
     const eased = Math.atan2(Math.sin(missing), Math.cos(missing)) * (1 - Math.exp(-step));
     const angle = MathUtils.clamp(eased, -TURN_PER_S * step, TURN_PER_S * step);
-    if (Math.abs(angle) < LEAST_TURN) return;
+    if (Math.abs(angle) < MIN_TURN) return;
     camera.position.copy(controls.target).add(offset.applyAxisAngle(UP, angle));
   }
 

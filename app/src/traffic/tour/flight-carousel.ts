@@ -1,4 +1,4 @@
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { addCarouselPanel } from './carousel-panel';
 import { type CarouselState, createCarouselScheduler } from './carousel-scheduler';
@@ -69,7 +69,7 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
 
   function update(force = false, next = false): void {
     const isOpen = panel?.isOpen ?? false;
-    if (disposed || !((state.enabled && !state.paused) || isOpen) || !isSeen()) return;
+    if (disposed || !((state.enabled && !state.paused) || isOpen) || !isPageVisible()) return;
     const now = performance.now();
     if (!force && now - updatedAt < PERIOD_MS) return;
     updatedAt = now;
@@ -98,7 +98,7 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
     panel?.dispose();
   }
   const life = new AbortController();
-  onSight(onVisibility, life.signal);
+  onVisibilityChange(onVisibility, life.signal);
   window.addEventListener('pagehide', onPageHide);
 
   return {

@@ -6,9 +6,9 @@ import type { BusArrivalReport, BusNetwork, RouteTexts } from './network';
 import './buses.css';
 
 /** The age in seconds between which a report counts. */
-const REPORT_AGE_S = { least: -60, below: 600 };
+const REPORT_AGE_S = { min: -60, below: 600 };
 
-export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.least;
+export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.min;
 
 /** Unix seconds on Taipei's clock. */
 export const busTimeText = (seconds: number): string =>
@@ -34,7 +34,7 @@ function statusText(report: BusArrivalReport, calculatedAt: number, now: number)
 export function busArrivalsMarkup(
   { realtime }: Pick<BusNetwork, 'realtime'>,
   stopNames: readonly string[] = [],
-  now = pageClock.now(),
+  now = pageClock.nowS(),
 ): string {
   const { message = '', fetched_at = Number.NaN, calculated_at = Number.NaN, services = [] } = realtime ?? {};
   const reports = services.filter(({ stop_name }) => stopNames.length === 0 || stopNames.includes(stop_name));

@@ -1,17 +1,17 @@
 import { type Camera, Color, Group, type Object3D, Vector3 } from 'three';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import type { SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import type { SliceOptions } from '../../scene/blocks/geometry/sliced-build';
+import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
 import { isCardShown } from '../../scene/selection/detail-card';
 import { refreshArrivalSections } from './arrivals';
 import { coachCard } from './coach-card';
 import { createCoachFleet } from './coach-fleet';
 import { createCoachLabels } from './coach-labels';
 import { ASK_EVERY_S } from './coach-playback';
-import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
+import { createCoachTraffic, MAX_COACHES } from './coach-traffic';
 import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './coaches';
 import { type BusNetwork, isOffline, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
@@ -27,7 +27,7 @@ export type CoachLayer = {
   refresh(): Promise<void>;
   dispose(): void;
   readonly pickables: Object3D[];
-  things: readonly ThingSource[];
+  entitySources: readonly EntitySource[];
 };
 
 type CoachLayerOptions = {
@@ -39,7 +39,7 @@ type CoachLayerOptions = {
   features?: AirportSceneData['features'];
   fetcher: typeof fetch;
   labels: HTMLElement | null;
-  choose: Choose;
+  selectEntity: SelectEntity;
   clock?: PageClock;
   slices?: SliceOptions;
 };
@@ -61,7 +61,7 @@ export function createCoachLayer({
   features,
   fetcher,
   labels: labelRoot,
-  choose,
+  selectEntity,
   clock = pageClock,
   slices,
 }: CoachLayerOptions): CoachLayer {
@@ -69,9 +69,9 @@ export function createCoachLayer({
   const group = new Group();
   group.name = 'TDX coaches within 1km of airport bus stops';
   busGroup.add(group);
-  const fleet = createCoachFleet({ parent: group, capacity: MOST_COACHES });
+  const fleet = createCoachFleet({ parent: group, capacity: MAX_COACHES });
   const routeLine = createRouteLine(group);
-  const labels = createCoachLabels(labelRoot, camera, (id) => choose('bus', id));
+  const labels = createCoachLabels(labelRoot, camera, (id) => selectEntity('bus', id));
   const traffic = createCoachTraffic({ network, frame, features, slices });
   /** The coach of each place in the fleet. */
   let drawn: readonly PreparedCoach[] = [];
@@ -83,13 +83,13 @@ export function createCoachLayer({
 
   const feed = startFeed({
     url: `/api/bus?airport=${encodeURIComponent(frame.icao)}`,
-    everyMs: ASK_EVERY_S * 1000,
+    intervalMs: ASK_EVERY_S * 1000,
     fetcher,
     clock,
     read: (payload) => readBusNetwork(payload, network),
-    onAsk: () => traffic.ask(clock.now()),
-    againMs: () => (isOffline(network) ? SLOW_ANSWER_MS : undefined),
-    onChange: ({ failed }) => void (failed || isOffline(network) || traffic.follow()),
+    onRequest: () => traffic.ask(clock.nowS()),
+    nextRequestMs: () => (isOffline(network) ? SLOW_ANSWER_MS : undefined),
+    onChange: ({ hasFailed }) => void (hasFailed || isOffline(network) || traffic.follow()),
   });
 
   function coachOf(id: string): PreparedCoach | undefined {
@@ -98,10 +98,10 @@ export function createCoachLayer({
     return undefined;
   }
 
-  const isAwaited = (): boolean => feed.isCatchingUp || traffic.isAwaited(clock.now());
+  const isAwaited = (): boolean => feed.isResuming || traffic.isAwaited(clock.nowS());
 
   function poseOf(id: string): CoachPose | undefined {
-    const now = clock.now();
+    const now = clock.nowS();
     const coach = traffic.isAwaited(now) ? undefined : coachOf(id);
     return coach && coachPoseAt(coach, traffic.anchors, now);
   }
@@ -111,7 +111,7 @@ export function createCoachLayer({
     return pose ? followPoint.set(pose.x, pose.y + VIEW.aboveM, pose.z) : null;
   }
 
-  function find(id: string): SceneThing | undefined {
+  function find(id: string): SceneEntity | undefined {
     /** As last reported: its card outlasts it. */
     let coach = coachOf(id);
     if (!coach || !poseOf(id)) return undefined;
@@ -119,13 +119,13 @@ export function createCoachLayer({
     return {
       kind: 'bus',
       id,
-      viewM: VIEW.distanceM,
+      viewDistanceM: VIEW.distanceM,
       followName: () => latest().route || '公路客運',
       position: () => followPosition(id),
       isGone: () => !isAwaited() && !poseOf(id),
       card: () => ({ markup: coachCard(latest(), poseOf(id)) }),
-      onChosen(isChosen) {
-        chosen = isChosen ? id : undefined;
+      onSelectionChange(isSelected) {
+        chosen = isSelected ? id : undefined;
       },
     };
   }
@@ -139,16 +139,16 @@ export function createCoachLayer({
 
   function update({ night, lightingEnabled }: CoachView): void {
     if (isDisposed) return;
-    const now = clock.now();
+    const now = clock.nowS();
     drawn = traffic.drive(now);
     let chosenPath: PreparedCoach['path'];
     for (let i = 0; i < drawn.length; i++) {
       const coach = drawn[i];
       const { pose } = coach;
-      const isChosen = coach.id === chosen;
-      if (isChosen) chosenPath = coach.path;
+      const isSelected = coach.id === chosen;
+      if (isSelected) chosenPath = coach.path;
       paint.setHex(PAINT[pose.state] ?? USUAL_PAINT).multiplyScalar(pose.age >= RECKONED_S ? OLD_REPORT_SHADE : 1);
-      fleet.set(i, pose, paint, isChosen);
+      fleet.set(i, pose, paint, isSelected);
     }
     fleet.commit(drawn.length, night && lightingEnabled);
     routeLine.show(chosenPath && isCardShown() ? chosenPath : undefined, traffic.anchors);
@@ -184,7 +184,7 @@ export function createCoachLayer({
     get pickables() {
       return busGroup.visible ? fleet.pickables : [];
     },
-    things: [
+    entitySources: [
       {
         kind: 'bus',
         find,

@@ -122,14 +122,14 @@ export function createCoachNightLights({
   /** The selected bus, else the nearest, of those that have no spot lights yet. */
   function nextSpotted(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
     let best: LitCoach | undefined;
-    let least = Infinity;
+    let min = Infinity;
     for (let index = 0; index < count; index++) {
       const bus = items[index];
       const distance = Math.hypot(bus.x - eye.x, bus.y - eye.y, bus.z - eye.z);
       const rank = bus.id === selected ? -1 : distance;
-      if (distance > SPOT.seenM || rank >= least || spotted.includes(bus)) continue;
+      if (distance > SPOT.seenM || rank >= min || spotted.includes(bus)) continue;
       best = bus;
-      least = rank;
+      min = rank;
     }
     return best;
   }

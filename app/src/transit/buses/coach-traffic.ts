@@ -3,7 +3,7 @@ import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import { finishInSlices, type SlicedBuild, type SliceOptions } from '../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createCoachPlayback } from './coach-playback';
 import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
@@ -11,9 +11,9 @@ import type { BusNetwork, BusRoutePath } from './network';
 import type { DueBus } from './passages';
 import { joinPieces } from './roads/joined-pieces';
 import { distancesOf } from './roads/road-pose';
-import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
+import { createCoachRoadRouterInSlices, type MatchedRoutePath } from './roads/router';
 
-export const MOST_COACHES = 40;
+export const MAX_COACHES = 40;
 
 type CoachTrafficOptions = {
   network: BusNetwork;
@@ -32,10 +32,10 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   let matchedShapes = '';
   let work = Promise.resolve();
 
-  function* matchSteps(
+  function* matchInSlices(
     paths: readonly BusRoutePath[],
     { router, motionGeneration }: CoachRoads,
-  ): BuildSteps<RoutePiece[]> {
+  ): SlicedBuild<RoutePiece[]> {
     const pieces: RoutePiece[] = [];
     const byShape = new Map<string, MatchedRoutePath<object>[]>(); // many routes drive the same way
     for (const { points, ...route } of paths) {
@@ -58,7 +58,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     });
     const known = new Map(playback.coaches.map((coach) => [coach.id, coach]));
     const prepared = new Map<string, PreparedCoach>();
-    for (const vehicle of vehicles.slice(0, MOST_COACHES)) {
+    for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const former = known.get(vehicle.id);
       const stays = former?.motionGeneration === on.motionGeneration && former.observed_at >= vehicle.observed_at;
       const coach = stays ? former : prepareCoachVehicle(vehicle, due, on, former);
@@ -74,7 +74,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     const shapes = JSON.stringify(paths);
     if (shapes !== matchedShapes) {
       const next = { ...roads, motionGeneration: roads.motionGeneration + 1 };
-      roads = { ...next, pieces: await finishInSlices(matchSteps(paths, next), slices) };
+      roads = { ...next, pieces: await finishInSlices(matchInSlices(paths, next), slices) };
       matchedShapes = shapes;
     }
     playback.anchors = projectAll(network.realtime?.anchors);
@@ -96,7 +96,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
       queue(async () => {
         const places = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
         const anchors: PlanPoint[] = places.length > 0 ? places : [[0, 0]];
-        const router = await finishInSlices(createCoachRoadRouterSteps(roadGroup, { anchors }), slices);
+        const router = await finishInSlices(createCoachRoadRouterInSlices(roadGroup, { anchors }), slices);
         roads = { router, pieces: [], motionGeneration: 0, project };
         await catchUp();
       }),

@@ -74,7 +74,7 @@ const ZONE_M = 1000;
 const OTHER_BRANCH_M = 15;
 /** Whoever is seen farther on or back than this, and than a bus drives meanwhile, was drawn on the wrong passage. */
 const OTHER_PASSAGE_M = 600;
-const FASTEST_MPS = 60 / 3.6;
+const MAX_SPEED_MPS = 60 / 3.6;
 /** Reports tell late that a coach has left its stop. Then it drives as fast as a city allows. */
 const LATE = { byM: 30, drivesMps: 50 / 3.6 };
 const STANDS_MPS = 0.1;
@@ -172,16 +172,16 @@ export function prepareCoachVehicle(
  * on stands somewhere by now, too far off to catch up.
  */
 const canDrive = (metres: number, seconds: number): boolean =>
-  seconds < RECKONED_S && metres > -OTHER_PASSAGE_M && metres < Math.max(OTHER_PASSAGE_M, FASTEST_MPS * seconds);
+  seconds < RECKONED_S && metres > -OTHER_PASSAGE_M && metres < Math.max(OTHER_PASSAGE_M, MAX_SPEED_MPS * seconds);
 
 /** The nearest of the anchors, if the point lies in its zone. */
 export function anchorNear(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
-  let least = ZONE_M ** 2;
+  let min = ZONE_M ** 2;
   for (let i = 0; i < anchors.length; i++) {
     const squared = (anchors[i][0] - x) ** 2 + (anchors[i][1] - z) ** 2;
-    if (squared > least) continue;
-    least = squared;
+    if (squared > min) continue;
+    min = squared;
     nearest = anchors[i];
   }
   return nearest;
@@ -223,8 +223,8 @@ export function putAnew(coach: PreparedCoach): void {
 }
 
 function meltAhead(pose: CoachPose, speed: number, dt: number): void {
-  const mostMps = guidedMotionProfiles.bus.correctionSpeed;
-  pose.aheadM -= MathUtils.clamp(pose.aheadM, -mostMps * dt, Math.min(mostMps, speed) * dt);
+  const maxMps = guidedMotionProfiles.bus.correctionSpeed;
+  pose.aheadM -= MathUtils.clamp(pose.aheadM, -maxMps * dt, Math.min(maxMps, speed) * dt);
 }
 
 /** A piece lies on the roads, so a coach on one needs no test of the pavement. */

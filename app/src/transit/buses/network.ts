@@ -1,6 +1,6 @@
 import type { SourceLink } from '../../core/capabilities';
 import type { GeoPoint } from '../../core/geo-frame';
-import { type Fields, fields } from '../../core/shape';
+import { asRecord, type Fields } from '../../core/readers';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { itemsOf, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 
@@ -87,7 +87,7 @@ const isoTimeOf = (value: unknown) => timeOf(parseTaipeiTime(textOf(value)));
 
 const readStop = (row: Fields): BusStop => ({
   ...texts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
-  coordinate: placeOf(fields(row['coordinate'])),
+  coordinate: placeOf(asRecord(row['coordinate'])),
   model_position: itemsOf(row['model_position']).map(numberOf),
   source_ids: itemsOf(row['source_ids']).map(textOf),
   live_stop_names: itemsOf(row['live_stop_names']).map(textOf),
@@ -143,7 +143,7 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
   notice: textOf,
   verified_on: textOf,
   stale: (value) => value === true,
-  realtime: (block) => readRealtime(fields(block)),
+  realtime: (block) => readRealtime(asRecord(block)),
 };
 
 /**
@@ -151,7 +151,7 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
  * answer that has no live data says so, and leaves the last ones, which grow old by themselves.
  */
 export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
-  const response = fields(payload);
+  const response = asRecord(payload);
   const given = Object.entries(READERS).filter(([member]) => member in response);
   const last = network.realtime;
   Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(response[member])])));

@@ -2,10 +2,10 @@ import { MathUtils } from 'three';
 import {
   distance,
   distanceToSegment,
-  nearestOnSegment,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
+  projectOntoSegment,
 } from '../../core/plan';
 import type { BusArrivalReport } from './network';
 import { distancesOf, firstBeyond } from './roads/road-pose';
@@ -24,7 +24,7 @@ export const BAYS_M = 90;
 const TO_BAY_M = 35;
 /** What speaks against a passage, as metres of distance from it: that it runs at a right angle, and twice that if back. */
 const ACROSS_M = 12;
-const UNEXPECTED = { share: 0.01, mostM: 8 };
+const UNEXPECTED = { share: 0.01, maxM: 8 };
 const LATER_SHARE = 0.0001;
 /** A bus on its way, stops included; an estimate. */
 const USUAL_MPS = 6;
@@ -86,12 +86,12 @@ export function likeliestPassage(
       i = firstBeyond(distances, distances[i] + distance - ON_ROUTE_M, i + 1) - 1;
       continue;
     }
-    const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
+    const along = MathUtils.lerp(distances[i - 1], distances[i], projectOntoSegment(from, to, x, z));
     const leap = Math.min(...expected.map((place) => Math.abs(along - place)));
     const cost =
       distance +
       (facing ? (1 - cosineBetween(facing, from, to)) * ACROSS_M : 0) +
-      Math.min(UNEXPECTED.mostM, leap * UNEXPECTED.share) -
+      Math.min(UNEXPECTED.maxM, leap * UNEXPECTED.share) -
       along * LATER_SHARE;
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
   }

@@ -1,5 +1,5 @@
-import { fields } from '../../core/shape';
-import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
+import { asRecord } from '../../core/readers';
+import { EXTERNAL_PAGES, OFFICIAL_PAGES } from '../../core/sources';
 import { escapeHtml } from '../../core/text';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
@@ -11,11 +11,11 @@ export const ROADSIDE_BAY = 3;
 const GROUPS = 7;
 
 function readGuide(payload: unknown) {
-  const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = fields(payload);
+  const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = asRecord(payload);
   const fits = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
   if (!fits || itemsOf(groups).length !== GROUPS) throw new Error('乘車資訊格式不符');
   const [platforms, ...connections] = itemsOf(groups)
-    .map(fields)
+    .map(asRecord)
     .map(({ title, rows }) => ({ title: textOf(title), rows: itemsOf(rows).map((row) => itemsOf(row).map(textOf)) }));
   return {
     stops: rowsOf(stops).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) })),
@@ -24,9 +24,9 @@ function readGuide(payload: unknown) {
     bays: platforms.rows,
     /** Their rows are [place, route, description]. */
     connections,
-    status: textOf(fields(realtime)['message']),
-    published: textOf(fields(source)['page_updated']),
-    checked: textOf(fields(stop_source ?? source)['retrieved_at']).slice(0, 10),
+    status: textOf(asRecord(realtime)['message']),
+    published: textOf(asRecord(source)['page_updated']),
+    checked: textOf(asRecord(stop_source ?? source)['retrieved_at']).slice(0, 10),
   };
 }
 type Guide = ReturnType<typeof readGuide>;
@@ -80,5 +80,5 @@ export function guideMarkup(payload: unknown): string {
   ${guide.bays.map((row, bay) => bayMarkup(guide, row, bay)).join('')}
   <details class="transport-connections"><summary>目的地與轉乘路線</summary>${guide.connections.map(connectionMarkup).join('')}</details>
   <p class="metro-footnote">搭乘前請確認車頭方向與現場站牌。地圖以客運站合併標示1–3月台，請依現場指示搭乘。</p>
-  ${link(OFFICIAL_PAGES.RCMQ, '機場官方公車資訊')}${link(OUTSIDE_PAGES.taichungBuses, '查詢官方即時到站')}`;
+  ${link(OFFICIAL_PAGES.RCMQ, '機場官方公車資訊')}${link(EXTERNAL_PAGES.taichungBuses, '查詢官方即時到站')}`;
 }

@@ -1,7 +1,7 @@
 // The timetable measures "source" distances along its own simple paths; the scene has "physical" ones along smooth
 // lines. An alignment joins the two, pinned at every station.
 import { MathUtils } from 'three';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type SampledPath, type TrackPath } from '../kit/track-path';
@@ -125,8 +125,8 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
     false,
   );
   function limitGradient(i: number, neighbour: number): void {
-    const most = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
-    heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - most, heights[neighbour] + most);
+    const max = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
+    heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - max, heights[neighbour] + max);
   }
   for (let i = 1; i < heights.length; i++) limitGradient(i, i - 1);
   for (let i = heights.length - 2; i >= 0; i--) limitGradient(i, i + 1);
@@ -147,10 +147,10 @@ function sampleExtended(track: SampledPath, distance: number, into: TrackPoint =
   return into;
 }
 
-function* buildKaohsiungAlignmentSteps(
+function* buildKaohsiungAlignmentInSlices(
   { points: sourcePoints, loop = false, stops }: TimetablePath,
   { line = 'R', terrainHeight = () => 0, geometry = sourcePoints, stationPositions = {} }: AlignmentOptions = {},
-): BuildSteps<KaohsiungAlignment> {
+): SlicedBuild<KaohsiungAlignment> {
   const rounded = roundTrackCorners(removeTrackSpurs(geometry, loop), loop, CORNER_CUT.metres[line]);
   yield;
   const plan = smoothPlan(rounded, loop);
@@ -182,17 +182,17 @@ function* buildKaohsiungAlignmentSteps(
   return { line, loop, points, physical, anchors, length, sample };
 }
 
-export function* buildKaohsiungAlignmentsSteps(
+export function* buildKaohsiungAlignmentsInSlices(
   timetable: KaohsiungTimetable,
   { stations }: Pick<KaohsiungMetroData, 'stations'>,
   terrainHeight: GroundHeight = () => 0,
-): BuildSteps<KaohsiungAlignments> {
+): SlicedBuild<KaohsiungAlignments> {
   const { stations: corrected, paths } = kaohsiungTransitCorrections;
   const stationPositions = Object.fromEntries(stations.map(({ id, position }) => [id, position]));
   for (const [id, { position }] of Object.entries(corrected)) stationPositions[id] = position;
   const alignments = {} as KaohsiungAlignments;
   for (const line of KAOHSIUNG_LINES) {
-    alignments[line] = yield* buildKaohsiungAlignmentSteps(timetable.paths[line], {
+    alignments[line] = yield* buildKaohsiungAlignmentInSlices(timetable.paths[line], {
       line,
       terrainHeight,
       geometry: paths[line],

@@ -41,7 +41,7 @@ const RUNS = {
 };
 const DWELL_S = 18;
 const SECONDS_PER_M = 1.5 / 16; // an eased run peaks at 16 m/s
-const LONGEST_STEP_S = 0.1;
+const MAX_STEP_S = 0.1;
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
 /** A train stands at R4, runs to the next station, stands there and leaves the scene. */
@@ -126,7 +126,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
   const isFinished = ({ state }: DemonstrationTrain) => state?.finished !== false;
 
   function update(dt: number): void {
-    if (isOn) time += MathUtils.clamp(dt, 0, LONGEST_STEP_S) || 0;
+    if (isOn) time += MathUtils.clamp(dt, 0, MAX_STEP_S) || 0;
     pair.forEach(placeDemonstrationCars);
     if (pair.every(isFinished)) isOn = false;
   }

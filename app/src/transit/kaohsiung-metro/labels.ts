@@ -29,7 +29,7 @@ const ABOVE_PLACE_M = 12;
 const NEAR_M = 1800;
 const CROSSING_APART_PX = 20;
 /** Pixels, with the gap to the next label. */
-const BOX = { least: 30, perCharacter: 8, most: 306, height: 35 };
+const BOX = { min: 30, perCharacter: 8, max: 306, height: 35 };
 
 type Subject = { id: string; line: KaohsiungLine; underground: boolean; position: Vector3; onPress(): void };
 type Entry = Subject & {
@@ -58,7 +58,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     const element = applyRailIdentity(label.element, 'kaohsiung', subject.line);
     function write(words: string): void {
       element.textContent = words;
-      entry.width = Math.min(BOX.most, BOX.least + BOX.perCharacter * words.length);
+      entry.width = Math.min(BOX.max, BOX.min + BOX.perCharacter * words.length);
     }
     function remove(): void {
       element.remove();

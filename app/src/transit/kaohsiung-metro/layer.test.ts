@@ -3,22 +3,22 @@ import { BoxGeometry, Mesh, type Object3D } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../../../data/rail/scene/kaohsiung';
 import { kaohsiungTimetable } from '../../../../data/rail/scene/kaohsiung-timetable';
-import { atOnce } from '../../scene/blocks/geometry/build-steps';
-import { findThing } from '../../scene/contracts/thing';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
+import { findEntity } from '../../scene/contracts/entity';
 import type { MetroNetworkData } from '../kit/network-data';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { createStationAudio } from '../kit/sound/station-audio';
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
 import { flipSwitch, openMetro, taipeiSeconds } from '../metro.fixture';
 import { find, settle, textOf } from '../page.fixture';
-import { buildKaohsiungAlignmentsSteps } from './alignments';
+import { buildKaohsiungAlignmentsInSlices } from './alignments';
 import { createKaohsiungMetroLayer } from './layer';
 import { buildKaohsiungMetroNetwork } from './network';
 import { expandKaohsiungMetroData, type KaohsiungMetroData } from './rail-data';
 import { estimateKaohsiungTrains, nextKaohsiungArrivals, readKaohsiungTimetable } from './timetable';
 import type { TimetableTrain } from './timetable-trains';
 
-const buildKaohsiungAlignments = atOnce(buildKaohsiungAlignmentsSteps);
+const buildKaohsiungAlignments = withoutPauses(buildKaohsiungAlignmentsInSlices);
 
 // In a simulated page, a module's address is no file's.
 vi.mock('../../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
@@ -102,9 +102,9 @@ test('a terminus has departures one way only, and the ring names the next stop',
 });
 
 test('cards list their own line, a metro station sounds, and a tram stop does not', async () => {
-  const { chosen, step, sound } = await open();
+  const { selection, step, sound } = await open();
   const listen = async (id: string) => {
-    chosen.choose('metroStation', id);
+    selection.selectEntity('metroStation', id);
     await settle();
     sound.started.length = 0;
     for (let second = 0; second < 600; second++) {
@@ -119,7 +119,7 @@ test('cards list their own line, a metro station sounds, and a tram stop does no
   expect(await listen('R10')).toEqual([new Set(['紅線']), new Set(['kaohsiung-arrival', 'kaohsiung-red-departure'])]);
   expect(await listen('O5')).toEqual([new Set(['橘線']), new Set(['kaohsiung-arrival', 'kaohsiung-orange-departure'])]);
   expect(await listen('C3')).toEqual([new Set(['環狀輕軌']), new Set()]);
-  chosen.choose('metroStation', 'EXIT-2');
+  selection.selectEntity('metroStation', 'EXIT-2');
   expect(textOf('#detail')).toContain('R4 出口 2 國內線');
 });
 
@@ -127,7 +127,7 @@ test('a station is looked at and followed where it is drawn', async () => {
   const { layer } = await open();
   for (const id of ['R16', 'C21']) {
     const { x, z } = layer.network.stationObjects.get(id)!.position;
-    expect(findThing(layer.things, { kind: 'metroStation', id })!.position()).toMatchObject({ x, z });
+    expect(findEntity(layer.entitySources, { kind: 'metroStation', id })!.position()).toMatchObject({ x, z });
   }
 });
 
@@ -146,7 +146,7 @@ test('a line switch hides its stations, trains and rows; the crossing stays whil
 test("a trip's end ends its follow and releases no shape of another train; a bad source is no link", async () => {
   const schedule = { ...file.schedules.R['weekday'], source: 'javascript:alert(1)' };
   const page = await open({ ...whole, timetable: { ...file, schedules: { R: { weekday: schedule } } } });
-  const { layer, chosen, step, running } = page;
+  const { layer, selection, step, running } = page;
   const train = running().find(({ state }) => state.direction === 1)!;
   page.camera.position.copy(train.position);
   step();
@@ -154,12 +154,12 @@ test("a trip's end ends its follow and releases no shape of another train; a bad
   for (const { geometry } of train.meshes!) geometry.addEventListener('dispose', released);
   expect(train.cabinLit).toBe(true);
   const name = train.label!.textContent;
-  chosen.choose('metro', train.id);
-  expect([chosen.followedName(), textOf('#khh-follow-train')]).toEqual([name, '停止跟隨']);
+  selection.selectEntity('metro', train.id);
+  expect([selection.followedName(), textOf('#khh-follow-train')]).toEqual([name, '停止跟隨']);
   expect(find('#detail').innerHTML).not.toContain('javascript');
   while (layer.trains.has(train.id)) step(1);
   step(1);
-  expect(chosen.followedName()).toBeUndefined();
+  expect(selection.followedName()).toBeUndefined();
   expect(textOf('#detail')).toContain('時刻表推估已結束');
   expect(released).not.toHaveBeenCalled();
 });
@@ -195,7 +195,7 @@ test.each([
     { ...section, stations: section.stations.map((station) => ({ ...station, name: '<img src=x>' })) },
   ],
 ])('without %s there are no trains but the demonstration, which ends by itself', async (_, data) => {
-  const { layer, chosen, step } = await open(data);
+  const { layer, selection, step } = await open(data);
   find('#metro-button').click();
   expect(textOf('#metro-train-count')).toBe('尚無列車定位');
   flipSwitch('#khh-metro-demo', true);
@@ -203,7 +203,7 @@ test.each([
   for (let frame = 0; frame < 3000; frame++) step(0.1);
   expect(textOf('#metro-train-count')).toBe('尚無列車定位');
   expect(find('#khh-metro-demo')).toHaveProperty('checked', false);
-  chosen.choose('metroStation', 'R4');
+  selection.selectEntity('metroStation', 'R4');
   expect(document.querySelector('#detail img, #metro-panel img, #labels img')).toBeNull();
 });
 

@@ -2,13 +2,13 @@ import { Box3, Vector3 } from 'three';
 import { viewportSize } from '../../runtime/page/viewport-size';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
-import { markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
+import { finishInSlices } from '../../scene/blocks/geometry/sliced-build';
+import { type EntitySource, readUserData, type SceneEntity } from '../../scene/contracts/entity';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { showViewName } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
+import { createPlaceEntity, createStationEntity, createTrainEntity } from '../kit/metro-entities';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
-import { placeThing, stationThing, trainThing } from '../kit/metro-things';
 import { createOverviewSwitch } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
@@ -16,7 +16,7 @@ import { createTrainDisplay } from '../kit/trains/train-display';
 import { ENDED_CARD, exitCard, exitTitle, stationCard, trainCard, trainTitle } from './cards';
 import { createDemonstration } from './demonstration';
 import { createKaohsiungLabels, isLabelledStation } from './labels';
-import { buildKaohsiungMetroNetworkSteps, WHOLE_NETWORK_NAME } from './network';
+import { buildKaohsiungMetroNetworkInSlices, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
 import { type KaohsiungMetroData, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
 import { followServerClock } from './server-clock';
@@ -36,11 +36,11 @@ const ALL_LABELS = { stations: true, trains: true };
 
 /** Kaohsiung's metro and light rail: the lines, the timetable's trains, their cards and the stations' sounds. */
 export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) {
-  const { scene, camera, moveCamera, isNight, roadObjects, onClose, choose } = options;
+  const { scene, camera, moveCamera, isNight, roadObjects, onClose, selectEntity } = options;
   const { terrainHeight = () => 0, fetcher = appFetch, clock = pageClock } = options;
   const data = options.data as KaohsiungMetroData;
   const { stations, entrances: exits = [] } = data;
-  const network = await finishInSlices(buildKaohsiungMetroNetworkSteps(data, { roadObjects, terrainHeight }));
+  const network = await finishInSlices(buildKaohsiungMetroNetworkInSlices(data, { roadObjects, terrainHeight }));
   scene.add(network.root);
   const audio = options.audio ?? createStationAudio({ config: kaohsiungStationClips });
   const { timetable } = network;
@@ -48,9 +48,9 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const trains = new Map<string, KaohsiungTrain>();
   const labels = createKaohsiungLabels({ camera, network, isCrowded: data.regional !== undefined });
   const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
-  const selectStation = (id: string) => choose('metroStation', id);
-  const selectEntrance = (id: string) => choose('metroEntrance', id);
-  const selectTrain = (id: string) => choose('metro', id);
+  const selectStation = (id: string) => selectEntity('metroStation', id);
+  const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
+  const selectTrain = (id: string) => selectEntity('metro', id);
   const trainOptions = { network, trains, labels, isNight, onSelect: selectTrain };
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
@@ -87,7 +87,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     trains,
     timetableTrains,
     demonstration,
-    now: clock.now,
+    now: clock.nowS,
     selectStation,
     selectEntrance,
     selectTrain,
@@ -97,7 +97,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     onOverview: showOverview,
     onTimetableSwitch(on) {
       timetableTrains?.setEnabled(on);
-      timetableTrains?.update(clock.now());
+      timetableTrains?.update(clock.nowS());
       renderPanel();
     },
     onDemonstrationSwitch(on) {
@@ -114,51 +114,51 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     showViewName(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
   }
 
-  function mark(id: string, isChosen: boolean): void {
-    chosen = isChosen ? id : undefined;
+  function mark(id: string, isSelected: boolean): void {
+    chosen = isSelected ? id : undefined;
     labels.mark(chosen);
   }
 
-  function findStation(id: string): SceneThing | undefined {
+  function findStation(id: string): SceneEntity | undefined {
     const station = stationOf(id);
     if (!station) return findExit(id); // the search lists both
     const lines = linesOf(station).filter((line) => line !== 'C');
-    return stationThing(station, placeOf(station), {
-      viewM: VIEW_M.station,
+    return createStationEntity(station, placeOf(station), {
+      viewDistanceM: VIEW_M.station,
       title: () => `${id} ${station.name}`,
-      card: () => ({ markup: stationCard(station, timetable, clock.now(), names) }),
-      onChosen(isChosen) {
-        mark(id, isChosen);
+      card: () => ({ markup: stationCard(station, timetable, clock.nowS(), names) }),
+      onSelectionChange(isSelected) {
+        mark(id, isSelected);
         chosenStation = chosen;
-        if (isChosen && lines.length > 0) audio.selectStation(id, { lines });
+        if (isSelected && lines.length > 0) audio.selectStation(id, { lines });
         else audio.cancel();
       },
     });
   }
 
-  function findExit(key: string): SceneThing | undefined {
+  function findExit(key: string): SceneEntity | undefined {
     const exit = exits.find(({ id }) => id === key.replace(/^(R4|EXIT)-/, ''));
     return (
       exit &&
-      placeThing(exit.position, {
+      createPlaceEntity(exit.position, {
         kind: 'metroEntrance',
         id: exit.id,
         followName: () => exitTitle(exit),
         title: () => `${exitTitle(exit)} · ${exit.destination}`,
-        viewM: VIEW_M.exit,
-        locateM: VIEW_M.exitFocus,
+        viewDistanceM: VIEW_M.exit,
+        locateDistanceM: VIEW_M.exitFocus,
         card: () => ({ markup: exitCard(exit) }),
-        onChosen: (isChosen) => mark(exit.id, isChosen),
+        onSelectionChange: (isSelected) => mark(exit.id, isSelected),
       })
     );
   }
 
   const findTrain = (id: string) =>
-    trainThing(trains, id, (latest) => ({
-      viewM: VIEW_M.train,
+    createTrainEntity(trains, id, (latest) => ({
+      viewDistanceM: VIEW_M.train,
       title: () => trainTitle(latest()),
       card: () => ({ markup: trains.has(id) ? trainCard(latest(), names) : ENDED_CARD }),
-      onChosen: (isChosen) => mark(id, isChosen),
+      onSelectionChange: (isSelected) => mark(id, isSelected),
     }));
 
   function tick(now: number): void {
@@ -174,7 +174,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
 
   function update(dt: number): void {
     if (isDestroyed) return;
-    const now = clock.now();
+    const now = clock.nowS();
     timetableTrains?.update(now, dt);
     demonstration.update(dt);
     if (isNight() !== night) {
@@ -226,15 +226,15 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
     search,
-    things: [
+    entitySources: [
       {
         kind: 'metro',
         find: (id) => (trains.get(id)?.visible ? findTrain(id) : undefined),
-        idOf: markedAs('metroTrain'),
+        idOf: readUserData('metroTrain'),
       },
-      { kind: 'metroEntrance', find: findExit, idOf: markedAs('metroEntrance') },
-      { kind: 'metroStation', find: findStation, idOf: markedAs('metroStation') },
-    ] satisfies ThingSource[],
+      { kind: 'metroEntrance', find: findExit, idOf: readUserData('metroEntrance') },
+      { kind: 'metroStation', find: findStation, idOf: readUserData('metroStation') },
+    ] satisfies EntitySource[],
     update,
     resume: () => timetableTrains?.resume(),
     drawTrains(): void {

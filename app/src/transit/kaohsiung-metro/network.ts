@@ -1,14 +1,14 @@
 import type { Object3D } from 'three';
-import { series } from '../../core/plan';
-import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import { rangeInclusive } from '../../core/plan';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import { buildMetroNetworkSteps } from '../kit/network/metro-network';
+import { buildMetroNetworkInSlices } from '../kit/network/metro-network';
 import type { PlatformLayout } from '../kit/network/platform-layout';
 import { mergeStaticMeshSteps } from '../kit/network/still-batches';
 import type { MetroTrack } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
-import { buildKaohsiungAlignmentsSteps, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
+import { buildKaohsiungAlignmentsInSlices, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
 import { type KaohsiungLine, type KaohsiungMetroData, type KaohsiungStation, TRACK_OFFSET_M } from './rail-data';
 import { buildKaohsiungRegionalRail, SECTION_OVERRUN_M } from './regional-rail';
 import { readKaohsiungTimetable } from './timetable';
@@ -18,10 +18,10 @@ type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: Groun
 export const WHOLE_NETWORK_NAME = '高雄捷運紅線／橘線／環狀輕軌';
 
 /** The airport's section in detail and, with the city's data, the three lines. */
-export const buildKaohsiungMetroNetwork = atOnce(buildKaohsiungMetroNetworkSteps);
+export const buildKaohsiungMetroNetwork = withoutPauses(buildKaohsiungMetroNetworkInSlices);
 export type KaohsiungMetroNetwork = ReturnType<typeof buildKaohsiungMetroNetwork>;
 
-export function* buildKaohsiungMetroNetworkSteps(
+export function* buildKaohsiungMetroNetworkInSlices(
   data: KaohsiungMetroData,
   { roadObjects = [], terrainHeight = () => 0 }: KaohsiungNetworkOptions = {},
 ) {
@@ -30,10 +30,10 @@ export function* buildKaohsiungMetroNetworkSteps(
   if (data.meta?.airport !== 'RCKH' || airportStation?.depth_status !== 'not-surveyed')
     throw new Error('KHH metro geometry required');
   const timetable = readKaohsiungTimetable(data.timetable);
-  const alignments = timetable && (yield* buildKaohsiungAlignmentsSteps(timetable, data, terrainHeight));
+  const alignments = timetable && (yield* buildKaohsiungAlignmentsInSlices(timetable, data, terrainHeight));
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
   const section = alignments ? sectionOn(alignments.R, stations) : { stations, tracks };
-  const built = yield* buildMetroNetworkSteps(section, () => 0, {
+  const built = yield* buildMetroNetworkInSlices(section, () => 0, {
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
   });
@@ -89,7 +89,7 @@ function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[
   const end = red.length + SECTION_OVERRUN_M;
   const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
     const sampler = offsetTrackSampler(red, true, offset);
-    const points = [...series(start, end - 0.01, STEP_M), end].map((distance) => sampler.sample(distance));
+    const points = [...rangeInclusive(start, end - 0.01, STEP_M), end].map((distance) => sampler.sample(distance));
     const path = createTrackPath({ points });
     const stops = stations.map((station) => {
       const { along, point } = nearestTrackPoint(path, station.position);

@@ -9,8 +9,8 @@ import {
   PointsMaterial,
   Vector3,
 } from 'three';
-import { series } from '../../core/plan';
-import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { rangeInclusive } from '../../core/plan';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
@@ -200,7 +200,7 @@ function* addTracks(
   line: KaohsiungLine,
   courses: Course[],
   terrainHeight: GroundHeight,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const bed = new MeshStandardMaterial({ color: line === 'C' ? 0x6f8763 : 0x6d7375, roughness: 1, side: DoubleSide });
   const rail = new MeshStandardMaterial({ color: 0xb7c1c5, roughness: 0.45, metalness: 0.5, side: DoubleSide });
   const tunnel = markPlainColour(translucent(0xa5b2b7, 0.18));
@@ -234,7 +234,7 @@ function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight
     const [x, y, z] = path.sample(distance);
     return y - terrainHeight(x, z) >= VIADUCT.fromM;
   };
-  return series(12, path.length, VIADUCT.supportEveryM)
+  return rangeInclusive(12, path.length, VIADUCT.supportEveryM)
     .filter(isRaised)
     .flatMap((distance) => buildPier(path, distance, terrainHeight, shape, offset));
 }

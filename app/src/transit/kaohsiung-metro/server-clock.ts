@@ -1,4 +1,4 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
 import { timeOf } from '../kit/feed-fields';
@@ -9,7 +9,7 @@ const EVERY_MS = 15_000;
 export function followServerClock(fetcher: typeof fetch, clock: PageClock) {
   return startFeed({
     url: '/api/metro?airport=RCKH',
-    everyMs: EVERY_MS,
+    intervalMs: EVERY_MS,
     fetcher,
     clock,
     read: serverTimeOf,
@@ -19,7 +19,7 @@ export function followServerClock(fetcher: typeof fetch, clock: PageClock) {
 }
 
 function serverTimeOf(snapshot: unknown): number {
-  const { airport, mode, stations, server_time } = fields(snapshot);
+  const { airport, mode, stations, server_time } = asRecord(snapshot);
   const time = timeOf(server_time);
   if (airport !== 'RCKH' || mode !== 'station-page-snapshot' || !Array.isArray(stations) || Number.isNaN(time)) {
     throw new Error('wrong metro source');

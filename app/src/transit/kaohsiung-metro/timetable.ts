@@ -1,5 +1,6 @@
 // All times are Unix seconds; a service day is a day in Taipei.
-import { fields, isFiniteNumber } from '../../core/shape';
+
+import { asRecord, isFiniteNumber } from '../../core/readers';
 import { taipeiDate } from '../../core/taipei-time';
 import { kaohsiungTerminusName } from '../kit/cards/identity';
 import { itemsOf } from '../kit/feed-fields';
@@ -68,14 +69,14 @@ const HEARD = { aheadS: 30, afterS: 5 };
 
 /** Null for a missing file, one of another kind, and one that lacks a line. */
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
-  const { airport, mode, calendar, schedules, paths, offsets } = fields(file);
+  const { airport, mode, calendar, schedules, paths, offsets } = asRecord(file);
   function isWhole(line: KaohsiungLine): boolean {
-    const { length } = itemsOf(fields(fields(paths)[line])['stops']);
-    const times = itemsOf(fields(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
+    const { length } = itemsOf(asRecord(asRecord(paths)[line])['stops']);
+    const times = itemsOf(asRecord(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
     return length > 1 && times[0] === length && times[1] === length;
   }
   if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isWhole)) return null;
-  return { calendar: fields(calendar), schedules: fields(schedules), paths, offsets } as KaohsiungTimetable;
+  return { calendar: asRecord(calendar), schedules: asRecord(schedules), paths, offsets } as KaohsiungTimetable;
 }
 
 const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');

@@ -1,5 +1,6 @@
 // Functions that read single fields of a server response. A value of the wrong type counts as missing.
-import { type Fields, isRecord, number, text } from '../../core/shape';
+
+import { type Fields, isRecord, number, text } from '../../core/readers';
 
 const MAX_TIME_S = 32_503_680_000; // the year 3000
 

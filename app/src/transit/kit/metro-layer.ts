@@ -1,6 +1,6 @@
 import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
+import type { EntitySource, SelectEntity } from '../../scene/contracts/entity';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import type { Choose, ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { MetroNetworkData } from './network-data';
 import type { DisplayedTrain } from './trains/train-display';
@@ -30,7 +30,7 @@ export type MetroLayer = {
   trains: ReadonlyMap<string, MetroTrain>;
   readonly pickables: Object3D[];
   search(): SearchItem[];
-  things: readonly ThingSource[];
+  entitySources: readonly EntitySource[];
   update(dt: number): void;
   /** Moves every train straight to its present position. Called when the page becomes visible again. */
   resume?(): void;
@@ -49,7 +49,7 @@ export type MetroLayerOptions = {
   airportFeatures: Map<string, Object3D>;
   roadObjects: Object3D[];
   onClose(): void;
-  choose: Choose;
+  selectEntity: SelectEntity;
 };
 
 /** Creates the metro layer of one airport. Long builds run in time slices and return a promise. */

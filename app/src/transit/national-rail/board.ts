@@ -1,4 +1,4 @@
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
@@ -46,12 +46,12 @@ export function openNationalRailBoard(
   }
 
   function tick(frameMs: number): void {
-    if (life.signal.aborted || !isSeen()) return;
+    if (life.signal.aborted || !isPageVisible()) return;
     if (!isLoading && frameMs >= loadAt) {
       loadAt = frameMs + POLL_MS;
       void load();
     }
-    const now = pageClock.now();
+    const now = pageClock.nowS();
     if (shown && now > shown.expiresAt) {
       shown = undefined;
       render([], EXPIRED);

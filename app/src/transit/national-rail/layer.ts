@@ -8,24 +8,24 @@ import {
   Scene,
   type WebGLRenderer,
 } from 'three';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { holdStill } from '../../scene/contracts/resting-matrices';
+import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
+import { freezeMatrices } from '../../scene/contracts/frozen-matrices';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { drawOverFrame } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';
+import { createNationalTrainEntities } from './entities';
 import { createPathMaker, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
-import { addTrackSteps, addViaductSteps, createRailLooks } from './network/tracks';
+import { addTracksInSlices, addViaductsInSlices, createRailLooks } from './network/tracks';
 import type { NationalRailData } from './rail-data';
-import { createNationalTrainThings } from './things';
-import { addStandingTrainSteps, createDepartureDemonstration } from './trains/standing-trains';
+import { addStandingTrainsInSlices, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
 
 export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
 /** Tracks, stations and trains of both railways. The layer fetches nothing: it draws the services that it is handed. */
-export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
+export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
   /** Its visibility is the layer's switch. */
   const root = Object.assign(new Group(), { name: '臺鐵與高鐵' });
   const network = new Group();
@@ -34,15 +34,15 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
   const overlay = new Scene().add(new HemisphereLight(0xffffff, 0x92979a, 1.6));
 
   const { pathOf, hasPortals } = createPathMaker(data, terrainHeight);
-  const paths = yield* mapInSteps([...data.tracks, ...(data.station_tracks ?? [])], (track) => pathOf(track));
+  const paths = yield* mapInSlices([...data.tracks, ...(data.station_tracks ?? [])], (track) => pathOf(track));
   const dress = createRailLooks();
-  yield* addTrackSteps(network, paths, dress);
-  yield* addViaductSteps(network, paths, dress, terrainHeight);
-  const groups = yield* mapInSteps(data.stations, (station) =>
+  yield* addTracksInSlices(network, paths, dress);
+  yield* addViaductsInSlices(network, paths, dress, terrainHeight);
+  const groups = yield* mapInSlices(data.stations, (station) =>
     buildNationalStation(station, paths[station.track], paths, dress),
   );
   for (const group of groups) network.add(group);
-  holdStill(network);
+  freezeMatrices(network);
 
   const boardingPaths: RailPath[] = data.tracks.map((track, index) =>
     track.boardingPoints ? pathOf(track, track.boardingPoints) : paths[index],
@@ -56,7 +56,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
   const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths, paths.slice(data.tracks.length));
   yield;
   const pool = createTrainPool({ root, overlay, hasPortals });
-  yield* addStandingTrainSteps(pool, data.stations, paths.slice(0, data.tracks.length));
+  yield* addStandingTrainsInSlices(pool, data.stations, paths.slice(0, data.tracks.length));
   const { trains, activeTrains, drawServices, setNight, hide: hideTrain } = pool;
   const highSpeedTrain = trains.find(({ model }) => model === '700T');
 
@@ -88,16 +88,16 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
     pickTrain,
     setNight,
     render,
-    ...createNationalTrainThings(root, activeTrains),
+    ...createNationalTrainEntities(root, activeTrains),
     ...createDepartureDemonstration(highSpeedTrain, root, stops, boardingPaths),
   };
 }
 
-export const buildNationalRail = atOnce(buildNationalRailSteps);
+export const buildNationalRail = withoutPauses(buildNationalRailInSlices);
 
 const isShownTrain = (part: Object3D) => part.visible && part.children.length > 0;
 
-function* mapInSteps<From, To>(items: readonly From[], make: (item: From) => To): BuildSteps<To[]> {
+function* mapInSlices<From, To>(items: readonly From[], make: (item: From) => To): SlicedBuild<To[]> {
   const made: To[] = [];
   for (const item of items) {
     made.push(make(item));

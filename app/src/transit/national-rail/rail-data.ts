@@ -35,11 +35,11 @@ export type NationalRailData = {
   stations: NationalRailStation[];
 };
 
-/** `cruiseMps` is the speed near a station, `mostMps` that of a train which catches up with its timetable. */
+/** `cruiseMps` is the speed near a station, `maxMps` that of a train which catches up with its timetable. */
 // biome-ignore format: a table
 export const RAIL_SYSTEMS = {
-  TRA: { name: '臺鐵', colour: 0x5587a4, gaugeM: 1.067, platformM: 160, cruiseMps: 26, mostMps: 45, northDirection: 0 },
-  THSR: { name: '高鐵', colour: 0xd88747, gaugeM: 1.435, platformM: 300, cruiseMps: 43, mostMps: 95, northDirection: 1 },
+  TRA: { name: '臺鐵', colour: 0x5587a4, gaugeM: 1.067, platformM: 160, cruiseMps: 26, maxMps: 45, northDirection: 0 },
+  THSR: { name: '高鐵', colour: 0xd88747, gaugeM: 1.435, platformM: 300, cruiseMps: 43, maxMps: 95, northDirection: 1 },
 } as const satisfies Record<RailSystem, object>;
 
 /** The high-speed railway writes 台北, the other 臺北. */

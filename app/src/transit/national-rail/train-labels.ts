@@ -1,6 +1,6 @@
 import type { Vector3 } from 'three';
 import { deviceClock } from '../../runtime/page/device-clock';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { appFetch } from '../../runtime/requests/app-fetch';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
@@ -73,7 +73,7 @@ export function bindNationalTrainLabels(
     audibleStation && hasHighSpeed
       ? createDepartureAudio(settings, life.signal, () => heard !== null, surroundings)
       : undefined;
-  const isActive = () => !life.signal.aborted && isSeen() && layer.root.visible;
+  const isActive = () => !life.signal.aborted && isPageVisible() && layer.root.visible;
 
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(outdated());
@@ -82,7 +82,7 @@ export function bindNationalTrainLabels(
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw outdated();
-      if (tracker.ingest(stationId, payload, pageClock.now())) isToldMore = true;
+      if (tracker.ingest(stationId, payload, pageClock.nowS())) isToldMore = true;
       return payload;
     });
     requests.set(stationId, { at: deviceClock.now(), answer });
@@ -126,7 +126,7 @@ export function bindNationalTrainLabels(
     invalidateLabels();
   };
 
-  const isNew = (row: NationalDepartureRow) => !hasChimed(heard!, row, pageClock.now());
+  const isNew = (row: NationalDepartureRow) => !hasChimed(heard!, row, pageClock.nowS());
 
   function stepChime(now: number): void {
     if (!audio) return;
@@ -141,7 +141,7 @@ export function bindNationalTrainLabels(
   }
 
   function tick(frameMs: number): void {
-    const now = pageClock.now();
+    const now = pageClock.nowS();
     if (!isActive()) {
       stepChime(now);
       return;
@@ -175,10 +175,10 @@ export function bindNationalTrainLabels(
     againMs = AGAIN_MS;
     layer.awaitTrains(isActive());
     if (isActive()) return;
-    layer.drawServices(new Map(), showLabel, pageClock.now());
+    layer.drawServices(new Map(), showLabel, pageClock.nowS());
     invalidateLabels();
   }
-  onSight(restart, life.signal);
+  onVisibilityChange(restart, life.signal);
 
   const binding: NationalTrainLabels = {
     tick,

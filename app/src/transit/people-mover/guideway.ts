@@ -8,7 +8,7 @@ import { type ApmRoute, type ApmStop, STOP_INSET_M } from './routes';
 /** From the route's line to the middle of each of its two guideways. */
 export const GUIDEWAY_OFFSET_M = 2.25;
 const SIDES = [-1, 1];
-const PIERS = { firstM: 22, everyM: 30, beforeEndM: 15, leastHeightM: 1.5 };
+const PIERS = { firstM: 22, everyM: 30, beforeEndM: 15, minHeightM: 1.5 };
 const POST_EVERY_M = 7;
 const STRAIGHT_M = 0.0005;
 
@@ -95,7 +95,7 @@ export function buildApmGuideway(path: TrackPath<ApmRoute>): Group {
   }
   for (let distance = PIERS.firstM; distance <= path.length - PIERS.beforeEndM; distance += PIERS.everyM) {
     const [x, height, z] = path.sample(distance);
-    if (height < PIERS.leastHeightM) continue;
+    if (height < PIERS.minHeightM) continue;
     const yaw = trackYaw(path, distance);
     shapes.box(1.35, height - 0.9, 1.35, x, (height - 0.9) / 2, z, concrete, yaw);
     shapes.box(1.6, 0.7, 8.45, x, height - 1.14, z, concrete, yaw);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { PerspectiveCamera, Scene, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { closeCard, find, openAirportPage, textOf } from '../page.fixture';
 import { createApmAnnouncer } from './announcer';
@@ -17,17 +17,17 @@ function open(time: string) {
     camera: new PerspectiveCamera(),
     moveCamera() {},
     onClose: closeCard,
-    choose: (kind, id) => chosen.choose(kind, id),
+    selectEntity: (kind, id) => selection.selectEntity(kind, id),
     announcementAudio: announcer,
     clock: () => now,
     stopwatch: () => now,
   });
-  const chosen = openTestChoice(layer.things);
+  const selection = openTestSelection(layer.entitySources);
   function pass(seconds: number): void {
     for (let i = 0; i < seconds; i++) {
       now += 1000;
       layer.update();
-      chosen.update(now);
+      selection.update(now);
     }
   }
   /** The stop at which each train stands. */
@@ -36,7 +36,7 @@ function open(time: string) {
       ({ position }) =>
         [...layer.stations.values()].find(({ point }) => position.distanceTo(new Vector3(...point)) < 2.3)?.id,
     );
-  return { layer, chosen, sound, announcer, pass, places };
+  return { layer, selection, sound, announcer, pass, places };
 }
 
 test('the two trains run half a cycle apart, and pitch on the way down', () => {
@@ -62,16 +62,16 @@ test('at night they are parked, and the preview moves them for a minute', () => 
 });
 
 test('while the layer is hidden, neither its stops nor its trains can be chosen', () => {
-  const { chosen } = open('10:00:00');
+  const { selection } = open('10:00:00');
   const choices = [
     ['apmStation', 'APM-A'],
     ['apm', 'APM-N'],
   ] as const;
   const chooseEach = () =>
     choices.map(([kind, id]) => {
-      chosen.clearSelection();
-      chosen.choose(kind, id);
-      return chosen.session.selection?.id;
+      selection.clearSelection();
+      selection.selectEntity(kind, id);
+      return selection.session.selection?.id;
     });
   expect(chooseEach()).toEqual(['APM-A', 'APM-N']);
   find('#apm-visible').click();

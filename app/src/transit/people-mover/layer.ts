@@ -1,7 +1,7 @@
 import { type Camera, Group, type Object3D, type Scene, Vector3 } from 'three';
 import { setText } from '../../runtime/page/page-utilities';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { type Choose, markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
+import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } from '../../scene/contracts/entity';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { applyRailIdentity, serviceHeadline } from '../kit/cards/identity';
 import { createTransitLabel, NO_MARGINS } from '../kit/cards/labels';
@@ -28,7 +28,7 @@ export type ApmLayer = {
   readonly pickables: Object3D[];
   update(): void;
   updateLabels(show: boolean): void;
-  things: readonly ThingSource[];
+  entitySources: readonly EntitySource[];
   search(): SearchItem[];
   destroy(): void;
 };
@@ -39,7 +39,7 @@ type ApmLayerOptions = {
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   isNight?(): boolean;
   onClose(): void;
-  choose: Choose;
+  selectEntity: SelectEntity;
   announcementAudio?: ApmAnnouncer;
   /** Milliseconds: the time of day, and a clock that nobody can set. */
   clock?(): number;
@@ -58,7 +58,7 @@ export function createApmLayer({
   moveCamera,
   isNight = () => false,
   onClose,
-  choose,
+  selectEntity,
   announcementAudio: announcer = createApmAnnouncer(),
   clock = pageNow,
   stopwatch = () => performance.now(),
@@ -85,7 +85,7 @@ export function createApmLayer({
     structure.add(buildApmGuideway(path));
     const model = buildApmTrain();
     const estimate = createApmEstimate();
-    const label = addLabel('metro-train', 'APM · 推估', route, () => choose('apm', route.id));
+    const label = addLabel('metro-train', 'APM · 推估', route, () => selectEntity('apm', route.id));
     model.root.name = `${route.name} APM`;
     model.root.userData = { apmTrain: route.id, label: label.element, estimate };
     return { route, path, model, estimate, label, title: '', cabinLit: false };
@@ -95,7 +95,7 @@ export function createApmLayer({
       const point = path.sample(end === 0 ? STOP_INSET_M : path.length - STOP_INSET_M);
       const station: ApmStation = { ...stop, route: route.id, terminal: end === 0 ? 1 : 2, point };
       const label = addLabel('metro-station', stop.name.replace('航廈', '航廈 APM'), route, () =>
-        choose('apmStation', stop.id),
+        selectEntity('apmStation', stop.id),
       );
       return { station, label, anchor: new Vector3(...point) };
     }),
@@ -112,23 +112,23 @@ export function createApmLayer({
     else announcer.cancel();
   }
 
-  function findTrain(id: string): SceneThing | undefined {
+  function findTrain(id: string): SceneEntity | undefined {
     const line = lines.find(({ route }) => route.id === id);
     if (!line || !root.visible) return undefined;
     const { route, model, estimate, label } = line;
     return {
       kind: 'apm',
       id,
-      viewM: VIEW_M.train,
+      viewDistanceM: VIEW_M.train,
       followName: () => label.element.textContent || '桃園機場 航廈電車',
       position: () => (model.root.visible && root.visible ? model.root.position : null),
       isGone: () => false,
       card: () => ({ markup: apmTrainCard(route, estimate, announcer) }),
-      onChosen: (isChosen) => hear(isChosen ? { kind: 'train', routeId: id } : null),
+      onSelectionChange: (isSelected) => hear(isSelected ? { kind: 'train', routeId: id } : null),
     };
   }
 
-  function findStop(id: string): SceneThing | undefined {
+  function findStop(id: string): SceneEntity | undefined {
     const station = stations.get(id);
     if (!station || !root.visible) return undefined;
     const { route: routeId, terminal, name, point } = station;
@@ -136,13 +136,13 @@ export function createApmLayer({
     return {
       kind: 'apmStation',
       id,
-      viewM: VIEW_M.stop,
-      locateM: VIEW_M.platform,
+      viewDistanceM: VIEW_M.stop,
+      locateDistanceM: VIEW_M.platform,
       followName: () => name,
       position: () => (root.visible ? place : null),
       isGone: () => false,
       card: () => ({ markup: apmStopCard(station, announcer) }),
-      onChosen: (isChosen) => hear(isChosen ? { kind: 'station', routeId, terminal } : null),
+      onSelectionChange: (isSelected) => hear(isSelected ? { kind: 'station', routeId, terminal } : null),
     };
   }
 
@@ -157,8 +157,8 @@ export function createApmLayer({
       root.visible = on;
       if (!on && isOneChosen) onClose();
     },
-    selectStation: (id) => choose('apmStation', id),
-    selectTrain: (id) => choose('apm', id),
+    selectStation: (id) => selectEntity('apmStation', id),
+    selectTrain: (id) => selectEntity('apm', id),
   });
 
   function eachSecond(now: number): void {
@@ -214,9 +214,9 @@ export function createApmLayer({
     },
     update,
     updateLabels,
-    things: [
-      { kind: 'apm', find: findTrain, idOf: markedAs('apmTrain') },
-      { kind: 'apmStation', find: findStop, idOf: markedAs('apmStation') },
+    entitySources: [
+      { kind: 'apm', find: findTrain, idOf: readUserData('apmTrain') },
+      { kind: 'apmStation', find: findStop, idOf: readUserData('apmStation') },
     ],
     search: () => stops.map(({ station: { id, name } }) => ({ id, title: name, code: id, type: 'apmStation' })),
     destroy: announcer.dispose,

@@ -2,7 +2,7 @@ import { Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { readMade } from '../../../../data/lib/made-files';
 import { buildTaoyuan } from '../../airports/taoyuan/build-taoyuan';
-import { TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../../scene/blocks/geometry/mesh-batch';
 import { createTrackPath } from '../kit/track-path';
 import { besideLine, GUIDEWAY_OFFSET_M } from './guideway';
 import { apmRoutes } from './routes';

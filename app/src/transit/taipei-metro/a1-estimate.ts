@@ -24,7 +24,7 @@ export type SegmentTiming = {
 const PLAUSIBLE_S = { far: 600, near: 60 };
 const USUAL_SEGMENT_S = 300;
 const OFF_SCENE_SPEED = 22;
-const MOST_PROGRESS = 0.995;
+const MAX_PROGRESS = 0.995;
 const COMING_IN_S = 25;
 const OVERDUE_S = 15;
 
@@ -74,7 +74,7 @@ export function estimateNearTerminus(
   if (!timing || (to - from) * directionSign(report.direction) <= 0) return null;
   const { departure, arrival } = timing;
   into.distance =
-    from + (to - from) * MathUtils.clamp((time - departure) / Math.max(1, arrival - departure), 0, MOST_PROGRESS);
+    from + (to - from) * MathUtils.clamp((time - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
   into.next = segment[1];
   if (time > arrival + OVERDUE_S) into.state = '等候區間更新';
   else into.state = arrival - time < COMING_IN_S ? '進站中' : '行駛中';

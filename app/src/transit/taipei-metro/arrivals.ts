@@ -1,4 +1,4 @@
-import { type Fields, isRecord } from '../../core/shape';
+import { type Fields, isRecord } from '../../core/readers';
 import { railSystems } from '../kit/cards/identity';
 import { numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 import type { TaipeiArrivalEstimate, TaipeiMetroArrivals } from '../kit/next-trains';

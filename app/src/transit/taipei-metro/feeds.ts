@@ -22,15 +22,15 @@ const EVERY_MS = 30_000;
 /** Keeps Taipei's arrivals and the airport line's report fresh, and hands them to their trains. */
 export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn }: TaipeiFeedOptions) {
   let arrivals: TaipeiMetroArrivals | undefined;
-  const usual = { everyMs: EVERY_MS, fetcher, clock };
+  const usual = { intervalMs: EVERY_MS, fetcher, clock };
   const airportLine = startFeed({
     ...usual,
     url: '/api/metro?airport=RCTP',
     read: readMetroReport,
     serverTime: ({ server_time }) => server_time,
-    onChange({ answer, answeredAt, isCatchingUp }) {
-      a1.ingest(answer, answeredAt); // also after a failure: what is too old by now goes
-      if (isCatchingUp) onReturn();
+    onChange({ response, receivedAt, isResuming }) {
+      a1.ingest(response, receivedAt); // also after a failure: what is too old by now goes
+      if (isResuming) onReturn();
       onPolled();
     },
   });
@@ -39,10 +39,10 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
     url: '/api/metro?airport=TSA',
     read: readTaipeiArrivals,
     serverTime: ({ server_time }) => server_time,
-    onChange({ answer, failed, isCatchingUp }) {
-      if (failed && arrivals) Object.assign(arrivals, { status: 'delayed' });
-      else if (answer) cityTrains.accept(allEstimates((arrivals = answer)));
-      if (isCatchingUp) onReturn();
+    onChange({ response, hasFailed, isResuming }) {
+      if (hasFailed && arrivals) Object.assign(arrivals, { status: 'delayed' });
+      else if (response) cityTrains.accept(allEstimates((arrivals = response)));
+      if (isResuming) onReturn();
       onPolled();
     },
   });
@@ -52,10 +52,10 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
       return arrivals;
     },
     /** Somebody looks again, and Taipei's trains may have run out just because nobody asked for them. */
-    get isCatchingUp() {
-      return city.isCatchingUp;
+    get isResuming() {
+      return city.isResuming;
     },
-    now: clock.now,
+    now: clock.nowS,
     refresh: () => Promise.all([airportLine.refresh(), city.refresh()]),
     dispose(): void {
       airportLine.dispose();

@@ -4,8 +4,8 @@ import { songshanMetroNetwork } from '../../../../data/rail/scene/songshan';
 import { taipeiRegionalRail } from '../../../../data/rail/scene/taipei-lines';
 import { airportMrtAnswer } from '../../../../host/transit/live/airport-mrt';
 import { taipeiMetroAnswer } from '../../../../host/transit/live/taipei-metro';
-import { look } from '../../runtime/page/sight.fixture';
-import { findThing } from '../../scene/contracts/thing';
+import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
+import { findEntity } from '../../scene/contracts/entity';
 import { readMetroReport } from '../kit/airport-line/read-report';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { createStationAudio } from '../kit/sound/station-audio';
@@ -80,13 +80,13 @@ test("the host's morning: trains on every line, none jumps or passes its next st
 });
 
 test('each station has its own sounds', async () => {
-  const { chosen, play, sound } = await open();
+  const { selection, play, sound } = await open();
   for (const [station, clips] of Object.entries({
     BR13: ['taipei-departure'],
     BL12: ['taipei-bl-arrival', 'taipei-departure'],
     A1: ['taoyuan-arrival', 'taoyuan-door-closing'],
   })) {
-    chosen.choose('metroStation', station);
+    selection.selectEntity('metroStation', station);
     await settle();
     sound.started.length = 0;
     await play(600, 2, () => sound.endClip());
@@ -95,7 +95,7 @@ test('each station has its own sounds', async () => {
 });
 
 test('every row of the train list leads to a train in the scene, and each airport-line station lists its trains', async () => {
-  const { layer, chosen, play } = await open();
+  const { layer, selection, play } = await open();
   find('#metro-button').click();
   await play(60, 0.5);
   const rows = [...document.querySelectorAll<HTMLElement>('.wenhu-position-estimates [data-wenhu-train]')];
@@ -103,7 +103,7 @@ test('every row of the train list leads to a train in the scene, and each airpor
   expect(lost.map(({ textContent }) => textContent)).toEqual([]);
   expect(rows.length).toBeGreaterThan(80);
   for (const station of ['A1', 'A2']) {
-    chosen.choose('metroStation', station);
+    selection.selectEntity('metroStation', station);
     expect(textOf('#detail'), station).toMatch(/機場捷運.*往 .* 發車/s);
     expect(find('#detail .a1-airport-link').getAttribute('href')).toBe('/?airport=RCTP&metro=1');
   }
@@ -122,25 +122,25 @@ test("A1 lists a train whose report is old for as long as the line's answers com
   page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : answer);
   await page.poll();
   page.step();
-  page.chosen.choose('metroStation', 'A1');
+  page.selection.selectEntity('metroStation', 'A1');
   find('[data-a1-report="old"]').click();
   expect(textOf('#detail')).toContain('官方區間回報');
-  expect(findThing(page.layer.things, { kind: 'metroStation', id: 'old' })!.locateM).toBe(380);
+  expect(findEntity(page.layer.entitySources, { kind: 'metroStation', id: 'old' })!.locateDistanceM).toBe(380);
 
   page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
   await page.play(120, 1);
-  page.chosen.choose('metroStation', 'A1');
+  page.selection.selectEntity('metroStation', 'A1');
   expect(find('[data-a1-report]')).toBeNull();
 });
 
 test('exits, reports and demonstration trains have cards', async () => {
-  const { layer, chosen, step } = await open();
-  chosen.choose('metroStation', 'BR13');
+  const { layer, selection, step } = await open();
+  selection.selectEntity('metroStation', 'BR13');
   find('#detail [data-wenhu-exit="BR13-3"]').click();
   expect(textOf('#detail')).toContain('BR13 出口 3');
-  chosen.choose('metroStation', layer.search().at(-3)!.id);
+  selection.selectEntity('metroStation', layer.search().at(-3)!.id);
   expect(textOf('#detail')).toContain('BR13 出口 1');
-  chosen.choose('metroStation', 'A1');
+  selection.selectEntity('metroStation', 'A1');
   find('[data-a1-report]').click();
   expect(textOf('#detail')).toContain('車輛編組');
   find('#metro-button').click();
@@ -164,13 +164,13 @@ test("a failed Taipei poll lets the trains run out; an expired train closes its 
   await page.play(30, 1);
   expect(textOf('#metro-status')).toBe('官方到站紀錄 · 位置推估 · 更新暫中斷');
   expect(page.shown().length).toBeGreaterThan(20);
-  page.chosen.choose('metro', train.id);
+  page.selection.selectEntity('metro', train.id);
   await page.play(450, 1);
   expect([find('#detail').hidden, page.shown().some(({ kind }) => kind === 'estimate')]).toEqual([true, false]);
   expect(released).not.toHaveBeenCalled();
   find('#metro-button').click();
   expect(textOf('#metro-status')).toBe('到站資料暫無有效紀錄');
-  page.chosen.choose('metroStation', 'BR13');
+  page.selection.selectEntity('metroStation', 'BR13');
   expect(textOf('#detail')).toContain('暫無到站時間');
 });
 
@@ -178,10 +178,10 @@ test('the card of a train is still open after a look away in which its estimate 
   const page = await open();
   const AWAY_S = 170;
   const later = taipeiMetroAnswer(page.now + AWAY_S).estimates.map(({ id }) => `WENHU-ARRIVAL-${id}`);
-  page.chosen.choose('metro', page.shown().find(({ id }) => later.includes(id))!.id);
-  look(false);
+  page.selection.selectEntity('metro', page.shown().find(({ id }) => later.includes(id))!.id);
+  setPageVisible(false);
   page.now += AWAY_S;
-  look(true);
+  setPageVisible(true);
   page.layer.resume!();
   page.step(0);
   expect(find('#detail').hidden).toBe(false);
@@ -192,7 +192,7 @@ test('the card of a train is still open after a look away in which its estimate 
 
 test("a failed airport-line poll removes nobody; when its report is too old, only that line's trains go", async () => {
   const page = await open();
-  page.chosen.choose('metro', page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
+  page.selection.selectEntity('metro', page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
   page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
   const kinds = () => [...new Set(page.shown().map(({ kind }) => kind))].sort();
   await page.poll();
@@ -206,13 +206,13 @@ test("a failed airport-line poll removes nobody; when its report is too old, onl
 test('when a chosen train of the airport line is gone, A1 sounds only for whoever still reads the card', async () => {
   const heard: number[] = [];
   for (const isRead of [true, false]) {
-    const { chosen, shown, play, sound, layer } = await open();
+    const { selection, shown, play, sound, layer } = await open();
     const { id } = shown().find(({ kind }) => kind === 'taoyuan-a1')!;
-    chosen.choose('metro', id);
+    selection.selectEntity('metro', id);
     if (!isRead) find('#close-detail').click();
     await settle();
     await play(1500, 2, () => sound.endClip());
-    expect([layer.trains.has(id), chosen.session.selection?.id]).toEqual([false, isRead ? 'A1' : undefined]);
+    expect([layer.trains.has(id), selection.session.selection?.id]).toEqual([false, isRead ? 'A1' : undefined]);
     heard.push(sound.started.length);
     window.dispatchEvent(new Event('pagehide'));
   }
@@ -244,8 +244,8 @@ test.each([
   page.step();
   find('#metro-button').click();
   for (const id of [`WENHU-ARRIVAL-${sample.id}`, 'EXIT-BR13-1', 'BR13']) {
-    page.chosen.choose('metro', id);
-    page.chosen.choose('metroStation', id);
+    page.selection.selectEntity('metro', id);
+    page.selection.selectEntity('metroStation', id);
     page.step(1);
     expect(document.querySelector('img[src="x"], [href^="javascript"]')).toBeNull();
   }

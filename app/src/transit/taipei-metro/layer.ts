@@ -1,9 +1,9 @@
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
-import { markedAs, type ThingSource } from '../../scene/contracts/thing';
+import { finishInSlices, type SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
+import { type EntitySource, readUserData } from '../../scene/contracts/entity';
 import type { SearchItem } from '../../scene/selection/search-dialog';
-import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
+import { prepareAirportMrtCarsInSlices } from '../kit/airport-line/train-models';
 import { showViewName } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
@@ -13,14 +13,14 @@ import { taipeiStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
 import { createA1Feed } from './a1-feed';
 import { createCityTrains } from './city-trains';
+import { createTaipeiEntities, EXIT_PREFIX, type StationPlayers } from './entities';
 import { startTaipeiFeeds } from './feeds';
 import { buildHighCapacityTrain } from './high-capacity-model';
 import { createTaipeiLabels, isLabelledStation } from './labels';
-import { createTaipeiNetworkSteps } from './network';
+import { createTaipeiNetworkInSlices } from './network';
 import { bindTaipeiPanel } from './panel';
 import { exitTitle } from './place-cards';
 import { identityOf, type TaipeiMetroData, WENHU } from './rail-data';
-import { createTaipeiThings, EXIT_PREFIX, type StationPlayers } from './things';
 import { createTrainEntries } from './train-entries';
 import { buildWenhuTrain } from './wenhu-model';
 
@@ -35,18 +35,18 @@ const OVERVIEW_MIN_HEIGHT_M = 2500;
 const ALL_LABELS = { stations: true, trains: true };
 
 /** The first train of a kind shapes its cars; no frame should have to. */
-function* prepareTrainSteps(): BuildSteps<void> {
+function* prepareTrainsInSlices(): SlicedBuild<void> {
   for (const build of [buildWenhuTrain, buildHighCapacityTrain]) yield build().dispose?.();
-  yield* prepareAirportMrtCarSteps();
+  yield* prepareAirportMrtCarsInSlices();
 }
 
 /** All of Taipei's metro lines in Songshan's scene, and the airport line at its terminus A1. */
 export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
-  const { scene, camera, moveCamera, isNight, airportFeatures, onClose, choose } = options;
+  const { scene, camera, moveCamera, isNight, airportFeatures, onClose, selectEntity } = options;
   const { fetcher = appFetch, clock = pageClock } = options;
   const data: TaipeiMetroData = options.data;
-  const network = await finishInSlices(createTaipeiNetworkSteps(data));
-  await finishInSlices(prepareTrainSteps());
+  const network = await finishInSlices(createTaipeiNetworkInSlices(data));
+  await finishInSlices(prepareTrainsInSlices());
   scene.add(network.root);
   const { stations } = network;
   const exits = data.entrances ?? [];
@@ -64,13 +64,13 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   };
   const labels = createTaipeiLabels(camera, network);
   const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
-  const selectStation = (id: string) => choose('metroStation', id);
-  const selectEntrance = (id: string) => choose('metroEntrance', id);
-  const selectTrain = (id: string) => choose('metro', id);
+  const selectStation = (id: string) => selectEntity('metroStation', id);
+  const selectEntrance = (id: string) => selectEntity('metroEntrance', id);
+  const selectTrain = (id: string) => selectEntity('metro', id);
   const entries = createTrainEntries({ camera, labels, onPress: selectTrain });
   const { trains } = entries;
   const cityTrains = createCityTrains(network, entries);
-  const a1 = createA1Feed({ network, entries, now: clock.now });
+  const a1 = createA1Feed({ network, entries, now: clock.nowS });
   let night = false;
   /** When panel and sounds were last brought up to date. */
   let lastTick = 0;
@@ -78,7 +78,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     lastTick = 0;
   };
   const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn: resume });
-  const things = createTaipeiThings({ choose, stations, exits, trains, feeds, a1, players });
+  const entitySources = createTaipeiEntities({ selectEntity, stations, exits, trains, feeds, a1, players });
 
   for (const { id, name, line = WENHU, position, underground = false } of stations.filter(isLabelledStation)) {
     labels.addPlace({ text: `${id} ${name}`, line, position, underground, onPress: () => selectStation(id) });
@@ -111,7 +111,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectTrain,
     onOpen: onClose,
     onRefresh: feeds.refresh,
-    onHidden: () => things.chosen && onClose(),
+    onHidden: () => entitySources.chosen && onClose(),
     onOverview() {
       overviewSwitch.request();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
@@ -127,12 +127,12 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     network.overviewLines.visible = overviewSwitch.isShown(camera.position.y);
     entries.beginFrame(night);
     a1.update(dt);
-    const now = clock.now();
+    const now = clock.nowS();
     cityTrains.update(now, dt);
     if (Math.abs(now - lastTick) < 1) return;
     lastTick = now;
-    if (!feeds.isCatchingUp) cityTrains.sweep(now);
-    things.tick(network.visible);
+    if (!feeds.isResuming) cityTrains.sweep(now);
+    entitySources.tick(network.visible);
     renderPanel();
   }
 
@@ -169,11 +169,11 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
     search,
-    things: [
-      { kind: 'metro', find: things.findTrain, idOf: markedAs('metroTrain') },
-      { kind: 'metroEntrance', find: things.findExit, idOf: markedAs('metroEntrance') },
-      { kind: 'metroStation', find: things.findStation, idOf: markedAs('metroStation') },
-    ] satisfies ThingSource[],
+    entitySources: [
+      { kind: 'metro', find: entitySources.findTrain, idOf: readUserData('metroTrain') },
+      { kind: 'metroEntrance', find: entitySources.findExit, idOf: readUserData('metroEntrance') },
+      { kind: 'metroStation', find: entitySources.findStation, idOf: readUserData('metroStation') },
+    ] satisfies EntitySource[],
     update,
     resume,
     drawTrains(): void {
@@ -182,7 +182,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     },
     updateLabels(show: boolean, categories = ALL_LABELS): void {
       labels.placeStations(show && categories.stations);
-      labels.placeTrains(show && categories.trains, trains, things.chosen);
+      labels.placeTrains(show && categories.trains, trains, entitySources.chosen);
     },
   };
   return layer satisfies MetroLayer;

@@ -1,5 +1,5 @@
 import { Group, type Mesh, type Object3D } from 'three';
-import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createNetworkMaterials } from '../kit/network/materials';
 import { orientMetroNetwork } from '../kit/network/orientation';
 import { mergeStaticMeshSteps } from '../kit/network/still-batches';
@@ -9,7 +9,7 @@ import { createTrackPath, simplifyTrack } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
 import { buildPortals } from './portals';
 import { AIRPORT_STATION, identityOf, type TaipeiMetroData, WENHU } from './rail-data';
-import { buildRegionalLineSteps } from './regional-lines';
+import { buildRegionalLinesInSlices } from './regional-lines';
 import { buildGuidewayGhost, buildGuidewayParts, buildWenhuStation } from './wenhu-line';
 
 const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
@@ -17,10 +17,10 @@ const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
 const ghostOpacity = ({ name }: Mesh) => (name === 'platform' ? 0.55 : 0.23);
 
 /** The Wenhu line in detail and, with the regional file, Taipei's other lines. Its `stations` stand where they are built. */
-export const createTaipeiNetwork = atOnce(createTaipeiNetworkSteps);
+export const createTaipeiNetwork = withoutPauses(createTaipeiNetworkInSlices);
 export type TaipeiNetwork = ReturnType<typeof createTaipeiNetwork>;
 
-export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
+export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   const { tracks, stations: records, entrances: exits = [], portals = [], regional } = orientMetroNetwork(data);
   const base = createNetworkBase('Taipei metro');
   const { ghostStructure } = base;
@@ -60,7 +60,8 @@ export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
     pickables.push(...concourse.entrances.values());
     addGhost(concourse.group);
   }
-  const lines = regional && (yield* buildRegionalLineSteps(regional, { paths, stationObjects, pickables, materials }));
+  const lines =
+    regional && (yield* buildRegionalLinesInSlices(regional, { paths, stationObjects, pickables, materials }));
   if (lines) ghostStructure.add(lines.ghost);
   base.root.add(guideways, structure, ...(lines ? [lines.root] : []));
   base.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));

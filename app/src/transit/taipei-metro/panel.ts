@@ -1,4 +1,4 @@
-import { OUTSIDE_PAGES, TRANSPORT_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES, TRANSPORT_PAGES } from '../../core/sources';
 import { escapeHtml, safeLink } from '../../core/text';
 import { setText } from '../../runtime/page/page-utilities';
 import { applyRailIdentity, SERVICE_NAMES } from '../kit/cards/identity';
@@ -41,7 +41,7 @@ type TaipeiPanelOptions = MetroPanelControls & {
 };
 
 const FRESH_S = 90;
-const DEFAULT_LINKS = { source: OUTSIDE_PAGES.openData, timing: TRANSPORT_PAGES.taipeiMetroTimes };
+const DEFAULT_LINKS = { source: EXTERNAL_PAGES.openData, timing: TRANSPORT_PAGES.taipeiMetroTimes };
 const NO_ESTIMATES = '<p class="metro-empty">目前沒有可用的到站位置推估，不代表沒有列車。</p>';
 const BASIS = '北捷以資料更新時間為起點，只推估到下一站；非精確進站時刻，無確認車號或跨站身分。';
 

@@ -29,7 +29,7 @@ const OUT_OF_SIGHT_M = -8; // only the underground view shows what lies deeper
 const NIGHT_GLOW = 0.16;
 
 /** Taipei's other lines and the end of the airport line. Their paths, stations and pickables join the site's. */
-export function* buildRegionalLineSteps(
+export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
   { paths, stationObjects, pickables, materials }: RegionalSite,
 ) {
@@ -47,10 +47,10 @@ export function* buildRegionalLineSteps(
 
   function addTrack(path: TrackPath<MetroTrack>): void {
     const [from, to] = path.visible_range ?? [0, path.length];
-    const most = path.id.startsWith(COMMUTER_TRACKS.prefix)
+    const max = path.id.startsWith(COMMUTER_TRACKS.prefix)
       ? (path.anchor(TERMINUS) ?? 0) + COMMUTER_TRACKS.beyondTerminusM
       : to;
-    const drawn: TrackPath = { ...path, visible_range: [from, Math.min(to, most)] };
+    const drawn: TrackPath = { ...path, visible_range: [from, Math.min(to, max)] };
     const ribbon = (width: number, offset: number, lift: number, lowest: number, highest = Infinity, skirt = 0) =>
       buildTrackRibbon(drawn, width, offset, lift, false, skirt, (distance) => {
         const [, y] = path.sample(distance);

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { series } from '../../core/plan';
+import { rangeInclusive } from '../../core/plan';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { buildRibbonGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import { matte, type NetworkMaterials, translucent } from '../kit/network/materials';
@@ -21,7 +21,7 @@ const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 /** What carries a track where it runs on a viaduct. The caps lie `below` the track, in the deck. */
 export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
-  return (path.piers ?? series(from, to, TAIPEI_PIER_SPACING_M))
+  return (path.piers ?? rangeInclusive(from, to, TAIPEI_PIER_SPACING_M))
     .filter((distance) => distance >= from && distance <= to && isRaisedOn(path)(distance))
     .flatMap((distance) =>
       buildPier(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
@@ -98,7 +98,7 @@ function addPlatform(
     }),
     ...edges.map((edge) => namedMesh('platform-edge', buildRibbonGeometry(edge.points, 0.18, 0.52), materials.yellow)),
     namedBox('platform-light', [length - 4, 0.12, 0.24], [0, 4.45, z], materials.lamp),
-    ...(underground ? series(-27, 27, 9) : []).map((x) =>
+    ...(underground ? rangeInclusive(-27, 27, 9) : []).map((x) =>
       namedBox('platform-column', [0.3, 4.4, 0.3], [x, 2.5, z], materials.concrete),
     ),
   );

@@ -9,7 +9,7 @@ import {
   ShapeUtils,
 } from 'three';
 import { toCreasedNormals } from 'three/addons/utils/BufferGeometryUtils.js';
-import { series } from '../../core/plan';
+import { rangeInclusive } from '../../core/plan';
 import { namedGroup } from '../kit/network/track-parts';
 import {
   BOTH_SIDES,
@@ -112,7 +112,8 @@ function buildCar(number: number, cabSide: number, paints: Paints): Object3D {
       continue;
     }
     parts.box('gangway', dark, [0.21, 2.3, 1.72], [end * 6.73, 1.95, 0]);
-    for (const x of series(6.66, 6.86, 0.065)) parts.box('bellows', dark, [0.025, 2.34, 1.79], [end * x, 1.95, 0]);
+    for (const x of rangeInclusive(6.66, 6.86, 0.065))
+      parts.box('bellows', dark, [0.025, 2.34, 1.79], [end * x, 1.95, 0]);
   }
   parts.finish();
   return car;

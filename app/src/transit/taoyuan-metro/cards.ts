@@ -1,4 +1,4 @@
-import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES, OFFICIAL_PAGES } from '../../core/sources';
 import { escapeHtml, safeLink } from '../../core/text';
 import { locateButton } from '../../scene/selection/detail-card';
 import { isTimetableBased, nextStop, timetableSegment } from '../kit/airport-line/report';
@@ -47,7 +47,7 @@ export function stationCard(station: MetroStation, feed: MetroFeed, soundMarkup:
   const isServed = station.operational !== false;
   const level = station.underground ? '地下車站' : '高架車站';
   const link = isServed
-    ? externalLink(safeLink(feed.report.source) || OUTSIDE_PAGES.airportMetro, '官方動態', 'button')
+    ? externalLink(safeLink(feed.report.source) || EXTERNAL_PAGES.airportMetro, '官方動態', 'button')
     : externalLink(PLATFORM_PLAN_PAGE, '月台規劃來源', 'button');
   return `${cardHeading('Taoyuan Metro', feed.stationName(station.id), isServed ? level : '尚未開放')}
   <p class="metro-quality">${escapeHtml(isServed ? feed.statusText() : '站體與未來月台配置示意')} · ${layoutName(station)}</p>

@@ -34,17 +34,17 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
 
   const feed = startFeed({
     url: '/api/metro',
-    everyMs: EVERY_MS,
+    intervalMs: EVERY_MS,
     fetcher,
     clock,
     read: readMetroReport,
     serverTime: ({ server_time }) => server_time,
-    againMs: () => (report.status === 'loading' ? WHILE_LOADING_MS : undefined),
-    onChange({ answer, answeredAt, failed, isCatchingUp }) {
-      if (!failed && answer) {
-        report = answer;
-        onReport(report, clock.now(), isCatchingUp);
-      } else if (!isFeedLive(report, clock.now(), answeredAt)) Object.assign(report, FAILED);
+    nextRequestMs: () => (report.status === 'loading' ? WHILE_LOADING_MS : undefined),
+    onChange({ response, receivedAt, hasFailed, isResuming }) {
+      if (!hasFailed && response) {
+        report = response;
+        onReport(report, clock.nowS(), isResuming);
+      } else if (!isFeedLive(report, clock.nowS(), receivedAt)) Object.assign(report, FAILED);
       onChange();
     },
   });
@@ -54,16 +54,16 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
       return report;
     },
     /** When the last good answer came, on the page's clock. */
-    get answeredAt() {
-      return feed.answeredAt;
+    get receivedAt() {
+      return feed.receivedAt;
     },
-    now: clock.now,
+    now: clock.nowS,
     stationName: (id: string | undefined): string => (id && (report.station_names[id] || names[id] || id)) || '—',
     statusText: (): string => (report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : report.message),
     /** A live feed that has stalled no longer passes for live. Not while news is on its way to whoever looks again. */
     expire(now: number): void {
-      if (feed.isCatchingUp || report.status !== 'live_estimated') return;
-      if (isFeedLive(report, now, feed.answeredAt)) return;
+      if (feed.isResuming || report.status !== 'live_estimated') return;
+      if (isFeedLive(report, now, feed.receivedAt)) return;
       Object.assign(report, report.trains.some(isTimetableBased) ? STALLED.withTimetable : STALLED.without);
       onChange();
     },

@@ -1,16 +1,16 @@
 import { escapeHtml } from '../../core/text';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
-import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
-import { markedAs, type SceneThing } from '../../scene/contracts/thing';
-import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
+import { finishInSlices } from '../../scene/blocks/geometry/sliced-build';
+import { readUserData, type SceneEntity } from '../../scene/contracts/entity';
+import { prepareAirportMrtCarsInSlices } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
 import { showViewName } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
+import { createStationEntity, createTrainEntity } from '../kit/metro-entities';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
-import { stationThing, trainThing } from '../kit/metro-things';
-import { buildMetroNetworkSteps } from '../kit/network/metro-network';
+import { buildMetroNetworkInSlices } from '../kit/network/metro-network';
 import { buildOverviewLine, createOverviewSwitch } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { stationCard, trainCard, trainTitle } from './cards';
@@ -39,13 +39,13 @@ export async function createTaoyuanMetroLayer({
   isNight,
   terrainHeight,
   onClose,
-  choose,
+  selectEntity,
   fetcher = appFetch,
   clock = pageClock,
   audio = createStationAudio(),
 }: TaoyuanMetroOptions): Promise<MetroLayer> {
-  const network = await finishInSlices(buildMetroNetworkSteps(data, terrainHeight));
-  await finishInSlices(prepareAirportMrtCarSteps());
+  const network = await finishInSlices(buildMetroNetworkInSlices(data, terrainHeight));
+  await finishInSlices(prepareAirportMrtCarsInSlices());
   const overviewLine = buildOverviewLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
   const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
   scene.add(network.root.add(overviewLine));
@@ -63,7 +63,7 @@ export async function createTaoyuanMetroLayer({
       className: 'metro-station',
       camera,
       offsetY: STATION_LABEL.offsetY,
-      onPress: () => choose('metroStation', id),
+      onPress: () => selectEntity('metroStation', id),
     });
     applyRailIdentity(label.element, 'taoyuan', 'A');
     label.element.innerHTML = `<b>${escapeHtml(id)}</b>${escapeHtml(name)}${operational === false ? ' · 示意' : ''}`;
@@ -74,7 +74,7 @@ export async function createTaoyuanMetroLayer({
   const trainSet = createTrainSet({
     network,
     camera,
-    onPress: (id) => choose('metro', id),
+    onPress: (id) => selectEntity('metro', id),
   });
   const { trains } = trainSet;
   const feed = startMetroFeed({
@@ -94,8 +94,8 @@ export async function createTaoyuanMetroLayer({
     stations: data.stations,
     feed,
     trains,
-    selectStation: (id) => choose('metroStation', id),
-    selectTrain: (id) => choose('metro', id),
+    selectStation: (id) => selectEntity('metroStation', id),
+    selectTrain: (id) => selectEntity('metro', id),
     onOpen: onClose,
     onRefresh: feed.refresh,
     onHidden: () => (chosenStation ?? chosenTrain) && onClose(),
@@ -110,32 +110,32 @@ export async function createTaoyuanMetroLayer({
     },
   });
 
-  function findStation(id: string): SceneThing | undefined {
+  function findStation(id: string): SceneEntity | undefined {
     const station = stationOf(id);
     if (!station) return undefined;
     const { record, label, position } = station;
-    return stationThing(record, position.toArray(), {
-      viewM: VIEW_M.station,
+    return createStationEntity(record, position.toArray(), {
+      viewDistanceM: VIEW_M.station,
       title: () => `${id} ${feed.stationName(id)}`,
       card: () => ({ markup: stationCard(record, feed, audio.markup()) }),
-      onChosen(isChosen) {
-        chosenStation = isChosen ? id : undefined;
-        label.element.classList.toggle('selected', isChosen);
-        if (isChosen) audio.selectStation(id);
+      onSelectionChange(isSelected) {
+        chosenStation = isSelected ? id : undefined;
+        label.element.classList.toggle('selected', isSelected);
+        if (isSelected) audio.selectStation(id);
         else audio.cancel();
       },
     });
   }
 
   const findTrain = (id: string) =>
-    trainThing(trains, id, (latest) => ({
-      viewM: VIEW_M.train,
-      locateM: VIEW_M.trainFocus,
+    createTrainEntity(trains, id, (latest) => ({
+      viewDistanceM: VIEW_M.train,
+      locateDistanceM: VIEW_M.trainFocus,
       title: () => trainTitle(latest()),
       card: () => (trains.has(id) ? { markup: trainCard(latest(), feed) } : null),
-      onChosen(isChosen) {
-        chosenTrain = isChosen ? id : undefined;
-        latest().label.classList.toggle('selected', isChosen);
+      onSelectionChange(isSelected) {
+        chosenTrain = isSelected ? id : undefined;
+        latest().label.classList.toggle('selected', isSelected);
       },
     }));
 
@@ -185,13 +185,13 @@ export async function createTaoyuanMetroLayer({
         code: `${id} 機場捷運`,
         type: 'metroStation',
       })),
-    things: [
+    entitySources: [
       {
         kind: 'metro',
         find: (id) => (trains.get(id)?.visible ? findTrain(id) : undefined),
-        idOf: markedAs('metroTrain'),
+        idOf: readUserData('metroTrain'),
       },
-      { kind: 'metroStation', find: findStation, idOf: markedAs('metroStation') },
+      { kind: 'metroStation', find: findStation, idOf: readUserData('metroStation') },
     ],
     update,
     resume: trainSet.resume,

@@ -62,7 +62,7 @@ const LABEL = { aboveRailsM: 6, offsetY: -11 };
 /** A train is moved again as soon as that can be seen: after this share of its distance, a point of the screen. */
 const SEEN_MOVE = 2.5e-4;
 /** One step moves a train by no more time: what rested for longer would fall behind. */
-const LONGEST_REST_S = 0.25;
+const MAX_REST_S = 0.25;
 
 /** The trains of the last report: their models and labels, and where they are in each frame. */
 export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
@@ -102,7 +102,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       underground: false,
       cabinLit: false,
       isValid: false,
-      rested: LONGEST_REST_S,
+      rested: MAX_REST_S,
     };
   }
 
@@ -172,7 +172,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 
   /** Until the next frame, so long as this one. */
   const canRest = ({ inScene, position, rested }: AirportMrtTrain, dt: number): boolean =>
-    rested + dt < LONGEST_REST_S &&
+    rested + dt < MAX_REST_S &&
     (!inScene || rested * guidedMotionProfiles.airportRail.maxSpeed < SEEN_MOVE * position.distanceTo(camera.position));
 
   function update(frame: TrainFrame): void {
@@ -181,7 +181,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       const train = listed[i];
       train.rested += dt;
       if (!canRest(train, dt)) {
-        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.answeredAt);
+        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.receivedAt);
         train.inScene = move(train, frame);
         train.rested = 0;
       }
@@ -195,7 +195,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   function resume(): void {
     for (const train of listed) {
       train.motion = undefined;
-      train.rested = LONGEST_REST_S;
+      train.rested = MAX_REST_S;
     }
   }
 

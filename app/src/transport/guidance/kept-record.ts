@@ -1,4 +1,4 @@
-import { type Fields, fields, isFiniteNumber } from '../../core/shape';
+import { asRecord, type Fields, isFiniteNumber } from '../../core/readers';
 import { pageNow } from '../../runtime/requests/page-clock';
 
 const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-mixed-guidance-v1' };
@@ -36,7 +36,7 @@ export function createKeptRecord(kind: keyof typeof KEYS, storage?: Storage) {
     },
     /** None of another owner, and none that has expired. */
     read(owner: string): Fields | null {
-      const record = fields(attempt((own) => JSON.parse(own.getItem(key) ?? 'null')));
+      const record = asRecord(attempt((own) => JSON.parse(own.getItem(key) ?? 'null')));
       const isCurrent = isFiniteNumber(record.expires) && record.expires > pageNow();
       return record.schema === 1 && record.owner === owner && isCurrent ? record : null;
     },

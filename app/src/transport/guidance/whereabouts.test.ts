@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
+import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { PlannedRide } from './planned-way';
 import { createEstimate } from './whereabouts';
 
@@ -16,7 +16,7 @@ const LINES: [Place, Place][] = [
 const RIDES = LINES.map(
   ([from, to], index): PlannedRide => ({
     ride: 2 * index + 1,
-    line: [shifted(...from), shifted(...to)],
+    line: [offsetGeoPoint(...from), offsetGeoPoint(...to)],
     detour: 1.05,
     seconds: 600,
   }),
@@ -39,7 +39,7 @@ function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } =
     vi.advanceTimersByTime(1000);
     if (!isAwake) return;
     const strayM = isPoor ? 25 * Math.sin(Date.now() / 40_000) : 0;
-    const fix = fixAt(shifted(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
+    const fix = fixAt(offsetGeoPoint(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
     const place = estimate.observe({ plan, rides: () => rides, leg, isRiding }, fix);
     if (!place) return;
     leg = place.ride + Number(place.stage === 'after');

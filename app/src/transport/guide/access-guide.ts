@@ -2,7 +2,7 @@ import { parseTaipeiTime } from '../../core/taipei-time';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/answers';
+import type { TravelMode } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TabState } from '../page/state';
 import { airportTransportGuide } from './guide-texts';
@@ -27,7 +27,7 @@ export const transportCategoryLabels: Readonly<Record<TransportCategory, string>
 };
 export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 
-const TERMINAL_AGE_MS = { least: -60_000, most: 1_800_000 };
+const TERMINAL_AGE_MS = { min: -60_000, max: 1_800_000 };
 
 // Codes and ids come from stored trips and restored pages, too.
 export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
@@ -75,7 +75,7 @@ export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item'
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
   if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
   const age = now - parseTaipeiTime(item.fetched_at) * 1000;
-  if (!(age >= TERMINAL_AGE_MS.least && age <= TERMINAL_AGE_MS.most)) return '';
+  if (!(age >= TERMINAL_AGE_MS.min && age <= TERMINAL_AGE_MS.max)) return '';
   const spelling = String(item.flight.terminal ?? '')
     .trim()
     .toUpperCase();

@@ -29,11 +29,11 @@ export const transportSourceLink = ({ label, url }: GuideSource): string =>
   `<a class="app-transport-source" href="${escapeHtml(url)}" data-transport-external>${escapeHtml(label)}${transportIcon('external')}</a>`;
 
 export const DESTINATION_FIELD_ID = 'app-transport-destination';
-export const LONGEST_DESTINATION = 160;
+export const MAX_DESTINATION_LENGTH = 160;
 
 /** The label has an id, so that a redraw keeps the field and what is half typed in it. */
 export const destinationField = (placeholder: string, value = ''): string =>
-  `<label id="${DESTINATION_FIELD_ID}-field" class="app-transport-field"><span>目的地</span><input id="${DESTINATION_FIELD_ID}" type="text" maxlength="${LONGEST_DESTINATION}" autocomplete="off" placeholder="${placeholder}" aria-describedby="app-transport-error" value="${escapeHtml(value)}"></label>`;
+  `<label id="${DESTINATION_FIELD_ID}-field" class="app-transport-field"><span>目的地</span><input id="${DESTINATION_FIELD_ID}" type="text" maxlength="${MAX_DESTINATION_LENGTH}" autocomplete="off" placeholder="${placeholder}" aria-describedby="app-transport-error" value="${escapeHtml(value)}"></label>`;
 
 /** An address in the outside map; the keys stay in their order. */
 export const outsideMapURL = (kind: 'dir' | 'search', query: Record<string, string>): string =>

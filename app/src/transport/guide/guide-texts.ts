@@ -1,5 +1,5 @@
 import { OFFICIAL_PAGES, TRANSPORT_PAGES } from '../../core/sources';
-import type { JourneyDestination } from '../../journeys/routes/journey-answers';
+import type { JourneyDestination } from '../../journeys/routes/journey-responses';
 import type { AirportTransportGuide, TransportGuideAirport, TransportTerminal } from './guide-types';
 
 // Written from open data: the operators' stations, exits and bus stops, and the mapped car parks.

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { distanceText } from '../../journeys/routes/timeline';
 import { minutesUp } from '../../journeys/transit/clock';
@@ -11,7 +11,7 @@ import type { TransportGuideItem } from './guide-types';
 import { drivePurpose, isParking, type ParkingAvailability, parkingLabel, type RoadState, roadPoint } from './road';
 
 export const ROAD_INFO_DIALOG_ID = 'app-transport-road-info-dialog';
-const MOST_STEPS = 200;
+const MAX_STEPS = 200;
 
 /** Seconds and metres. No source supplies this yet. */
 export type RoadRoute = {
@@ -44,7 +44,7 @@ export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
     isFiniteNumber(duration) && duration >= 0 ? `車程約 ${Math.max(1, minutesUp(duration))} 分鐘` : '道路路線';
   const rows = steps
     .filter(({ instructions }) => instructions?.trim())
-    .slice(0, MOST_STEPS)
+    .slice(0, MAX_STEPS)
     .map(({ instructions, distance }, index) => ({
       number: index + 1,
       text: instructions!.trim(),

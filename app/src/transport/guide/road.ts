@@ -22,7 +22,7 @@ export type ParkingAvailability = {
   lots: Readonly<Record<string, { verified?: boolean; available?: number; updatedAt?: number }>>;
 };
 
-const COUNT_AGE_MS = { least: -60_000, most: 300_000 };
+const COUNT_AGE_MS = { min: -60_000, max: 300_000 };
 const TAXI_STAND = '計程車乘車處';
 
 export const isRoadEntry = (id: unknown): boolean => id === 'drive' || id === 'taxi';
@@ -94,7 +94,7 @@ export function parkingLabel(
 ): string {
   const lot = availability?.airport === airport ? availability.lots?.[place] : undefined;
   const { verified, available = -1, updatedAt = Number.NaN } = lot ?? {};
-  const isFresh = now - updatedAt >= COUNT_AGE_MS.least && now - updatedAt <= COUNT_AGE_MS.most;
+  const isFresh = now - updatedAt >= COUNT_AGE_MS.min && now - updatedAt <= COUNT_AGE_MS.max;
   return verified === true && Number.isInteger(available) && available >= 0 && isFresh ? `剩餘${available}` : '';
 }
 

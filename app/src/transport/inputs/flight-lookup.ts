@@ -1,4 +1,4 @@
-import { fields, isListOf } from '../../core/shape';
+import { asRecord, isArrayWithLength } from '../../core/readers';
 import { scheduleFreshness } from '../../flights/boards';
 import { serviceDate } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
@@ -13,7 +13,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
 import { guideAirport } from '../guide/access-guide';
 
-const MOST_ROWS = 64;
+const MAX_ROWS = 64;
 const STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
 const EVENT_TIMES = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
 const CONTRACT = {
@@ -31,8 +31,8 @@ const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || k
 
 /** The payload, if it is exactly a passenger lookup of that code and date at that airport. */
 function validateFlightLookup(payload: unknown, airport: string, code: string, date: string): FlightLookupResult {
-  const answer = fields(readSchedulePayload(payload));
-  const scope = fields(answer.lookup_scope);
+  const answer = asRecord(readSchedulePayload(payload));
+  const scope = asRecord(answer.lookup_scope);
   const wanted = normalizeFlightCode(code);
   const { services } = answer;
   const isAsAsked =
@@ -40,8 +40,8 @@ function validateFlightLookup(payload: unknown, airport: string, code: string, d
     normalizeFlightCode(scope.code) === wanted &&
     scope.date === date &&
     STATUSES.includes(answer.lookup_status);
-  if (!wanted || !isAsAsked || !isListOf(services, 0, MOST_ROWS)) throw new Error('航班查詢資料與搜尋條件不符');
-  const rows = services.map(fields);
+  if (!wanted || !isAsAsked || !isArrayWithLength(services, 0, MAX_ROWS)) throw new Error('航班查詢資料與搜尋條件不符');
+  const rows = services.map(asRecord);
   if (!rows.every((row) => row.airport === airport && row.date === date && hasDirection(row) && fliesAs(row, wanted)))
     throw new Error('航班查詢結果不符');
   if (answer.display_only === true && rows.some((row) => EVENT_TIMES.some((time) => row[time])))
@@ -85,7 +85,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
     } catch (error) {
       return {
         airport,
-        error: fields(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
+        error: asRecord(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
       };
     } finally {
       request.abort(); // a request that has timed out is still under way

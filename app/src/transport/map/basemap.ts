@@ -9,9 +9,9 @@ import { airportCentres } from '../guide/airport-centres';
 import type { ZoomAction } from './drawing-view';
 import type { FollowState, TransportMapUpdate } from './map-types';
 
-const ZOOM = { least: 6, most: 19, onePoint: 14, route: 15, user: 17 };
-const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, mostBottom: 330, usualTop: 100 };
-const BOTTOM_SHARE = { usual: 0.48, most: 0.62 };
+const ZOOM = { min: 6, max: 19, onePoint: 14, route: 15, user: 17 };
+const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxBottom: 330, usualTop: 100 };
+const BOTTOM_SHARE = { usual: 0.48, max: 0.62 };
 const USER_ABOVE_MIDDLE = 0.18; // of the height: the sheet covers the lower half
 const RECENTRE_M = 5;
 const USER_COLOR = '#217aff';
@@ -36,8 +36,8 @@ const latLngOf = ({ latitude, longitude }: GeoPoint): L.LatLngTuple => [latitude
 function createTiles(address: string, onStatus: BasemapOptions['onStatus']): L.TileLayer {
   let batch = { loaded: 0, failed: 0 };
   return L.tileLayer(address, {
-    minZoom: ZOOM.least,
-    maxZoom: ZOOM.most,
+    minZoom: ZOOM.min,
+    maxZoom: ZOOM.max,
     keepBuffer: 0,
     updateWhenIdle: true,
     updateWhenZooming: false,
@@ -73,8 +73,8 @@ export function createTransportBasemap(
     fadeAnimation: false,
     markerZoomAnimation: false,
     inertia: true,
-    minZoom: ZOOM.least,
-    maxZoom: ZOOM.most,
+    minZoom: ZOOM.min,
+    maxZoom: ZOOM.max,
     maxBounds: taiwan,
     maxBoundsViscosity: 1,
     scrollWheelZoom: false,
@@ -114,8 +114,8 @@ export function createTransportBasemap(
   function covered(): { top: number; bottom: number } {
     const { from, to, height } = visiblePart();
     const bottom = Math.max(
-      Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.mostBottom),
-      Math.min(height - to + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.most),
+      Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.maxBottom),
+      Math.min(height - to + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.max),
     );
     return { top: from + MARGIN_PX.belowTop, bottom };
   }
@@ -257,8 +257,8 @@ export function createTransportBasemap(
     }
     map.setMaxBounds(); // the library glides back into them, and would end that after the fit
     map.invalidateSize(STILL);
-    map.setMinZoom(ZOOM.least); // the zoom that fits is never reckoned below the present minimum
-    map.setMinZoom(Math.max(ZOOM.least, map.getBoundsZoom(taiwan)));
+    map.setMinZoom(ZOOM.min); // the zoom that fits is never reckoned below the present minimum
+    map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
     fitView();
     const { top, bottom } = covered();
     map.setMaxBounds(L.latLngBounds(southOf(taiwan.getSouthWest(), bottom - top), taiwan.getNorthEast()));

@@ -1,6 +1,6 @@
 import { DRAWING } from './route-picture';
 
-const ZOOM = { step: 1.3, least: 0.75, most: 5 };
+const ZOOM = { step: 1.3, min: 0.75, max: 5 };
 
 export type ZoomAction = 'in' | 'out' | 'fit';
 
@@ -17,7 +17,7 @@ export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal
 
   function zoom(action: ZoomAction): void {
     if (action === 'fit') view = { x: 0, y: 0, zoom: 1 };
-    else view.zoom = Math.min(Math.max(view.zoom * ZOOM.step ** (action === 'in' ? 1 : -1), ZOOM.least), ZOOM.most);
+    else view.zoom = Math.min(Math.max(view.zoom * ZOOM.step ** (action === 'in' ? 1 : -1), ZOOM.min), ZOOM.max);
     apply();
   }
 

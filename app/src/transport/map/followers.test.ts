@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAppHeading } from '../../../../host/native/location/app-heading';
 import { type CompassReading, isCompassHeadingUsable } from '../../core/geo-frame';
-import { createTestLocation, fixAt, NOW, shifted } from '../../journeys/transit/transit.fixture';
+import { createTestLocation, fixAt, NOW, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { type AppHeadingPlugin, createHeadingFollower } from './heading-follower';
 import { createLocationFollower } from './location-follower';
 
@@ -20,7 +20,7 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
     onFix: (_fix, { following, initial }) => fixes.push(`${following} ${initial}`),
     onState: ({ status }) => statuses.push(status),
   });
-  const here = fixAt(shifted(0, 0));
+  const here = fixAt(offsetGeoPoint(0, 0));
   location.requestTracking = async () => {
     follower.sync(); // the switch reports while it is still off
     await location.setEnabled(true);
@@ -56,8 +56,9 @@ test('positions that are too vague to show end the search for one, but not the v
     onFix() {},
     onState: ({ status }) => statuses.push(status),
   }).guidance(true);
-  const vague = (more = {}) => fixAt(shifted(0, 0), { accuracy: 2000, ...more });
-  for (const fix of [vague(), vague({ accuracyAuthorization: 'reduced' }), fixAt(shifted(0, 0)), vague()]) send(fix);
+  const vague = (more = {}) => fixAt(offsetGeoPoint(0, 0), { accuracy: 2000, ...more });
+  for (const fix of [vague(), vague({ accuracyAuthorization: 'reduced' }), fixAt(offsetGeoPoint(0, 0)), vague()])
+    send(fix);
   expect(statuses.slice(-3)).toEqual([
     '暫時無法取得可靠位置',
     '地圖定位需要精確位置，請在 Android 設定開啟精確位置。',
@@ -81,7 +82,7 @@ test('the compass is switched once for each change, and a heading lapses after 2
     onHeading: (heading) => headings.push(heading),
     native: native as AppHeadingPlugin,
   });
-  for (const fix of [null, fixAt(shifted(0, 0)), fixAt(shifted(9, 0))]) follower.sync(fix);
+  for (const fix of [null, fixAt(offsetGeoPoint(0, 0)), fixAt(offsetGeoPoint(9, 0))]) follower.sync(fix);
   read({ heading: 90, reliable: true, reference: 'true', timestamp: NOW - 1000 });
   await vi.advanceTimersByTimeAsync(1499);
   expect([headings, native.reference.mock.calls.length, native.setEnabled.mock.calls]).toEqual([

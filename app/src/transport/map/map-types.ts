@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import type { RouteSection, RouteStop } from '../../journeys/routes/sections';
-import type { TransitCatalog, TransitPlan } from '../../journeys/transit/answers';
+import type { TransitCatalog, TransitPlan } from '../../journeys/transit/responses';
 import type { PositionFix } from '../../runtime/location/device-location';
 
 export type Availability = 'available' | 'stale' | 'offline';

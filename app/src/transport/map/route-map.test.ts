@@ -1,17 +1,17 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTestLocation, fixAt, HOSTILE, NOW, shifted } from '../../journeys/transit/transit.fixture';
+import { createTestLocation, fixAt, HOSTILE, NOW, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import * as basemap from './basemap';
 import type { TransportRouteMap } from './map-types';
 import { createTransportRouteMap, type RouteMapOptions } from './route-map';
 
 const stops = [
-  { id: 'a', name: HOSTILE, ...shifted(0, 0) },
-  { id: 'b', name: '機場', ...shifted(3000, 500) },
+  { id: 'a', name: HOSTILE, ...offsetGeoPoint(0, 0) },
+  { id: 'b', name: '機場', ...offsetGeoPoint(3000, 500) },
 ];
 const preview = {
-  sections: [{ id: 's', points: [shifted(0, 0), shifted(1000, 900), shifted(3000, 500)], stops }],
+  sections: [{ id: 's', points: [offsetGeoPoint(0, 0), offsetGeoPoint(1000, 900), offsetGeoPoint(3000, 500)], stops }],
   stops,
   source: HOSTILE,
 };
@@ -94,7 +94,7 @@ test('who wants to be seen on the map reads there why he is not, until he looks 
   press('locate');
   await vi.advanceTimersByTimeAsync(0);
   expect(note()).toBe('正在取得位置');
-  device.send(fixAt(shifted(500, 0)));
+  device.send(fixAt(offsetGeoPoint(500, 0)));
   expect(note()).toBeUndefined();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(note()).toBe('等待可靠位置');
@@ -105,7 +105,7 @@ test('who wants to be seen on the map reads there why he is not, until he looks 
 test('the marker goes 15 s after its fix; an app in the background has neither tiles nor a watch', async () => {
   const device = await start(async () => basemap);
   all('[data-map-action="locate"]')[0]!.click();
-  device.send(fixAt(shifted(500, 0)));
+  device.send(fixAt(offsetGeoPoint(500, 0)));
   await vi.advanceTimersByTimeAsync(14_999);
   expect([all('.app-transport-user-location').length, all('.leaflet-tile')[0]!.getAttribute('src')]).toEqual([
     1,
@@ -127,7 +127,7 @@ test('a street map that comes after several positions still zooms in on the user
   let arrive = (_: typeof basemap) => {};
   const device = await start(() => new Promise((done) => (arrive = done)));
   all('[data-map-action="locate"]')[0]!.click();
-  for (const east of [500, 510]) device.send(fixAt(shifted(east, 0)));
+  for (const east of [500, 510]) device.send(fixAt(offsetGeoPoint(east, 0)));
   arrive(basemap);
   await vi.advanceTimersByTimeAsync(0);
   expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
@@ -136,10 +136,10 @@ test('a street map that comes after several positions still zooms in on the user
 test('a followed user who is lost while the route is fitted anew is zoomed in on when found', async () => {
   const device = await start(async () => basemap);
   all('[data-map-action="locate"]')[0]!.click();
-  device.send(fixAt(shifted(500, 0)));
+  device.send(fixAt(offsetGeoPoint(500, 0)));
   await vi.advanceTimersByTimeAsync(15_000);
   map.preview(null);
-  device.send(fixAt(shifted(600, 0)));
+  device.send(fixAt(offsetGeoPoint(600, 0)));
   await vi.advanceTimersByTimeAsync(0);
   expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
 });
@@ -157,7 +157,7 @@ test('without an airport "the whole route" brings back the island, and a positio
   expect(view()).not.toEqual(island);
   press('fit');
   expect(view()).toEqual(island);
-  device.send(fixAt(shifted(0, 0)));
+  device.send(fixAt(offsetGeoPoint(0, 0)));
   expect(view()).toEqual(island);
 });
 
@@ -177,7 +177,7 @@ test('＋ and − keep what one looks at: the middle of what the sheet leaves fr
   expect(afterPresses(stopY)).not.toContain(false);
 
   press('locate');
-  device.send(fixAt(shifted(500, 0)));
+  device.send(fixAt(offsetGeoPoint(500, 0)));
   const userY = () => Number.parseFloat(all('.app-transport-user-location')[0]!.style.top) - 256;
   expect(userY()).toBe(0);
   expect(afterPresses(userY)).not.toContain(false);

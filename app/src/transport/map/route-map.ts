@@ -1,10 +1,10 @@
 import { FIX_AGE_MS, type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
-import { OUTSIDE_PAGES } from '../../core/sources';
+import { EXTERNAL_PAGES } from '../../core/sources';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { elementOf, setHidden } from '../page/elements';
+import { elementFromMarkup, setHidden } from '../page/elements';
 import type { TileStatus, TransportBasemap } from './basemap';
 import { createDrawingView, type ZoomAction } from './drawing-view';
 import { createHeadingFollower } from './heading-follower';
@@ -36,8 +36,8 @@ export function createTransportRouteMap(
   const [canvas, drawingHost, note] = [part('canvas'), part('drawing'), part('empty')];
   const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const streets = canvas.firstElementChild as HTMLElement;
-  const credit = elementOf(
-    `<a class="app-transport-basemap-credit" href="${OUTSIDE_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,
+  const credit = elementFromMarkup(
+    `<a class="app-transport-basemap-credit" href="${EXTERNAL_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,
   );
   element.closest('.app-transport-content')?.querySelector('.app-transport-map-sheet')?.append(credit);
 
@@ -61,7 +61,7 @@ export function createTransportRouteMap(
 
   const isActive = () =>
     !signal.aborted &&
-    isSeen() &&
+    isPageVisible() &&
     !element.closest('[inert], [hidden]') &&
     canvas.clientWidth > 0 &&
     canvas.clientHeight > 0;
@@ -104,7 +104,7 @@ export function createTransportRouteMap(
       locate.setAttribute('aria-label', '等待可靠位置');
       showPlaceNote('等待可靠位置');
     };
-    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.most - Date.now()));
+    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
   function onState({ following, status, clear }: FollowerReport): void {
@@ -211,7 +211,7 @@ export function createTransportRouteMap(
   document.addEventListener('airport-transport-context-change', onContextChange, { signal });
   document.addEventListener('airport-context-page-visibility', onResize, { signal });
   document.addEventListener('airport-transport-sheet-change', sync, { signal });
-  onSight(sync, signal);
+  onVisibilityChange(sync, signal);
   const observer = globalThis.ResizeObserver && new ResizeObserver(onResize);
   observer?.observe(canvas);
 

@@ -5,7 +5,7 @@ import { airportStationForTerminal } from '../../journeys/transit/stations';
 import type { Availability, RouteMapPreview, RouteMapState, TransportMapUpdate } from './map-types';
 
 export const DRAWING = { width: 400, height: 260 };
-const LABEL = { longest: 9, leastX: 70, mostX: 330, above: 13, leastY: 17 };
+const LABEL = { longest: 9, minX: 70, maxX: 330, above: 13, minY: 17 };
 
 export const NO_AIRPORT = '帶入航班或選擇機場，開始規劃交通。';
 export const NOT_LIVE = '路線與車站位置不代表列車即時位置。';
@@ -112,10 +112,7 @@ function drawingOf({ sections, stops }: TransportMapUpdate, ends: readonly (stri
     const circle = `<circle ${isEnd ? 'class="is-endpoint" r="5"' : 'r="2.6"'} cx="${x.toFixed(2)}" cy="${y.toFixed(2)}"><title>${escapeHtml(name.join(''))}</title></circle>`;
     if (!isEnd) return circle;
     const label = name.length <= LABEL.longest ? name : [...name.slice(0, LABEL.longest - 1), '…'];
-    const [labelX, labelY] = [
-      Math.min(Math.max(x, LABEL.leastX), LABEL.mostX),
-      Math.max(y - LABEL.above, LABEL.leastY),
-    ];
+    const [labelX, labelY] = [Math.min(Math.max(x, LABEL.minX), LABEL.maxX), Math.max(y - LABEL.above, LABEL.minY)];
     return `${circle}<text x="${labelX.toFixed(2)}" y="${labelY.toFixed(2)}" text-anchor="middle">${escapeHtml(label.join(''))}</text>`;
   });
   const name = sections.length ? '所選方案的官方路線與起訖車站' : '所選機場的官方車站位置';

@@ -1,7 +1,7 @@
 import type { TransportAction } from './records';
 
 const ACTION_ATTRIBUTES = ['data-rail-action', 'data-transport-action', 'data-guidance-action', 'data-mixed-action'];
-const LONGEST_VALUE = 200;
+const MAX_VALUE_LENGTH = 200;
 
 function pieceOf(element: Element): string {
   const { tagName, parentElement } = element;
@@ -55,7 +55,7 @@ function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, chec
     if (![...control.options].some((option) => !option.disabled && option.value === text)) return;
     control.value = text;
   } else if (control.type === 'checkbox') control.checked = checked === true;
-  else control.value = text.slice(0, control.maxLength > 0 ? control.maxLength : LONGEST_VALUE);
+  else control.value = text.slice(0, control.maxLength > 0 ? control.maxLength : MAX_VALUE_LENGTH);
   control.dispatchEvent(new Event('input', { bubbles: true }));
   if (commit !== false) control.dispatchEvent(new Event('change', { bubbles: true }));
 }

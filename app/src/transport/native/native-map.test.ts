@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTestLocation } from '../../journeys/transit/transit.fixture';
 import type { TransportRouteMap } from '../map/map-types';
-import { elementOf } from '../page/elements';
+import { elementFromMarkup } from '../page/elements';
 import { createControlRegistry } from './controls';
 import { createNativeTransportMap } from './native-map';
 import { svgShapePaths } from './pictures';
@@ -19,7 +19,7 @@ const turns = (ms = 5) => vi.advanceTimersByTimeAsync(ms);
 
 async function mirror(sheet: string, accepts = true) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'requestAnimationFrame'] });
-  const page = elementOf(`<section><div class="app-transport-sheet-scroll">${sheet}</div></section>`);
+  const page = elementFromMarkup(`<section><div class="app-transport-sheet-scroll">${sheet}</div></section>`);
   document.body.replaceChildren(page);
   document.documentElement.dataset.contextPage = 'transport';
   const native = { accepts, records: [] as NativeTransportPage[], positions: [] as unknown[], closes: 0 };
@@ -132,12 +132,14 @@ test.each([
     [{ type: 'stack', children: [{ type: 'actions', children: [{ text: '1' }, { text: '2' }] }, { text: '3' }] }],
   ],
 ])('%s gives %j', (markup, rows) => {
-  const page = elementOf(`<div>${markup}</div>`);
+  const page = elementFromMarkup(`<div>${markup}</div>`);
   expect(createRowReader(createControlRegistry(page)).childRows(page)).toMatchObject(rows);
 });
 
 test('only sound shapes give an outline', () => {
   const shapes =
     '<circle r="0"/><polygon points="1 2 3"/><rect x="12000" width="1" height="1"/><circle cx="12" cy="12" r="2"/>';
-  expect(svgShapePaths(elementOf(`<i><svg>${shapes}</svg></i>`))).toEqual(['M10 12a2 2 0 1 0 4 0a2 2 0 1 0 -4 0']);
+  expect(svgShapePaths(elementFromMarkup(`<i><svg>${shapes}</svg></i>`))).toEqual([
+    'M10 12a2 2 0 1 0 4 0a2 2 0 1 0 -4 0',
+  ]);
 });

@@ -1,10 +1,10 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { pageGeolocation, pageLocationSettings } from '../guidance/common';
 import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';
@@ -110,7 +110,7 @@ export function createNativeTransportMap(
       map: nativeMapState(page, { route, preview, context, selectingPoint: pick !== null }),
       immersive: true,
       stage: [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|'),
-      foreground: isSeen(),
+      foreground: isPageVisible(),
     };
   }
 
@@ -190,8 +190,8 @@ export function createNativeTransportMap(
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['open'] });
   for (const name of ['load', 'error']) page.addEventListener(name, sync, { signal, capture: true });
   for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal });
-  onSight(sync, signal);
-  const onNotice = (event: Event) => showNotice(String(fields((event as CustomEvent).detail).body ?? ''));
+  onVisibilityChange(sync, signal);
+  const onNotice = (event: Event) => showNotice(String(asRecord((event as CustomEvent).detail).body ?? ''));
   document.addEventListener('airport-guidance-notice', onNotice, { signal });
   const unsubscribe = settings.subscribe(sync);
 

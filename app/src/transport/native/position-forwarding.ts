@@ -1,6 +1,6 @@
 import { isPositionFixUsable } from '../../core/geo-frame';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../runtime/location/device-location';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { WATCH_OPTIONS } from '../guidance/common';
 import { createHeadingFollower } from '../map/heading-follower';
 import type { NativeTransportMapPlugin, TransportMapPosition } from './records';
@@ -26,7 +26,7 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
   let lastFix: PositionFix | null = null;
   let asking = false;
 
-  const isInUse = () => isActive() && isSeen();
+  const isInUse = () => isActive() && isPageVisible();
   const currentPosition = () => (isPositionFixUsable(lastFix) ? lastFix : null);
   const send = (message: Omit<TransportMapPosition, 'session'>) =>
     void api.positionTransportMap({ session, ...message }).catch(ignore);
@@ -61,12 +61,12 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
 
   function run(): void {
     const { enabled, busy, error } = settings.state;
-    if (isSeen() && enabled) {
+    if (isPageVisible() && enabled) {
       watch ??= geolocation.watchPosition(onFix, onFailure, WATCH_OPTIONS);
       return;
     }
     stop();
-    clear(isSeen() ? error || (busy || asking ? LOCATING : SWITCHED_OFF) : '');
+    clear(isPageVisible() ? error || (busy || asking ? LOCATING : SWITCHED_OFF) : '');
   }
 
   async function askForPosition(): Promise<void> {

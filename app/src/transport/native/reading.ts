@@ -21,7 +21,7 @@ const GENERAL = {
   paddingTop: 10,
   paddingSide: 14,
 };
-const HEIGHT = { least: 32, most: 88 };
+const HEIGHT = { min: 32, max: 88 };
 
 export function rowStyleOf(computed: Partial<CSSStyleDeclaration>, fallbacks: StyleFallbacks = {}): NativeRowStyle {
   function number(name: keyof typeof GENERAL, value = ''): number {
@@ -33,7 +33,7 @@ export function rowStyleOf(computed: Partial<CSSStyleDeclaration>, fallbacks: St
     fontWeight: number('fontWeight', computed.fontWeight),
     lineHeight: number('lineHeight', computed.lineHeight),
     radius: number('radius', computed.borderRadius),
-    height: Math.min(Math.max(number('height', computed.minHeight), HEIGHT.least), HEIGHT.most),
+    height: Math.min(Math.max(number('height', computed.minHeight), HEIGHT.min), HEIGHT.max),
     borderWidth: number('borderWidth', computed.borderTopWidth),
     gap: number('gap', computed.rowGap),
     paddingTop: number('paddingTop', computed.paddingTop),

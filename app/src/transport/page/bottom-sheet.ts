@@ -9,7 +9,7 @@ const UNMEASURED: Record<SheetSnap, string> = { expanded: '0px', half: '48%', pe
 const MOVED_PX = 5; // less is a tap
 const DRAGGED_PX = 8;
 const MORE_DOWN_THAN_ACROSS = 1.2;
-const FLING = { restedMs: 120, mostPxPerMs: 2, carriesMs: 180 };
+const FLING = { restedMs: 120, maxPxPerMs: 2, carriesMs: 180 };
 
 const CONTROLS =
   'button, a, input, select, textarea, label, summary, [data-horizontal-scroll], .app-transport-map-route-options';
@@ -25,7 +25,7 @@ function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
 const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
   SNAPS.reduce((best, snap) => (Math.abs(offsets[snap] - offset) < Math.abs(offsets[best] - offset) ? snap : best));
 
-const clamp = (value: number, least: number, most: number): number => Math.min(Math.max(value, least), most);
+const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
 type Point = { clientX: number; clientY: number };
 type Drag = {
@@ -152,7 +152,7 @@ export function createBottomSheet({
     drag = undefined;
     ignoresClick = pointer !== undefined && moved && !cancelled;
     const fling =
-      time - lastTime > FLING.restedMs ? 0 : clamp(velocity, -FLING.mostPxPerMs, FLING.mostPxPerMs) * FLING.carriesMs;
+      time - lastTime > FLING.restedMs ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.carriesMs;
     const target = offsets && !cancelled ? nearestSnap(offset + fling, offsets) : snap;
     const travel = cancelled ? 0 : lastY - start.clientY;
     // A short pull does not fall back to the end from which it came.

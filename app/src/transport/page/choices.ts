@@ -1,6 +1,6 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
-import { DESTINATION_FIELD_ID, LONGEST_DESTINATION } from '../guide/controls';
+import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
 import { createArrangementSaver } from './arrangement';
 import { changedTime, resolvePlanningTime, type TimeChange } from './planning-time';
 import { draftKey, type PageContext } from './session';
@@ -65,7 +65,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const { id, value } = target as HTMLInputElement;
     if (id !== DESTINATION_FIELD_ID || !session.state) return;
     session.state.roadDestination = value;
-    session.drafts.set(draftKey(session.state), value.slice(0, LONGEST_DESTINATION));
+    session.drafts.set(draftKey(session.state), value.slice(0, MAX_DESTINATION_LENGTH));
   }
 
   return {

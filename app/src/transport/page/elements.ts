@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 
-export function elementOf<Made extends HTMLElement = HTMLElement>(markup: string): Made {
+export function elementFromMarkup<Made extends HTMLElement = HTMLElement>(markup: string): Made {
   const template = document.createElement('template');
   template.innerHTML = markup;
   return document.adoptNode(template.content.firstElementChild!) as Made;
@@ -50,7 +50,7 @@ export type PageElements = ReturnType<typeof createPageElements>;
 
 /** The page's plain elements, which the layout then arranges. */
 export function createPageElements() {
-  const page = elementOf(PAGE);
+  const page = elementFromMarkup(PAGE);
   document.querySelector('.home-layout')!.append(page);
   const find = <Found extends HTMLElement = HTMLElement>(selector: string) => page.querySelector<Found>(selector)!;
   const select = (name: string) => find<HTMLSelectElement>(`#app-transport-${name}`);

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import type { JourneyFlight } from '../../journeys/journey-state';
-import { calledOffNote } from '../../journeys/setting-out';
+import { cancellationNote } from '../../journeys/setting-out';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
   guideTerminal,
@@ -65,7 +65,7 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
     terminalSummary || guideTerminal(airport, terminal)?.name,
     transportModeLabels[mode],
   ];
-  const warning = calledOffNote(flight);
+  const warning = cancellationNote(flight);
   const reselect = homeEntry
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';

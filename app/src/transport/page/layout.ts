@@ -1,8 +1,8 @@
-import { calledOffNote } from '../../journeys/setting-out';
+import { cancellationNote } from '../../journeys/setting-out';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { guideAirport, guideItem, transportAirports } from '../guide/access-guide';
 import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
-import { elementOf, type PageElements, setHidden } from './elements';
+import { elementFromMarkup, type PageElements, setHidden } from './elements';
 import { airportTabsMarkup, methodTabsMarkup, selectedFlightMarkup } from './layout-markup';
 import { type PlanningTime, resolvePlanningTime, type TimeChange } from './planning-time';
 import { awaitsFlight, type TransportState } from './state';
@@ -35,15 +35,19 @@ export function createTransportLayout(options: LayoutOptions) {
   const content = body.parentElement!;
   const inputTabs = page.querySelector<HTMLElement>('.app-transport-input-tabs');
   const flightPanel = page.querySelector('#app-transport-flight-input');
-  const map = elementOf('<section aria-label="交通路線地圖"></section>');
-  const sheet = elementOf('<section class="app-transport-map-sheet" aria-label="路線規劃與引導"></section>');
-  const handle = elementOf(
+  const map = elementFromMarkup('<section aria-label="交通路線地圖"></section>');
+  const sheet = elementFromMarkup('<section class="app-transport-map-sheet" aria-label="路線規劃與引導"></section>');
+  const handle = elementFromMarkup(
     '<button type="button" class="app-transport-sheet-handle"><span class="app-transport-sheet-grabber" aria-hidden="true"></span></button>',
   );
-  const pinned = elementOf('<div class="app-transport-sheet-pinned"></div>');
-  const scroll = elementOf('<div class="app-transport-sheet-scroll"></div>');
-  const airportTabs = elementOf('<div class="app-transport-airport-tabs" role="tablist" aria-label="選擇機場"></div>');
-  const methodTabs = elementOf('<div class="app-transport-method-tabs" role="group" aria-label="交通方式"></div>');
+  const pinned = elementFromMarkup('<div class="app-transport-sheet-pinned"></div>');
+  const scroll = elementFromMarkup('<div class="app-transport-sheet-scroll"></div>');
+  const airportTabs = elementFromMarkup(
+    '<div class="app-transport-airport-tabs" role="tablist" aria-label="選擇機場"></div>',
+  );
+  const methodTabs = elementFromMarkup(
+    '<div class="app-transport-method-tabs" role="group" aria-label="交通方式"></div>',
+  );
   const time = createTimeControls(onTime);
   let last: { state: TransportState; terminalSummary: string } | undefined;
   let resetKey = '';
@@ -119,7 +123,7 @@ export function createTransportLayout(options: LayoutOptions) {
     // Without a metro no plan need ever come, and car and taxi would be out of reach.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    const isCalledOff = Boolean(state.item && calledOffNote(state.item.flight)); // then it is seen on the way, too
+    const isCalledOff = Boolean(state.item && cancellationNote(state.item.flight)); // then it is seen on the way, too
     setHidden(summary, (immersive && !isCalledOff) || !hasAirport || !state.item);
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));

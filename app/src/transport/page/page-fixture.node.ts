@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 // biome-ignore lint/style/noRestrictedImports: only tests load this module
-import { answerApi } from '../../../../host/world/answers/answers';
+import { answerApi } from '../../../../host/world/responses/responses';
 import type { FlightLookupResult, ScheduleRow } from '../../flights/schedule-payload';
 import { insertPackageMarkup } from '../../home/packages/wiring';
 import { renderHomePage } from '../../home/page/home-page';

@@ -1,9 +1,9 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { GuidanceSummary, NativeGuidanceProgress } from '../../journeys/guidance/summary';
-import type { JourneyPreview } from '../../journeys/routes/journey-answers';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
-import type { TravelMode } from '../../journeys/transit/answers';
+import type { JourneyPreview } from '../../journeys/routes/journey-responses';
+import type { TravelMode } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, JourneysMode, JourneysModeHost } from '../planner/planner-types';
 

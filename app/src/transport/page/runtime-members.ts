@@ -1,4 +1,4 @@
-import { fields } from '../../core/shape';
+import { asRecord } from '../../core/readers';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
@@ -116,7 +116,7 @@ export function installRuntimeMembers(
     },
     captureTransport: capture,
     restoreTransport(captured: Captured) {
-      if (guideAirport(fields(captured).airport)) view.open(capturedItem(captured), captured);
+      if (guideAirport(asRecord(captured).airport)) view.open(capturedItem(captured), captured);
     },
     updateTransportFlight: updateFlight,
   } satisfies Partial<AirportAppRuntime>);
@@ -136,7 +136,7 @@ export function installRuntimeMembers(
   }
 
   function onMemberChange(event: Event): void {
-    if (fields((event as CustomEvent).detail).initial) return;
+    if (asRecord((event as CustomEvent).detail).initial) return;
     parts.mixedGuidance?.close();
     parts.planner.clear();
     forgetGuidance();

@@ -1,5 +1,5 @@
 import type { HomeNavigation } from '../../home/shell/navigation';
-import type { JourneyCapabilities } from '../../journeys/routes/journey-answers';
+import type { JourneyCapabilities } from '../../journeys/routes/journey-responses';
 import type { RouteInfoDialog } from '../../journeys/transit/route-info';
 import type { TransportChoiceDialog } from '../inputs/choice-dialog';
 import type { FlightInput } from '../inputs/flight-input';

@@ -1,6 +1,6 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/answers';
+import type { TravelMode } from '../../journeys/transit/responses';
 import {
   guideAirport,
   guideItem,
@@ -11,7 +11,7 @@ import {
   transportModeForFlight,
   transportPlace,
 } from '../guide/access-guide';
-import { LONGEST_DESTINATION } from '../guide/controls';
+import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 
 export type InputMode = 'flight' | 'manual';
 
@@ -146,7 +146,7 @@ function restored(options: OpeningOptions, fresh: TabState, airports: readonly s
     place,
     drivePurpose: options.drivePurpose !== 'hall' && (options.drivePurpose === 'parking' || place) ? 'parking' : 'hall',
     roadDestination:
-      typeof options.roadDestination === 'string' ? options.roadDestination.slice(0, LONGEST_DESTINATION) : '',
+      typeof options.roadDestination === 'string' ? options.roadDestination.slice(0, MAX_DESTINATION_LENGTH) : '',
   };
 }
 

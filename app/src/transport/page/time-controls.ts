@@ -1,7 +1,7 @@
 import { setText } from '../../runtime/page/page-utilities';
 import { attachCalendarPicker } from '../inputs/calendar-picker';
 import { attachTimePicker } from '../inputs/time-picker';
-import { elementOf, optionsMarkup, setHidden } from './elements';
+import { elementFromMarkup, optionsMarkup, setHidden } from './elements';
 import { BUFFER_LABELS, type PlanningTime, type TimeChange } from './planning-time';
 
 const MARKUP = `<section class="app-transport-time-controls" aria-label="交通日期與時間">
@@ -12,7 +12,7 @@ const MARKUP = `<section class="app-transport-time-controls" aria-label="交通�
 
 /** The date and time of the trip, and the buffer to the flight. */
 export function createTimeControls(onTime: (kind: TimeChange, value: string) => void) {
-  const element = elementOf(MARKUP);
+  const element = elementFromMarkup(MARKUP);
   const part = (name: string) => element.querySelector<HTMLInputElement>(`[data-trip-${name}]`)!;
   const fields = { date: part('date'), time: part('time'), buffer: part('buffer') };
   const pickers = [

@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { chance, seedOf } from '../../../../host/world/random';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
-import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
+import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { createNativeTransportMap } from '../native/native-map';
 import type {
   NativeTransportMapPlugin,
@@ -108,7 +108,11 @@ async function walk(number: number): Promise<string[]> {
   runtime.prepareAirport = async () => true;
   phone.confirmJourneyPlanning.mockImplementation(async () => ({ approved: random() < 0.8 }));
   phone.search.mockImplementation(async ({ query }: { query: string }) => ({
-    places: [1, 2].map((id) => ({ ...shifted(200, 100, one(stations)), id: `${query}${id}`, name: `${query}${id}` })),
+    places: [1, 2].map((id) => ({
+      ...offsetGeoPoint(200, 100, one(stations)),
+      id: `${query}${id}`,
+      name: `${query}${id}`,
+    })),
   }));
 
   // ── What the user does ──
@@ -241,7 +245,7 @@ async function walk(number: number): Promise<string[]> {
     if (!navigation.isContextPage('transport')) return open();
     if (record && /起點 ·|終點 ·/.test(steps.at(-1)!)) {
       steps.push('tap on the map');
-      return tell({ kind: 'map-point', point: shifted(random() * 800, random() * 800, SONGSHAN) });
+      return tell({ kind: 'map-point', point: offsetGeoPoint(random() * 800, random() * 800, SONGSHAN) });
     }
     let chosen = random();
     const event = EVENTS.find(([share]) => (chosen -= share) < 0);

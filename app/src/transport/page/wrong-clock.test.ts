@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
-import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
+import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
 import { createRailGuidance } from '../guidance/rail/rail-guidance';
@@ -15,11 +15,11 @@ vi.mock('../../runtime/native/native-bridge', async (original) => {
 });
 
 const STOP = offlineMetroNetwork.stations['TRTC:BL18']!;
-places.search.mockResolvedValue({ places: [{ ...shifted(250, -200, STOP), id: 'home', name: '我家' }] });
+places.search.mockResolvedValue({ places: [{ ...offsetGeoPoint(250, -200, STOP), id: 'home', name: '我家' }] });
 places.confirmJourneyPlanning.mockResolvedValue({ approved: true });
 
 afterEach(() => {
-  pageClock.follow(Date.now() / 1000);
+  pageClock.syncTo(Date.now() / 1000);
   stopTransportPage();
   sessionStorage.clear();
 });
@@ -37,7 +37,7 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEN_PAST - aheadMs);
   page.server.aheadMs = aheadMs;
-  pageClock.follow(TEN_PAST / 1000); // as the home page's weather tells it
+  pageClock.syncTo(TEN_PAST / 1000); // as the home page's weather tells it
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');
   await enter('select[data-rail-station]', 'TYMC:A1');
@@ -68,17 +68,17 @@ test('a phone that is ten minutes fast or slow shows the same trains, ways and g
 
 test('who is heard by a fast phone before the first server tells the time is followed all the same', async () => {
   const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
-  pageClock.follow(TEN_PAST / 1000);
+  pageClock.syncTo(TEN_PAST / 1000);
   await page.openAt('RCTP', 'T2', 'to');
   await planFromHome();
   await act('start-journey');
   const hear = async (metres: number) => {
-    page.device.send(fixAt(shifted(-metres, 0, STOP)));
+    page.device.send(fixAt(offsetGeoPoint(-metres, 0, STOP)));
     await settle(1000);
   };
   vi.setSystemTime(Date.now() + 600_000);
   await hear(0);
-  pageClock.follow(Date.now() / 1000 - 600);
+  pageClock.syncTo(Date.now() / 1000 - 600);
   for (let second = 0; second < 15; second += 1) await hear(0);
   const phases = [page.runtime.transportGuidance!.summary!.phase];
   for (let second = 0; second < 30; second += 1) await hear(8 * second);

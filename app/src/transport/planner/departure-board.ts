@@ -1,12 +1,12 @@
 import { escapeHtml } from '../../core/text';
+import type { TransitClient } from '../../journeys/transit/client';
+import { nextTrainCountdown, type TrainCountdown, trainRowMarkup } from '../../journeys/transit/next-train';
 import {
   isTimingStale,
   type TransitCatalog,
   type TransitDepartures,
   type TransitPattern,
-} from '../../journeys/transit/answers';
-import type { TransitClient } from '../../journeys/transit/client';
-import { nextTrainCountdown, type TrainCountdown, trainRowMarkup } from '../../journeys/transit/next-train';
+} from '../../journeys/transit/responses';
 import { type BoardedPattern, patternsFromStation } from '../../journeys/transit/stations';
 import { pageNow } from '../../runtime/requests/page-clock';
 

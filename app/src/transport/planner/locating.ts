@@ -1,13 +1,13 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
 import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { roundedUpAccuracy } from './markup';
 import type { OriginPicker } from './origin-picker';
 import type { PlannerState } from './planner-types';
 
-const NEARBY = { radiusM: 5000, most: 5 };
+const NEARBY = { radiusM: 5000, max: 5 };
 const WATCH_TIMEOUT_MS = 10_000;
 
 const straightDistance = (metres: number): string =>
@@ -15,7 +15,7 @@ const straightDistance = (metres: number): string =>
 
 function whyNoOrigin({ coords }: PositionFix): string {
   if (coords.accuracyAuthorization === 'reduced') return '出發地定位需要精確位置，請在 Android 設定開啟精確位置。';
-  if (coords.accuracy > ORIGIN_ACCURACY_M.most)
+  if (coords.accuracy > ORIGIN_ACCURACY_M.max)
     return `定位範圍約 ${roundedUpAccuracy(coords.accuracy)} 公尺，請移至訊號較佳處更新位置，或搜尋出發地。`;
   return '目前位置資料已過期或無法使用，請更新位置。';
 }
@@ -76,7 +76,7 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     }
 
     const { id, name, distance } = currentStation(stations, fix, now, state.boarding, NEARBY.radiusM) ?? nearest;
-    state.nearby = stations.slice(0, NEARBY.most).map((station) => station.id);
+    state.nearby = stations.slice(0, NEARBY.max).map((station) => station.id);
     if (id !== state.boarding) onStation(id);
     tell(`位置建議：${name} · 直線約 ${straightDistance(distance)}；實際步行與轉乘請以路線確認。`);
   }
@@ -94,10 +94,10 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
 
     const isEnabled = await location.setEnabled(true).catch(() => false);
     if (signal.aborted) return;
-    if (!isEnabled || !isSeen())
+    if (!isEnabled || !isPageVisible())
       return fail(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
     const id = geolocation.watchPosition(
-      (fix) => !signal.aborted && isSeen() && onFix(fix),
+      (fix) => !signal.aborted && isPageVisible() && onFix(fix),
       () => {
         if (signal.aborted) return;
         if (state.busy)

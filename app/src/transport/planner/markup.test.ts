@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TransitPlan } from '../../journeys/transit/answers';
+import type { TransitPlan } from '../../journeys/transit/responses';
 import { itineraryOptionsMarkup } from './markup';
 
 const at = (time: string) => Date.parse(`${time}+08:00`) / 1000;

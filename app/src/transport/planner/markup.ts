@@ -1,14 +1,14 @@
-import { isFiniteNumber } from '../../core/shape';
+import { isFiniteNumber } from '../../core/readers';
 import { metroLegViews, routeTimelineMarkup } from '../../journeys/routes/timeline';
+import { longWaitText, minutesUp } from '../../journeys/transit/clock';
+import { railServiceLabel } from '../../journeys/transit/lines';
+import { arrivalWindowText } from '../../journeys/transit/next-train';
 import {
   isTimingStale,
   type TransitItinerary,
   type TransitLeg,
   type TransitPlan,
-} from '../../journeys/transit/answers';
-import { longWaitText, minutesUp } from '../../journeys/transit/clock';
-import { railServiceLabel } from '../../journeys/transit/lines';
-import { arrivalWindowText } from '../../journeys/transit/next-train';
+} from '../../journeys/transit/responses';
 import { routeListHeadingMarkup, routeOptionCardMarkup } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { Availability } from '../map/map-types';

@@ -1,9 +1,9 @@
-import type { TransitCatalog } from '../../journeys/transit/answers';
 import { createTransitClient } from '../../journeys/transit/client';
 import { type AirportPresence, currentStation, detectAirportPresence } from '../../journeys/transit/proximity';
+import type { TransitCatalog } from '../../journeys/transit/responses';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import type { PositionFix } from '../../runtime/location/device-location';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 
 const WATCH_TIMEOUT_MS = 10_000;
@@ -40,7 +40,7 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
     stop();
     run = new AbortController();
     const { signal } = run;
-    const isWanted = () => !signal.aborted && isSeen();
+    const isWanted = () => !signal.aborted && isPageVisible();
     const { location, geolocation } = runtime;
     if (runtime.centralTransitReady !== true || !location || !geolocation) return onStatus('請手動選擇機場與航廈。');
     if (!location.state.enabled && !force) return onStatus('可使用 GPS 帶入附近機場與航廈。');

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import { gpsOrigin, type JourneyOrigin, type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
-import type { TransitStation } from '../../journeys/transit/answers';
+import type { TransitStation } from '../../journeys/transit/responses';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { locateButton, roundedUpAccuracy, skeleton } from './markup';
@@ -82,7 +82,7 @@ export function createOriginPicker({
   async function search(): Promise<void> {
     if (!isEnabled() || !isActive()) return;
     const query = state.query.trim();
-    if (query.length < QUERY_LENGTH.least) return show({ message: '請輸入至少兩個字的地址或地點。' });
+    if (query.length < QUERY_LENGTH.min) return show({ message: '請輸入至少兩個字的地址或地點。' });
     const own = {};
     show({ search: own, locating: false, message: '', results: [] });
     const outcome = await searchPlace!(query).then(
@@ -108,7 +108,7 @@ export function createOriginPicker({
     const searchButton = `<button type="button" class="button" data-rail-action="search-origin" aria-label="搜尋地點"${state.search ? ' disabled' : ''}>${ctaIcon('search')}</button>`;
     return [
       `<section class="app-transport-origin"><div class="app-transport-origin-heading"><label for="${id}">出發地</label>${locateButton(locating)}</div>`,
-      `<div class="app-transport-origin-search"><input id="${id}" type="search" data-rail-origin-query maxlength="${QUERY_LENGTH.most}" autocomplete="off" enterkeyhint="search" aria-describedby="${id}-status" placeholder="搜尋地址或地標" value="${escapeHtml(fieldText())}"${enabled ? '' : ' readonly'}>${enabled ? searchButton : ''}</div>`,
+      `<div class="app-transport-origin-search"><input id="${id}" type="search" data-rail-origin-query maxlength="${QUERY_LENGTH.max}" autocomplete="off" enterkeyhint="search" aria-describedby="${id}-status" placeholder="搜尋地址或地標" value="${escapeHtml(fieldText())}"${enabled ? '' : ' readonly'}>${enabled ? searchButton : ''}</div>`,
       state.search ? skeleton('正在搜尋地點') : '',
       ...results,
       `<p id="${id}-status" class="app-setting-note" data-origin-status role="status">${escapeHtml(status())}</p>`,
@@ -136,7 +136,7 @@ export function createOriginPicker({
     },
     markup,
     search,
-    input: (text: string) => setOrigin(null, text.slice(0, QUERY_LENGTH.most)),
+    input: (text: string) => setOrigin(null, text.slice(0, QUERY_LENGTH.max)),
     choose(index: number): void {
       const place = state.results[index];
       if (place) setOrigin({ ...place }, place.name);

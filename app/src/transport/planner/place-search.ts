@@ -1,9 +1,9 @@
 import { type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen } from '../../runtime/page/sight';
+import { isPageVisible } from '../../runtime/page/page-visibility';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
-export const QUERY_LENGTH = { least: 2, most: 160 };
+export const QUERY_LENGTH = { min: 2, max: 160 };
 
 type PlacesPlugin = {
   search(options: { query: string }): Promise<unknown>;
@@ -17,10 +17,10 @@ export type PlaceSearch = ((query: string) => Promise<{ places: PlaceResult[] }>
 
 export const searchTransportPlaces: PlaceSearch = async (text) => {
   const query = String(text ?? '').trim();
-  if (query.length < QUERY_LENGTH.least || query.length > QUERY_LENGTH.most)
+  if (query.length < QUERY_LENGTH.min || query.length > QUERY_LENGTH.max)
     throw new Error('請輸入至少兩個字的地址、地標或車站。');
   if (!isOnline()) throw new Error('請連線後再搜尋地點，或使用目前位置與離線車站資訊。');
-  if (!isSeen()) throw new Error('請回到 App 再搜尋地點。');
+  if (!isPageVisible()) throw new Error('請回到 App 再搜尋地點。');
   return { places: sanitizePlaces(await places.search({ query })) };
 };
 

@@ -1,8 +1,8 @@
 import type { GuidanceContext } from '../../journeys/guidance/state';
-import type { JourneyCapabilities, JourneyDestination, JourneyPreview } from '../../journeys/routes/journey-answers';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import type { JourneyClient, JourneyWish } from '../../journeys/routes/journey-client';
-import type { TransitCatalog, TransitPlan, TravelMode } from '../../journeys/transit/answers';
+import type { JourneyCapabilities, JourneyDestination, JourneyPreview } from '../../journeys/routes/journey-responses';
+import type { TransitCatalog, TransitPlan, TravelMode } from '../../journeys/transit/responses';
 import type { RouteMapState } from '../map/map-types';
 import type { OriginPicker } from './origin-picker';
 import type { PlaceSearch } from './place-search';

@@ -1,17 +1,17 @@
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { drawOnce, elementOf } from '../page/elements';
+import { drawOnce, elementFromMarkup } from '../page/elements';
 import { attachTransportFooter, detachTransportFooter } from '../page/footer';
 import { arrange, type StationCard } from './station-card';
 import './planner.css';
 
 /** The planner's element: the station card, the departures and the routes. Only what has changed is written. */
 export function createPlannerView(card: StationCard, onClick: (event: MouseEvent) => void) {
-  const element = elementOf('<div class="app-rail-planner" data-rail-planner data-rail-view="input"></div>');
-  const next = elementOf(
+  const element = elementFromMarkup('<div class="app-rail-planner" data-rail-planner data-rail-view="input"></div>');
+  const next = elementFromMarkup(
     '<section class="app-transport-card app-rail-next"><h3>下一班車</h3><p class="app-setting-note"></p><div data-rail-departures></div></section>',
   );
-  const results = elementOf('<div class="app-rail-routes" data-rail-results></div>');
+  const results = elementFromMarkup('<div class="app-rail-routes" data-rail-results></div>');
   const board = next.lastElementChild!;
   let resultsShown = ''; // not read back from the page: the footer has taken the start button out
   element.addEventListener('click', onClick);

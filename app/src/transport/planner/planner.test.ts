@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { TransitCatalog } from '../../journeys/transit/answers';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
-import { fixAt, HOSTILE, shifted } from '../../journeys/transit/transit.fixture';
+import type { TransitCatalog } from '../../journeys/transit/responses';
+import { fixAt, HOSTILE, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import {
   enter,
   find,
@@ -174,7 +174,7 @@ test('the position moves the suggestion along, but neither an approximate one no
     '出發地定位需要精確位置，請在 Android 設定開啟精確位置。',
   ]);
   for (const id of ['TRTC:BL18', 'TRTC:BL17']) {
-    device.send(fixAt(shifted(40, 0, station(id))));
+    device.send(fixAt(offsetGeoPoint(40, 0, station(id))));
     expect(boarding()).toBe(`建議上車站：${station(id).name} · 變更`);
   }
   await settle(16_000);
@@ -197,7 +197,7 @@ test('a searched place becomes the origin; its field outlives every key, and nam
     for (const one of catalog.patterns!) one.destination = HOSTILE;
   };
   searchPlaces.mockResolvedValue({
-    places: [{ ...shifted(100, 0, station('KRTC:R16')), id: 'p', name: HOSTILE, address: HOSTILE }],
+    places: [{ ...offsetGeoPoint(100, 0, station('KRTC:R16')), id: 'p', name: HOSTILE, address: HOSTILE }],
   });
   await openAt('RCKH', 'INT', 'to');
   const field = find<HTMLInputElement>('[data-rail-origin-query]');
@@ -225,7 +225,9 @@ test('a searched place becomes the origin; its field outlives every key, and nam
 
 test('places that were found go when the app does, and nothing asks to choose one of them', async () => {
   const { openAt } = await startTransportPage();
-  searchPlaces.mockResolvedValue({ places: [{ ...shifted(100, 0, station('KRTC:R16')), id: 'p', name: '左營' }] });
+  searchPlaces.mockResolvedValue({
+    places: [{ ...offsetGeoPoint(100, 0, station('KRTC:R16')), id: 'p', name: '左營' }],
+  });
   await openAt('RCKH', 'INT', 'to');
   await enter('[data-rail-origin-query]', '左營');
   await act('search-origin');
@@ -252,7 +254,7 @@ test('a start without a station near it asks for the station, not for the start 
 test('the start that was chosen stays when only the terminal changes; without a terminal it is asked for', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
-    places: [{ ...shifted(100, 0, station('TYMC:A8')), id: 'p', name: '家', address: '桃園' }],
+    places: [{ ...offsetGeoPoint(100, 0, station('TYMC:A8')), id: 'p', name: '家', address: '桃園' }],
   });
   await openAt('RCTP', 'T1', 'to');
   await enter('[data-rail-origin-query]', '桃園的家');

@@ -2,7 +2,12 @@ import type { JourneyOrigin } from '../../journeys/routes/places';
 import { createTransitClient } from '../../journeys/transit/client';
 import { createRouteInfoDialog, type RouteInfoDialog } from '../../journeys/transit/route-info';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
-import { createForegroundInterval, type ForegroundInterval, isSeen, onSight } from '../../runtime/page/sight';
+import {
+  createForegroundInterval,
+  type ForegroundInterval,
+  isPageVisible,
+  onVisibilityChange,
+} from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
@@ -53,7 +58,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let planRequest: AbortController | undefined;
   let infoDialog: RouteInfoDialog | undefined;
 
-  const isWorking = () => active && isSeen();
+  const isWorking = () => active && isPageVisible();
   const isJourneysMode = (): boolean => journeys?.applies === true;
   const isOriginMode = () => context?.mode === 'to' && (origin.enabled || isJourneysMode());
 
@@ -191,7 +196,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Only towards the airport: who leaves it starts there, wherever the plan is made. */
   function locateIfAllowed(): void {
-    if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isSeen())
+    if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isPageVisible())
       void locator.locate();
   }
 
@@ -341,7 +346,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function onVisibility(): void {
-    if (!isSeen()) {
+    if (!isPageVisible()) {
       stopWork();
       return;
     }
@@ -420,7 +425,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   const listeners = new AbortController();
-  onSight(onVisibility, listeners.signal);
+  onVisibilityChange(onVisibility, listeners.signal);
   document.addEventListener('airport-app-network-change', onNetwork, { signal: listeners.signal });
   window.addEventListener('online', onNetwork, { signal: listeners.signal });
 

@@ -1,9 +1,9 @@
 import { escapeHtml } from '../../core/text';
-import type { TransitCatalog } from '../../journeys/transit/answers';
+import type { TransitCatalog } from '../../journeys/transit/responses';
 import { stationOptionsMarkup } from '../../journeys/transit/station-options';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { elementOf, fillSelect, setHidden } from '../page/elements';
+import { elementFromMarkup, fillSelect, setHidden } from '../page/elements';
 import { locateButton, skeleton } from './markup';
 import type { OriginPicker } from './origin-picker';
 import type { PlanButton, PlannerField, PlannerState, RailPlannerContext, StationField } from './planner-types';
@@ -26,7 +26,7 @@ export function arrange(parent: Element, wanted: readonly (Element | false | nul
 }
 
 const stationField = (label: string) =>
-  elementOf(
+  elementFromMarkup(
     `<label class="app-transport-field"><span>${label}</span><select aria-label="${label}" data-station-search data-station-curated></select></label>`,
   );
 
@@ -34,13 +34,15 @@ export type StationCard = ReturnType<typeof createStationCard>;
 
 /** Origin, stations and the plan button. It is drawn on every key and every fix, so its controls are made only once. */
 export function createStationCard(state: PlannerState, origin: OriginPicker, terminal?: HTMLSelectElement) {
-  const element = elementOf('<section class="app-transport-card app-rail-station-card"></section>');
-  const heading = elementOf('<div class="app-transport-origin-heading"></div>');
-  const waiting = elementOf(skeleton('正在讀取捷運資料'));
-  const originHost = elementOf('<div></div>');
-  const fields = elementOf('<div class="app-rail-fields"></div>');
-  const anchor = elementOf('<div class="app-rail-anchor"></div>');
-  const disclosure = elementOf<HTMLDetailsElement>('<details data-rail-origin-edit><summary></summary></details>');
+  const element = elementFromMarkup('<section class="app-transport-card app-rail-station-card"></section>');
+  const heading = elementFromMarkup('<div class="app-transport-origin-heading"></div>');
+  const waiting = elementFromMarkup(skeleton('正在讀取捷運資料'));
+  const originHost = elementFromMarkup('<div></div>');
+  const fields = elementFromMarkup('<div class="app-rail-fields"></div>');
+  const anchor = elementFromMarkup('<div class="app-rail-anchor"></div>');
+  const disclosure = elementFromMarkup<HTMLDetailsElement>(
+    '<details data-rail-origin-edit><summary></summary></details>',
+  );
   const summary = disclosure.firstElementChild!;
   const labels = { boarding: stationField('上車站'), destination: stationField('目的站') };
   const selects = {
@@ -48,19 +50,19 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     destination: labels.destination.querySelector('select')!,
   };
   const fieldsToMark: Record<PlannerField, HTMLSelectElement | undefined> = { ...selects, terminal };
-  const airportField = elementOf<HTMLInputElement>('<input type="hidden" data-rail-airport>');
-  const status = elementOf('<p class="app-setting-note" role="status"></p>');
-  const actions = elementOf(
+  const airportField = elementFromMarkup<HTMLInputElement>('<input type="hidden" data-rail-airport>');
+  const status = elementFromMarkup('<p class="app-setting-note" role="status"></p>');
+  const actions = elementFromMarkup(
     '<div class="app-transport-actions"><button type="button" class="primary" data-rail-action="plan"></button></div>',
   );
   const planButton = actions.querySelector('button')!;
-  const switches = elementOf('<div class="app-transport-actions"></div>');
-  const notPlannable = elementOf(
+  const switches = elementFromMarkup('<div class="app-transport-actions"></div>');
+  const notPlannable = elementFromMarkup(
     '<p class="app-setting-note">目前車站可查看下一班車，從此站規劃路線尚待服務更新。</p>',
   );
-  const validation = elementOf('<p data-rail-validation role="alert"></p>');
-  const message = elementOf('<p class="app-setting-note" data-rail-message role="status"></p>');
-  const reload = elementOf(
+  const validation = elementFromMarkup('<p data-rail-validation role="alert"></p>');
+  const message = elementFromMarkup('<p class="app-setting-note" data-rail-message role="status"></p>');
+  const reload = elementFromMarkup(
     '<div class="app-transport-actions"><button type="button" class="button" data-rail-action="reload">重新讀取捷運資料</button></div>',
   );
   selects.destination.toggleAttribute('data-rail-station', true);

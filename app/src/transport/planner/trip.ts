@@ -1,7 +1,7 @@
 import type { GuidanceContext } from '../../journeys/guidance/state';
-import type { JourneyCapabilities } from '../../journeys/routes/journey-answers';
+import type { JourneyCapabilities } from '../../journeys/routes/journey-responses';
 import { type JourneyOrigin, nearbyPlaces } from '../../journeys/routes/places';
-import { isTimingStale, type TransitItinerary } from '../../journeys/transit/answers';
+import { isTimingStale, type TransitItinerary } from '../../journeys/transit/responses';
 import { airportStationForTerminal, stripStationSystem } from '../../journeys/transit/stations';
 import type { Availability } from '../map/map-types';
 import type { PlannerState, RailPlannerContext } from './planner-types';

@@ -4,11 +4,11 @@ import {
   type BusRouteList,
   readBusRouteList,
   validateBusRoute,
-} from '../../journeys/routes/bus-answers';
+} from '../../journeys/routes/bus-responses';
 import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import type { RouteMapPreview } from '../map/map-types';
-import { elementOf, fillSelect, optionsMarkup, setHidden } from '../page/elements';
+import { elementFromMarkup, fillSelect, optionsMarkup, setHidden } from '../page/elements';
 import type { BusCardOptions, PreviewCard } from '../page/parts';
 import { skeleton } from '../planner/markup';
 import './previews.css';
@@ -24,13 +24,13 @@ const ONLY_AIRPORT = '此路線只有機場站點的位置資料。';
 
 /** Lets the user choose one of the airport's bus routes, and shows its official line and stops on the map. */
 export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
-  const element = elementOf(MARKUP);
+  const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
   const select = element.querySelector('select')!;
   const gapLine = element.querySelector('[data-bus-gap]');
   const statusLine = element.querySelector<HTMLElement>('[data-bus-status]')!;
-  const waiting = elementOf(skeleton('正在取得公車路線', 1));
+  const waiting = elementFromMarkup(skeleton('正在取得公車路線', 1));
   let routes: BusRouteList = [];
   let chosen = '';
   /** The choice that the map shows. */

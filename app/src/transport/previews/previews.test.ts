@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { GeoPoint } from '../../core/geo-frame';
-import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
-import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
+import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-responses';
+import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
 import { createPreviewTurns } from '../map/preview-turns';
 import {
@@ -218,7 +218,7 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
   const guide = (action: string) => tap(`[data-guidance-action="${action}"]`);
   const walkOn = async (north: number) => {
     await settle(1000);
-    device.send(fixAt(shifted(0, north, { latitude: 25.04, longitude: 121.565 })));
+    device.send(fixAt(offsetGeoPoint(0, north, { latitude: 25.04, longitude: 121.565 })));
     await settle();
   };
   await openAt('RCTP', 'T2', 'to');

@@ -1,13 +1,13 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { escapeHtml } from '../../core/text';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
-import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-answers';
 import { createRoutePreviewClient, pointOf } from '../../journeys/routes/road-clients';
+import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-responses';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { actionRow } from '../guidance/common';
-import { elementOf } from '../page/elements';
+import { elementFromMarkup } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
 import { skeleton } from '../planner/markup';
 import './previews.css';
@@ -56,7 +56,7 @@ ${button('location', '以目前位置作為起點', ' class="app-location-text"'
 
 /** A walk or a taxi ride between two points, which are picked on the map or taken from the position. */
 export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: RoadCardOptions): RoadRoutePreview {
-  const element = elementOf(
+  const element = elementFromMarkup(
     '<section class="app-transport-card app-road-preview" aria-label="道路路線預覽"></section>',
   );
   const client = createRoutePreviewClient(fetcher);
@@ -174,14 +174,14 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   }
 
   function onVisibility(): void {
-    if (isSeen()) return;
+    if (isPageVisible()) return;
     const { asked } = card;
     pause();
     if (asked) show({ status: '已暫停查詢，請回到畫面後重新預覽。' });
   }
 
   element.addEventListener('click', onClick);
-  onSight(onVisibility, listeners.signal);
+  onVisibilityChange(onVisibility, listeners.signal);
 
   return {
     element,

@@ -1,7 +1,7 @@
 import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import { aircraftProfileFor } from '../../types/profiles';
-import { clampStep, isNumber } from '../motion-units';
+import { clampTimeStep, isNumber } from '../motion-units';
 import type { DeparturePlan } from './departure-segments';
 import type { TaxiRoute } from './planner';
 import {
@@ -176,7 +176,7 @@ export function createDepartureMotion(
   return {
     sample(dt, occupants = []) {
       others = occupants;
-      const step = clampStep(dt);
+      const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
         blocked = withdraw(step);

@@ -22,15 +22,15 @@ import type { TaxiNode } from './taxi-graph';
 import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
 
 const PUSHED_STRAIGHT_M = 12;
-const PUSH_ENDS = { reachM: 260, most: 12 };
+const PUSH_ENDS = { reachM: 260, max: 12 };
 /** Where aircraft hold: beside a runway, near one of its ends. */
-const HOLD = { besideRunwayM: 35, farthestM: 220, beyondEndM: -40, beforeEndM: 350 };
+const HOLD = { besideRunwayM: 35, maxDistanceM: 220, beyondEndM: -40, beforeEndM: 350 };
 const NOSE_ALIGNMENT = 0.8;
 const TURNS_BACK = -0.95;
 const PUSH_COUNTS = 4;
 const LIMIT_MPS = { push: 1.8, taxi: 7 };
 const BRAKE_MPS2 = 0.8;
-const SHORTEST_BEND_M = 1;
+const MIN_BEND_M = 1;
 
 const STARTS: RouteStep = { phase: 'shared-start-links' };
 const HOLDS: RouteStep = { phase: 'shared-holds' };
@@ -52,7 +52,7 @@ type DepartureSearch = {
 export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) {
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
-  return function* departureSteps(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
+  return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
     const route = yield* shortestWay(search);
     return route || !search.takeOffRunway ? route : yield* shortestWay({ ...search, takeOffRunway: undefined });
   };
@@ -74,7 +74,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     const nearest = pushes
       .filter((push) => away(push) <= PUSH_ENDS.reachM)
       .sort((left, right) => away(left) - away(right))
-      .slice(0, PUSH_ENDS.most);
+      .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
     for (const push of nearest) {
       yield CANDIDATE;
@@ -143,7 +143,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
         const heads =
           takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
         const fromEnd = Math.min(heads < 0 ? Infinity : along, heads > 0 ? Infinity : length - along);
-        if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.farthestM) continue;
+        if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.maxDistanceM) continue;
         if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
         holds.push({ node, cost: 0, path: [], runway: name });
       }
@@ -193,7 +193,7 @@ function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): Rou
     // The push ends where its last stretch points, not halfway round to the way out.
     const [dx, dz] = reverse ? directionAt(pushed, index) : directionAt(points, index);
     const inner = !reverse && index < points.length - 1;
-    const limit = inner ? curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)) : Infinity;
+    const limit = inner ? curveLimit(curvatureAt(points, index, MIN_BEND_M)) : Infinity;
     stations.push({
       point: points[index],
       distance: distances[index],

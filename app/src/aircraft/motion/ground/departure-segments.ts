@@ -23,7 +23,7 @@ export type DepartureFault =
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
 const STANDING_TURN = 0.01; // rad
-const LEAST_ALIGNMENT = 0.75;
+const MIN_ALIGNMENT = 0.75;
 const SHARPEST_BEND = 0.3; // rad/m
 const YAW_RATE = 0.15; // rad/s
 const BRAKE_MPS2 = 0.8;
@@ -97,7 +97,7 @@ function faultBetween(
   const dx = station.point[0] - before.point[0];
   const dz = station.point[1] - before.point[1];
   const ahead = station.distance <= pushLength + SAME_PLACE_M ? -chord : chord;
-  const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / ahead < LEAST_ALIGNMENT;
+  const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / ahead < MIN_ALIGNMENT;
   if (isSideways(before) || isSideways(station)) return 'sideways-station-heading';
   return turn > SHARPEST_BEND * gap ? 'abrupt-station-curvature' : null;
 }

@@ -1,11 +1,11 @@
 import {
-  between,
   distance,
   distancesAlong,
   distanceToSegment,
-  nearestOnSegment,
+  lerpPlanPoint,
   type PlanPoint,
   type Polyline,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
@@ -42,10 +42,10 @@ export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; l
 
 export type WayAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
 
-const SHORTEST_M = 0.01;
+const MIN_LENGTH_M = 0.01;
 const USUAL_WIDTH_M = 18;
 const TOUCHES_M = 0.15; // lines this near to each other's ends meet there
-const SNAP = { besideM: 8, farthestM: 35 };
+const SNAP = { besideM: 8, maxDistanceM: 35 };
 const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther away
 const BESIDE_PAVING_M = 2;
 const TRIED = 4; // lines at either end of a way
@@ -72,14 +72,14 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     for (let index = 1; index < points.length; index++) {
       const [a, b] = [points[index - 1], points[index]];
       const length = distance(a, b);
-      if (length < SHORTEST_M) continue;
+      if (length < MIN_LENGTH_M) continue;
       segments.push({
         a,
         b,
         length,
         width,
         kind,
-        snapRadius: Math.min(SNAP.farthestM, width / 2 + SNAP.besideM),
+        snapRadius: Math.min(SNAP.maxDistanceM, width / 2 + SNAP.besideM),
         direction: yawOfDirection([b[0] - a[0], b[1] - a[1]]),
         nodes: [
           { node: nodeAt(a), along: 0 },
@@ -98,8 +98,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const xs = segments.flatMap(({ a, b }) => [a[0], b[0]]);
   const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
-  const [minX, maxX] = [least(xs) - SNAP.farthestM, -least(xs.map((x) => -x)) + SNAP.farthestM];
-  const [minZ, maxZ] = [least(zs) - SNAP.farthestM, -least(zs.map((z) => -z)) + SNAP.farthestM];
+  const [minX, maxX] = [min(xs) - SNAP.maxDistanceM, -min(xs.map((x) => -x)) + SNAP.maxDistanceM];
+  const [minZ, maxZ] = [min(zs) - SNAP.maxDistanceM, -min(zs.map((z) => -z)) + SNAP.maxDistanceM];
   /** Elsewhere is another airport, whose ground aircraft are reported, too. */
   const contains = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
@@ -109,8 +109,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     const snaps: Snap[] = [];
     for (const segment of near.at(x, z)) {
       const { a, b, snapRadius } = segment;
-      const t = nearestOnSegment(a, b, x, z);
-      const point = between(a, b, t);
+      const t = projectOntoSegment(a, b, x, z);
+      const point = lerpPlanPoint(a, b, t);
       const distance = Math.hypot(point[0] - x, point[1] - z);
       if (distance <= snapRadius) snaps.push({ segment, point, t, distance });
     }
@@ -212,13 +212,13 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   /** The direction of a line in which a runway comes nearer. */
   function wayOut({ segment: { a, b, direction } }: Snap): number {
     const away = ([x, z]: PlanPoint) =>
-      least(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
+      min(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
     return away(b) <= away(a) ? direction : direction + Math.PI;
   }
 
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of near.at(x, z)) {
-      const t = nearestOnSegment(a, b, x, z);
+      const t = projectOntoSegment(a, b, x, z);
       const away = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
       if (away <= width / 2 + BESIDE_PAVING_M) return true;
     }
@@ -237,7 +237,7 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
     const touching = new Set<GuideNode>();
     grid.visitBox(a, b, TOUCHES_M, (node) => {
       const [x, z] = node.point;
-      const t = nearestOnSegment(a, b, x, z);
+      const t = projectOntoSegment(a, b, x, z);
       if (t <= 0 || t >= 1 || touching.has(node) || node === ends[0].node || node === ends[1].node) return;
       if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > TOUCHES_M) return;
       touching.add(node);
@@ -315,4 +315,4 @@ export function measured(points: Polyline): GuideRoute {
   return { stations, length: distances[distances.length - 1] };
 }
 
-const least = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);
+const min = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);

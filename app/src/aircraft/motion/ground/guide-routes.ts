@@ -1,13 +1,13 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distanceToSegment, type PlanPoint, projectOntoSegment } from '../../../core/plan';
 import type { GuideRoute } from './guide-lines';
 import { stationAfter } from './route-stations';
 
-const SHORTEST_M = 0.01;
+const MIN_LENGTH_M = 0.01;
 
 /** What leads nowhere is left out, as the end of a route tells where it would go on. */
 export function joined(first: GuideRoute, then: GuideRoute): GuideRoute {
-  if (then.length < SHORTEST_M) return first;
+  if (then.length < MIN_LENGTH_M) return first;
   const added = then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
   return { stations: [...first.stations, ...added], length: first.length + then.length };
 }
@@ -16,7 +16,7 @@ export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { d
   const best = { distance: 0, away: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
-    const t = nearestOnSegment(from.point, to.point, x, z);
+    const t = projectOntoSegment(from.point, to.point, x, z);
     const away = distanceToSegment(from.point, to.point, x, z);
     if (away >= best.away) continue;
     best.away = away;

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, copyPose } from '../aircraft-pose';
-import { cubicWay, STEEPEST_ENDS } from '../motion-units';
+import { type AircraftPose, copyAircraftPose } from '../aircraft-pose';
+import { cubicDistance, STEEPEST_ENDS } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
@@ -47,10 +47,10 @@ export type Between = { from: ObservationSample; to: ObservationSample };
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
 export const ASIDE_M = 35; // near enough to move over without a line, as between stands
-export const LONGEST_PREDICTION_S = 16;
-export const LONGEST_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
-export const LONGEST_FRAME_S = 0.1;
-export const FASTEST_MPS = { runway: 90, taxi: 18, backwards: 3 };
+export const MAX_PREDICTION_S = 16;
+export const MAX_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
+export const MAX_FRAME_S = 0.1;
+export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Fills and returns `guided`: the pose, moved to a place on the lines. */
 export function drawGuided(
@@ -60,7 +60,7 @@ export function drawGuided(
   z: number,
   waiting: boolean,
 ): AircraftPose {
-  copyPose(pose, guided);
+  copyAircraftPose(pose, guided);
   guided.position[0] = x;
   guided.position[2] = z;
   guided.groundGuided = true;
@@ -84,7 +84,7 @@ export function coveredAt(
   const [leaves, comes] = speeds;
   const mean = covered / gap;
   const share = Math.min(1, (STEEPEST_ENDS * mean) / Math.hypot(leaves, comes));
-  return cubicWay(f, gap, share * leaves, mean, share * comes);
+  return cubicDistance(f, gap, share * leaves, mean, share * comes);
 }
 
 /** km/h; a model that follows its reports may itself be slower or faster. */

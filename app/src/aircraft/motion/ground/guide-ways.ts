@@ -1,19 +1,19 @@
 import { MathUtils, QuadraticBezierCurve, Vector2 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
-import { isNumber, KMH_PER_MPS, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, yawOfHeading } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { courseOf, speedOf } from '../track/reports';
+import { headingOf, speedOf } from '../track/reports';
 import { type Fit, type GuideLines, type GuideRoute, measured, type WayAhead } from './guide-lines';
 import { joined, nearestOnRoute, yawAt } from './guide-routes';
 import {
   ASIDE_M,
   type Between,
   coveredAt,
-  FASTEST_MPS,
   type GroundGuideState,
-  LONGEST_PREDICTION_S,
+  MAX_PREDICTION_S,
+  MAX_SPEED_MPS,
   OFF_ROUTE_M,
   reportedSpeedOf,
   STANDING_KMH,
@@ -48,8 +48,8 @@ type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: Pl
 export function createGuideWays(lines: GuideLines, bearing: number) {
   /** Where an aircraft moves to, as its report says. */
   function yawOf(report: ObservationSample): number | null {
-    const course = courseOf(report);
-    return course === null ? null : yawOfCourse(course, bearing);
+    const course = headingOf(report);
+    return course === null ? null : yawOfHeading(course, bearing);
   }
 
   const newestOf = (aircraft: ObservedAircraft): ObservationSample => filteredTrack(aircraft, bearing).samples.at(-1)!;
@@ -85,9 +85,9 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     let isGuess = false;
     if (covered < SAME_PLACE_M) {
       covered = 0;
-      const told = isNumber(to.track) ? yawOfCourse(to.track, bearing) : pose.yaw;
+      const told = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
       const yaw = told ?? lines.wayOut(found.end); // who lands is heard before
-      const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MPS.taxi);
+      const ahead = lines.wayAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = ahead;
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
       isGuess = told === null;
@@ -246,10 +246,10 @@ export function offLinesState(
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
-  const least = rollsAhead({ renderState }, start, pose, { from, to })
+  const min = rollsAhead({ renderState }, start, pose, { from, to })
     ? distance(start.point, [toX, toZ]) / 2
     : -Infinity;
-  const half = Math.max(least, (toX - x) * noseX + (toZ - z) * noseZ) / 2;
+  const half = Math.max(min, (toX - x) * noseX + (toZ - z) * noseZ) / 2;
   const curve = new QuadraticBezierCurve(
     new Vector2(x, z),
     new Vector2(x + half * noseX, z + half * noseZ),

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type AircraftPose, createPose } from '../aircraft-pose';
-import { isNumber, KMH_PER_MPS, steer, wrapAngle } from '../motion-units';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
+import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
 import { createRunwayRoll, taxiesTo } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -12,11 +12,11 @@ import {
   type Between,
   coveredAt,
   drawGuided,
-  FASTEST_MPS,
   type GroundGuideState,
-  LONGEST_FRAME_S,
-  LONGEST_PREDICTION_S,
-  LONGEST_SPAN_S,
+  MAX_FRAME_S,
+  MAX_PREDICTION_S,
+  MAX_SPAN_S,
+  MAX_SPEED_MPS,
   reportedSpeedOf,
   STANDING_KMH,
   wasDriven,
@@ -36,7 +36,7 @@ export type GroundGuide = {
   ): AircraftPose | null;
 };
 
-const LONGEST_GAP_S = 60;
+const MAX_GAP_S = 60;
 const SAME_STAND_M = 2; // what receivers are off
 const NOBODY: OtherAircraft = [];
 const SLICE_S = 0.05;
@@ -54,14 +54,14 @@ const SIDEWAYS_PER_M = 0.12;
  * Whoever stands and points somewhere else than his reports turns to them so slowly that nobody sees it, up to what
  * receivers are off. Radians.
  */
-const ASKEW = { turnPerS: 0.01, most: 0.2 };
+const ASKEW = { turnPerS: 0.01, max: 0.2 };
 
 /** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { runwayUnder, roll } = createRunwayRoll(lines);
   const { createState, isAheadOfReports, leavesLines } = createGuideWays(lines, data.meta.bearing);
-  const guided = createPose();
+  const guided = createAircraftPose();
   const between = {} as Between;
   /** The frame that is being drawn, and whether the page stood still before it. */
   let frameTime = Number.NaN;
@@ -81,7 +81,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     between.from = index > 0 && index < reports.length ? reports[index - 1] : between.to;
     const { from, to } = between;
     if (from.on_ground !== true || to.on_ground !== true || from.source !== to.source) return false;
-    return to.observed_at - from.observed_at < LONGEST_GAP_S;
+    return to.observed_at - from.observed_at < MAX_GAP_S;
   }
 
   /** There is no way: it stays where it is, and whoever rolls brakes first. */
@@ -112,7 +112,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     roomM: number,
   ): number {
     const { route, to, distance: before } = state;
-    const predicted = MathUtils.clamp(time - to.observed_at, 0, LONGEST_PREDICTION_S);
+    const predicted = MathUtils.clamp(time - to.observed_at, 0, MAX_PREDICTION_S);
     const predicts = state.span[0] === state.span[1];
     const ahead = predicts
       ? Math.min(state.beyond, ((to.speed_kmh ?? 0) / KMH_PER_MPS) * predicted)
@@ -125,15 +125,15 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.distance = target;
       state.yaw = Number.NaN;
     }
-    const seconds = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
-    const fastest = onRunway ? FASTEST_MPS.runway : FASTEST_MPS.taxi;
+    const seconds = since >= 0 && since <= MAX_SPAN_S ? since : MathUtils.clamp(dt, 0, MAX_FRAME_S);
+    const fastest = onRunway ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
     for (let left = seconds; left > 1e-9; left -= SLICE_S) {
       const slice = Math.min(SLICE_S, left);
       const here = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : courseOf(state);
       const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
       const stopsInTime = Math.sqrt(2 * ACCELERATION_MPS2.planned * Math.max(0, stop - state.distance));
-      const most = state.wasPushed ? FASTEST_MPS.backwards : fastest;
-      const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
+      const max = state.wasPushed ? MAX_SPEED_MPS.backwards : fastest;
+      const limit = Math.min(max, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
       const wanted = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MPS, target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
       const speed =
@@ -168,7 +168,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     } else if (isTurned) {
       takeUp(state);
     } else if (standsAskew(state, pose)) {
-      state.yaw = steer(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
+      state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
       takeUp(state);
     } else {
       follow(state);
@@ -236,7 +236,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     update(aircraft, pose, { time, dt = 0, lost = false, others = NOBODY }) {
       if (!lines.segments.length || !pose) return pose;
       if (time !== frameTime) {
-        isAfterPause = time - frameTime > LONGEST_SPAN_S;
+        isAfterPause = time - frameTime > MAX_SPAN_S;
         frameTime = time;
       }
       const modelled = (pose.inferredArrival || pose.modelTakeoff) && !pose.pacedByReports;
@@ -279,11 +279,11 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
  */
 function pacedSpeed(reportedMps: number, behindM: number): number {
   const metres = Math.abs(behindM);
-  const most = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MPS2.planned * metres));
+  const max = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MPS2.planned * metres));
   // Who is behind does get there.
   return behindM > 0
-    ? reportedMps + Math.max(STOPPED_MPS, most)
-    : reportedMps - Math.min(most, AHEAD_SHARE * reportedMps);
+    ? reportedMps + Math.max(STOPPED_MPS, max)
+    : reportedMps - Math.min(max, AHEAD_SHARE * reportedMps);
 }
 
 function standsAtItsPlace(
@@ -304,7 +304,7 @@ const standsAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: Airc
   speed < STOPPED_MPS &&
   reportedSpeedOf(pose) < STANDING_KMH &&
   !wasPushed &&
-  Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > ASKEW.most;
+  Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > ASKEW.max;
 
 function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
   aircraft.groundGuide = null;

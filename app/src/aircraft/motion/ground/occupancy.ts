@@ -51,7 +51,7 @@ type GroundOccupancyOptions = {
  */
 export function createGroundOccupancy({
   clear,
-  clock = pageClock.now,
+  clock = pageClock.nowS,
   protect = (layout) => layout,
 }: GroundOccupancyOptions): GroundOccupancy {
   const trackers = new Map<string, () => readonly TrackedGround[] | null | undefined>();

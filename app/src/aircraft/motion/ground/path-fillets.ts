@@ -10,7 +10,7 @@ const SHARPEST_TURN = 0.94 * Math.PI;
 const SHARE_OF_LEG = 0.45;
 const LONGEST_ARC_STEP = 0.035; // about 2°
 
-const TURN_RADIUS_M = { perLength: 0.55, least: 18, most: 42, usualLength: 44 };
+const TURN_RADIUS_M = { perLength: 0.55, min: 18, max: 42, usualLength: 44 };
 
 /**
  * Rounds the corners of a line with circular arcs, with a point at least every `spacing` metres. Null where it turns
@@ -93,12 +93,12 @@ function isStraight(a: PlanPoint, b: PlanPoint, c: PlanPoint): boolean {
 /** The radius in metres in which an aircraft of this length turns on a taxiway. */
 export function taxiTurnRadius(length: number | null | undefined): number {
   const radius = TURN_RADIUS_M.perLength * (length ?? TURN_RADIUS_M.usualLength);
-  return Math.min(TURN_RADIUS_M.most, Math.max(TURN_RADIUS_M.least, radius));
+  return Math.min(TURN_RADIUS_M.max, Math.max(TURN_RADIUS_M.min, radius));
 }
 
 const ON_LINE_M = 0.05;
 const PARALLEL_SLOPE = 0.02;
-const LONGEST_REACH_M = 250;
+const MAX_REACH_M = 250;
 
 /**
  * Where the leg from `a` to `b`, drawn on behind `a`, meets the line through `p` along the unit vector `d`: how a
@@ -113,5 +113,5 @@ export function backProjectOntoLine(p: PlanPoint, d: PlanPoint, a: PlanPoint, b:
   if (Math.abs(offset) < ON_LINE_M) return [a[0], a[1]];
   if (Math.abs(slope) < PARALLEL_SLOPE) return null;
   const along = -offset / slope;
-  return along > 0 || along < -LONGEST_REACH_M ? null : [a[0] + ox * along, a[1] + oz * along];
+  return along > 0 || along < -MAX_REACH_M ? null : [a[0] + ox * along, a[1] + oz * along];
 }

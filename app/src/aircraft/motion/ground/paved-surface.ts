@@ -1,4 +1,4 @@
-import { distanceToSegment, type PlanPoint, pointInPolygon, stepsOf } from '../../../core/plan';
+import { distanceToSegment, type PlanPoint, pointInPolygon, segmentsOf } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
 import { createPlanGrid } from './plan-grid';
@@ -15,7 +15,7 @@ export function nearPavedSurface(
   const strips = createPlanGrid<Strip>();
   for (const { points, width = USUAL_WIDTH_M } of [...(data.taxiways ?? []), ...runwaysOf(data)]) {
     const reach = width / 2 + BESIDE_M;
-    for (const [a, b] of stepsOf(points)) strips.addBox(a, b, reach, { a, b, reach });
+    for (const [a, b] of segmentsOf(points)) strips.addBox(a, b, reach, { a, b, reach });
   }
   return ([x, z]) => strips.at(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
 }

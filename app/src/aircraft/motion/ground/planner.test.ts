@@ -3,7 +3,7 @@ import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import type { StandFit } from '../../placement/stand-placement';
-import { type AircraftPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, createAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from '../runway/approach-alignment';
 import { createGroundPlanner, type TaxiRoute } from './planner';
@@ -78,7 +78,7 @@ function createPlanner(clear: (footprint: Footprint) => boolean = () => true) {
 }
 
 const poseAt = (x: number, z: number, speedMps: number, change: Partial<AircraftPose> = {}): AircraftPose => ({
-  ...createPose(),
+  ...createAircraftPose(),
   position: [x, POSE_GROUND_Y, z],
   yaw: 0,
   speed: speedMps * KMH_PER_MPS,

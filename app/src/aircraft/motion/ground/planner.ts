@@ -127,7 +127,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
   const keepRepeats = data.meta.icao === 'RCKH' && !hasGround;
   const ground = createTaxiGround({ data, standLayout, staticPreparation });
   const findStandRoute = createStandRoutes(ground, data, keepRepeats);
-  const departureSteps = createDepartureRoutes(ground, keepRepeats);
+  const planDepartureInSlices = createDepartureRoutes(ground, keepRepeats);
 
   return {
     ...createArrivalContinuation({
@@ -139,10 +139,10 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
     }),
     departureRoute(layout, model) {
       const test = ground.edgeTest(model);
-      return finish(departureSteps({ layout, model, edgeTest: () => test }));
+      return finish(planDepartureInSlices({ layout, model, edgeTest: () => test }));
     },
     departureRouteSteps: (layout, model, takeOffYaw, takeOffRunway) =>
-      departureSteps({ layout, model, takeOffYaw, takeOffRunway, edgeTest: () => ground.edgeTest(model) }),
+      planDepartureInSlices({ layout, model, takeOffYaw, takeOffRunway, edgeTest: () => ground.edgeTest(model) }),
     locate: locateOnRoute,
     estimatedRoute(model, pose, layout) {
       const { position, yaw, speed, ground: onGround } = pose;

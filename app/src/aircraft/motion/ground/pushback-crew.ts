@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { distancesAlong, type PlanPoint, type Polyline, type WritablePoint } from '../../../core/plan';
 import { type Footprint, footprintPart } from '../../placement/footprints';
 import type { AircraftProfile } from '../../types/profiles';
-import { clampStep, wrapAngle } from '../motion-units';
+import { clampTimeStep, wrapAngle } from '../motion-units';
 import { filletPolyline } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -126,7 +126,7 @@ const SALUTE_S = 3;
 const TOW_BAR_OFF_S = 2;
 const TURN_S = 1.2; // to face the cockpit, or the way
 const LEAVES_AFTER_S = 8;
-const SHORTEST_WALK_S = 2;
+const MIN_WALK_S = 2;
 const BETWEEN_ACTORS_S = 1;
 const PACE = {
   tug: { speed: 1.8, turnRadius: 3 },
@@ -234,7 +234,7 @@ function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorSt
 function timed(kind: DispatchActorKind, stations: ActorStation[]) {
   const { distance: length } = stations[stations.length - 1];
   // The pace eases in and out, which takes half as long again as an even one.
-  return { kind, stations, length, duration: Math.max(SHORTEST_WALK_S, (length * 1.5) / PACE[kind].speed) };
+  return { kind, stations, length, duration: Math.max(MIN_WALK_S, (length * 1.5) / PACE[kind].speed) };
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
@@ -347,7 +347,7 @@ export function createGroundDispatch(
   return {
     plan,
     sample(dt, { clear = true, actorClear } = {}) {
-      const step = clampStep(dt);
+      const step = clampTimeStep(dt);
       let free = clear;
       if (free && actorClear && !cleared) {
         sampleGroundDispatch(plan, time + step, ahead);

@@ -1,4 +1,4 @@
-import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
 import { wrapAngle } from '../motion-units';
 import type { RouteStation } from './planner';
 
@@ -49,7 +49,7 @@ const LATERAL_MPS2 = 0.65;
 const STRAIGHT = 0.002; // curvature, 1/m
 
 /** How sharply a line bends at an inner point: radians a metre. */
-export function curvatureAt(points: Polyline, index: number, shortestM: number): number {
+export function curvatureAt(points: Polyline, index: number, minLengthM: number): number {
   const before = points[index - 1];
   const point = points[index];
   const after = points[index + 1];
@@ -58,7 +58,7 @@ export function curvatureAt(points: Polyline, index: number, shortestM: number):
   const vx = after[0] - point[0];
   const vz = after[1] - point[1];
   const turn = Math.abs(Math.atan2(ux * vz - uz * vx, ux * vx + uz * vz));
-  return turn / Math.max(shortestM, (distance(before, point) + distance(point, after)) / 2);
+  return turn / Math.max(minLengthM, (distance(before, point) + distance(point, after)) / 2);
 }
 
 const TIGHTEST = 0.12; // rad/m: no aircraft turns within less than eight metres
@@ -87,7 +87,7 @@ export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationM
 const REPEAT_M = 0.15;
 const STRAIGHT_STEP_M = 4;
 const CURVE_STEP_M = 3;
-const CUT = { longestM: 10, ofLeg: 0.3 };
+const CUT = { maxLengthM: 10, ofLeg: 0.3 };
 
 /** The ordinary smoothing of taxi lines: short curves around the corners, points at least every few metres. */
 export function roundCorners(line: Polyline, { keepRepeats = false } = {}): PlanPoint[] {
@@ -107,9 +107,9 @@ export function roundCorners(line: Polyline, { keepRepeats = false } = {}): Plan
     const corner = corners[index];
     const [before, after] = [corners[index - 1], corners[index + 1]];
     const [came, follows] = [distance(before, corner), distance(corner, after)];
-    const cut = Math.min(CUT.longestM, CUT.ofLeg * came, CUT.ofLeg * follows);
-    const start = between(corner, before, cut / came);
-    const end = between(corner, after, cut / follows);
+    const cut = Math.min(CUT.maxLengthM, CUT.ofLeg * came, CUT.ofLeg * follows);
+    const start = lerpPlanPoint(corner, before, cut / came);
+    const end = lerpPlanPoint(corner, after, cut / follows);
     moveTo(start);
     const steps = Math.max(3, Math.ceil((2 * cut) / CURVE_STEP_M));
     for (let step = 1; step <= steps; step++) {

@@ -25,14 +25,14 @@ import type { TaxiGround } from './taxi-ground';
 type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
 
 /** Still flying: only the last seconds of a steady approach can be carried on to the stand. */
-const FLYING = { highestM: 120, slowestMps: 35, sinksFpm: -100, usualSinkFpm: -400, leastSlope: 0.035, leastM: 80 };
+const FLYING = { maxHeightM: 120, minSpeedMps: 35, sinksFpm: -100, usualSinkFpm: -400, minSlope: 0.035, minM: 80 };
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Where on the stand's axis the aircraft lines up, before its place.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /** Off the axis of its runway an aircraft is turning off already. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_COSTS_M = 3000; // the last choice
-const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMps: 10, beforeEndM: 20 };
+const EXIT = { besideRunwayM: 15, backwards: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
 const LIMIT_MPS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
@@ -41,7 +41,7 @@ const BEFORE_STAND_M = 70;
 const RUNWAY_LEFT_AFTER_M = 120;
 const BRAKE_MPS2 = 1.25;
 const CATCH_UP_MPS = 3; // more than the first limit allows
-const SHORTEST_BEND_M = 1;
+const MIN_BEND_M = 1;
 const START_ALIGNMENT = 0.75;
 
 type Start = {
@@ -113,11 +113,11 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     if (pose.ground) return { point, f, speed, flying: false, height, touchdown: point, airLength: 0, runway };
 
     const sinkFpm = aircraft.vertical_rate ?? FLYING.usualSinkFpm;
-    if (height > FLYING.highestM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.slowestMps) return null;
+    if (height > FLYING.maxHeightM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.minSpeedMps) return null;
     const match = matchApproachRunway(data, pose, aircraft);
     if (!match) return null;
-    const slope = Math.max(FLYING.leastSlope, Math.abs(sinkFpm * MPS_PER_FPM) / speed);
-    const glide = Math.max(FLYING.leastM, height / slope);
+    const slope = Math.max(FLYING.minSlope, Math.abs(sinkFpm * MPS_PER_FPM) / speed);
+    const glide = Math.max(FLYING.minM, height / slope);
     const { threshold, u } = match;
     const sinksTo = (x + f[0] * glide - threshold[0]) * u[0] + (z + f[1] * glide - threshold[1]) * u[1];
     const along = Math.max(match.touchdownDistance, sinksTo);
@@ -180,7 +180,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     // Turning off is a bend of the aircraft's own radius: whoever comes too fast must take a later one.
     const bend = curveLimit(1 / taxiTurnRadius(aircraftProfileFor(model).length));
     const turnOffMps = Math.min(EXIT.exitMps, bend);
-    const braking = Math.max(EXIT.leastM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
+    const braking = Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
     const left = (end[0] - touchdown[0]) * d[0] + (end[1] - touchdown[1]) * d[1];
     return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
       const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
@@ -231,7 +231,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
         const rolling = along < exitDistance - BEFORE_EXIT_M;
         limit = rolling ? Math.max(speed, LIMIT_MPS.runway) : LIMIT_MPS.taxi;
         if (!rolling && index && index < points.length - 1) {
-          limit = Math.min(limit, curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)));
+          limit = Math.min(limit, curveLimit(curvatureAt(points, index, MIN_BEND_M)));
         }
         if (distance(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MPS.stand);
       }

@@ -26,7 +26,7 @@ export type TaxiSegment = {
 export type TaxiGraph = { nodes: readonly TaxiNode[]; segments: readonly TaxiSegment[] };
 
 const USUAL_WIDTH_M = 23;
-const SHORTEST_M = 0.01;
+const MIN_LENGTH_M = 0.01;
 // An aircraft this near to the edge of a runway counts as on it.
 const RUNWAY_STRIP_M = 12;
 const KEY_ROW = 2 ** 24; // more centimetres than any airport has
@@ -84,7 +84,7 @@ export function buildTaxiGraph(
       const [a, b] = [nodeAt(points[index - 1]), nodeAt(points[index])];
       const [dx, dz] = [b.point[0] - a.point[0], b.point[1] - a.point[1]];
       const length = Math.hypot(dx, dz);
-      if (length < SHORTEST_M) continue;
+      if (length < MIN_LENGTH_M) continue;
       const crossesRunway = QUARTERS.some((part) => runwayAt(a.point[0] + dx * part, a.point[1] + dz * part) !== null);
       const segment: TaxiSegment = { index: segments.length, a, b, length, width, crossesRunway };
       segments.push(segment);

@@ -1,12 +1,12 @@
 import {
-  between,
   boundsOf,
   distance,
   distanceToSegment,
-  nearestOnSegment,
+  lerpPlanPoint,
   type PlanBounds,
   type PlanPoint,
   pointInPolygonSet,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
@@ -60,7 +60,7 @@ const LINE_STEP_M = 8;
 const LINE_SAMPLE: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
-const MOST_KEPT = 8;
+const MAX_KEPT = 8;
 // Too short to turn an aircraft into: what lies on a line must not be tested across it.
 const SAME_PLACE_M = 0.5;
 
@@ -106,14 +106,14 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
       const b = segment.b.point;
       // Most lie far away: their nearest place is not worth working out.
       if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
-      const place = between(a, b, nearestOnSegment(a, b, point[0], point[1]));
+      const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, point[0], point[1]));
       const away = distance(place, point);
       if (away < REACH_M) near.push({ segment, point: place, distance: away });
     }
     near.sort((left, right) => left.distance - right.distance);
     const kept: NearbySegment[] = [];
     for (const candidate of near.slice(0, NEAREST_TRIED)) {
-      if (kept.length === MOST_KEPT) break;
+      if (kept.length === MAX_KEPT) break;
       if (yield* isLineClear(model, point, candidate.point, options)) kept.push(candidate);
     }
     return kept;

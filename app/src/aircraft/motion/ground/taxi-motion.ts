@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
-import { clampStep } from '../motion-units';
+import { clampTimeStep } from '../motion-units';
 import type { TaxiRoute } from './planner';
 import type { RouteBlockScanner } from './route-block-scanner';
 
@@ -51,8 +51,8 @@ export type TaxiMotionOptions = {
 
 const BRAKE_MPS2 = 1.25;
 const ACCELERATION_MPS2 = 0.45;
-const LOOK_AHEAD = { leastM: 12, seconds: 8 };
-const SCAN = { leastM: 15, beyondStopM: 8 };
+const LOOK_AHEAD = { minM: 12, seconds: 8 };
+const SCAN = { minM: 15, beyondStopM: 8 };
 const STOP_SHORT_M = 3;
 const AT_END_M = 0.035;
 const STAND_NEAR_M = 85;
@@ -64,11 +64,11 @@ export const brakingSpeed = (then: number, brakeMps2: number, distance: number):
 
 /** How far to look for a limit. */
 export const lookAhead = (speed: number, remaining: number): number =>
-  Math.min(remaining, Math.max(LOOK_AHEAD.leastM, LOOK_AHEAD.seconds * speed));
+  Math.min(remaining, Math.max(LOOK_AHEAD.minM, LOOK_AHEAD.seconds * speed));
 
 /** How far to look for others: as far as the aircraft rolls before it stands, and a little more. */
 export const scanLength = (speed: number, brakeMps2: number): number =>
-  Math.max(SCAN.leastM, speed ** 2 / (2 * brakeMps2) + SCAN.beyondStopM);
+  Math.max(SCAN.minM, speed ** 2 / (2 * brakeMps2) + SCAN.beyondStopM);
 
 /** The speed at which an aircraft still stops three metres before whoever is in its way. */
 export const speedBefore = (blocked: number, brakeMps2: number): number =>
@@ -116,7 +116,7 @@ export function createTaxiMotion(
   return {
     sample(dt, occupants = []) {
       if (parked) return answer(layout.center, layout.yaw, false);
-      const step = clampStep(dt);
+      const step = clampTimeStep(dt);
       const here = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
       const ahead = lookAhead(speed, length - distance);

@@ -1,6 +1,6 @@
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { POSE_GROUND_Y } from '../aircraft-pose';
-import { isNumber, wrapAngle, yawOfCourse } from '../motion-units';
+import { isNumber, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { runwayEndInUse } from './end';
 import { type RunwayProjection, runwayProjection } from './evidence';
@@ -39,7 +39,7 @@ export function classifyRunwayActivity(
 ): RunwayActivity | null {
   const { id, code, track, altitude_m, position } = aircraft;
   if (!isNumber(track) || !isNumber(altitude_m) || !Array.isArray(position)) return null;
-  const yaw = yawOfCourse(track, airport.meta.bearing);
+  const yaw = yawOfHeading(track, airport.meta.bearing);
   for (const runway of runwaysOf(airport)) {
     const place = runwayProjection(runway, position, yaw);
     if (!place || Math.abs(wrapAngle(place.yaw - yaw)) > MAX_TURN) continue;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type AircraftPose, createPose } from '../aircraft-pose';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import { correctApproachHeight, matchApproachRunway } from './approach-alignment';
 
 type Airport = Pick<AirportSceneData, 'features'> & { meta: { icao: 'RCTP' | 'RCSS' } };
@@ -22,7 +22,7 @@ const airport = (icao: 'RCTP' | 'RCSS'): Airport => ({
 });
 /** Flying towards +x, over the second point of the runways. */
 const pose = (along: number, height = 30, z = 0, yawDeg = 0): AircraftPose => ({
-  ...createPose(),
+  ...createAircraftPose(),
   position: [along - 2000, height, z],
   yaw: (yawDeg * Math.PI) / 180,
 });

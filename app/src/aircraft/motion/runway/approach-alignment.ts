@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { isGoAroundActive } from './go-around';
@@ -113,7 +113,7 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
     past < 0 ? GLIDE.thresholdM - past * GLIDE.slope : GLIDE.thresholdM * Math.max(0, 1 - past / TOUCHDOWN_M);
   const floor = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glide) * match.weight;
   if (pose.position[1] >= floor) return pose;
-  const lifted = copyPose(pose, into);
+  const lifted = copyAircraftPose(pose, into);
   lifted.position[1] = floor;
   lifted.approachHeightCorrected = true;
   return lifted;

@@ -6,7 +6,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../placement/stand-placement';
-import { copyPose } from '../aircraft-pose';
+import { copyAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
 import { createGroundOccupancy } from '../ground/occupancy';
 import type { RouteStation } from '../ground/planner';
@@ -83,7 +83,7 @@ function openAirport({ hasWay = true, data = TAOYUAN as typeof TAOYUAN | typeof 
   function play(aircraft: ObservedAircraft, from: number, to: number, dt = 0.1, look?: (x: number) => void) {
     for (let time = LANDED + from; time <= LANDED + to; time += dt) {
       const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
-      aircraft.renderState = copyPose(planner.sample(aircraft, pose, time, dt, []));
+      aircraft.renderState = copyAircraftPose(planner.sample(aircraft, pose, time, dt, []));
       look?.(aircraft.renderState.position[0]);
     }
     return aircraft.renderState!;
@@ -146,7 +146,7 @@ test('two that look for a stand at the same time get one each, also where nobody
   for (let time = LANDED + 2.1; time < LANDED + 6; time += 0.1) {
     for (const aircraft of both) {
       const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
-      aircraft.renderState = copyPose(planner.sample(aircraft, pose, time, 0.1, both));
+      aircraft.renderState = copyAircraftPose(planner.sample(aircraft, pose, time, 0.1, both));
     }
   }
   expect(both.map(({ arrivalPlan }) => arrivalPlan?.resource)).toEqual(['stand:stand-0', 'stand:stand-1']);

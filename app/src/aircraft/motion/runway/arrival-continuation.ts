@@ -7,13 +7,19 @@ import { footprintsTouch } from '../../placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../placement/model-placement';
 import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
-import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  createAircraftPose,
+  POSE_GROUND_Y,
+  resetAircraftPose,
+} from '../aircraft-pose';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { finish } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
-import { isNumber, KMH_PER_MPS, steer, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
@@ -81,13 +87,13 @@ const AIRBORNE_S = 300;
 const RETRY_S = 30;
 const PLAN_LIVES_S = { moving: 1800, parked: 1200 };
 const HELD_UP_S = 90;
-const LONGEST_GAP_S = 1;
+const MAX_GAP_S = 1;
 const STEP_S = 0.1;
 const RESERVED_EVERY_S = 1;
 
 const ROLLS_KMH = 12;
 const TURN_PER_S = 0.6; // rad; more than any bend of a way asks for
-const MOST_FITS = 16;
+const MAX_FITS = 16;
 const MOVED_ON_M = 0.25;
 const EXIT_M = 70;
 const STAND_NEAR_M = 85;
@@ -112,8 +118,8 @@ export function createArrivalContinuation({
   const ownerOf = ({ id }: ObservedAircraft) => `flight:${id}`;
   const reserved = new WeakMap<ObservedAircraft, StandFit>();
   /** Who looks for his way, and the time of his last report then. */
-  const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planSteps> }>();
-  const modelled = createPose();
+  const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
+  const modelled = createAircraftPose();
 
   /** Also where somebody else has dropped the plan: its stand must not stay taken. */
   function releaseStand(aircraft: ObservedAircraft): void {
@@ -183,7 +189,7 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let left = MOST_FITS;
+    let left = MAX_FITS;
     for (const target of gate ? [gate] : stands) {
       for (let tried = 0; left > 0; tried++, left--) {
         let before = tried;
@@ -226,19 +232,25 @@ export function createArrivalContinuation({
   /** Guided along a taxiway, an aircraft is drawn beside its track: it goes on from there. */
   function drawnStart({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
     const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
-    return isGuided ? Object.assign(copyPose(drawn), { speed: pose.speed }) : pose;
+    return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: pose.speed }) : pose;
   }
 
   function reportedStart({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
-    const yaw = yawOfCourse(heading ?? track ?? 0, bearing);
-    return Object.assign(createPose(), { position: [...position], yaw, speed: speed_kmh ?? 0, ground: true, time });
+    const yaw = yawOfHeading(heading ?? track ?? 0, bearing);
+    return Object.assign(createAircraftPose(), {
+      position: [...position],
+      yaw,
+      speed: speed_kmh ?? 0,
+      ground: true,
+      time,
+    });
   }
 
   /**
    * Looks for a way, a part of it in each frame: all at once, with the first move, made the frame late. Each part is told
    * where the aircraft is by then.
    */
-  function* planSteps(
+  function* planInSlices(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     { now, last, everyone }: { now: number; last: number; everyone: OtherAircraft },
@@ -256,7 +268,7 @@ export function createArrivalContinuation({
     const expires = now + PLAN_LIVES_S.moving;
     for (const { fit, target } of fitsFor(candidate, type, occupied)) {
       const from = isOld ? reportedStart(history[history.length - 1], pose.time) : drawnStart(aircraft, pose);
-      const start = copyPose(from);
+      const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;
       const resource = `stand:${target.id}`;
@@ -299,7 +311,7 @@ export function createArrivalContinuation({
   // ── Going on ──
 
   function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
-    let left = MathUtils.clamp(time - plan.motionTime, 0, LONGEST_GAP_S);
+    let left = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
     let sample = occupancy && motion.sample(0, blockers); // whoever has come into its place stops it before it moves
     for (; !sample || left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
     plan.motionTime = time;
@@ -325,7 +337,7 @@ export function createArrivalContinuation({
   }
 
   function freeze(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
-    const last = Object.assign(copyPose(pose), {
+    const last = Object.assign(copyAircraftPose(pose), {
       speed: 0,
       pitch: 0,
       roll: 0,
@@ -375,7 +387,7 @@ export function createArrivalContinuation({
       let search = searches.get(aircraft);
       if (search?.last !== last) {
         if (!mayBegin(aircraft, pose, newest, now)) return pose;
-        search = { last, steps: planSteps(aircraft, pose, { now, last, everyone }) };
+        search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
         searches.set(aircraft, search);
       }
       const step = search.steps.next(pose);
@@ -406,7 +418,7 @@ export function createArrivalContinuation({
     // Its way may begin at an angle to the nose that was drawn.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
-      modelled.yaw = steer(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
+      modelled.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
     if (!occupancy) return modelled;
 
     // The place is known to be taken; to say so again costs a test against everybody.
@@ -422,7 +434,7 @@ export function createArrivalContinuation({
 
   function writePose(plan: ArrivalPlan, step: MotionSample, flying: boolean, pose: AircraftPose, time: number): void {
     const height = flying ? plan.height * (1 - step.distance / plan.airLength) : 0;
-    clearPose(modelled);
+    resetAircraftPose(modelled);
     modelled.position[0] = step.point[0];
     modelled.position[1] = POSE_GROUND_Y + height;
     modelled.position[2] = step.point[1];
@@ -450,7 +462,7 @@ export function createArrivalContinuation({
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),
     retainCandidate: ({ arrivalCandidate, arrivalHoldUntil = 0 }, now) =>
       Boolean(arrivalCandidate && now < arrivalHoldUntil),
-    matchedArrivalRoute(aircraft, pose, type, accept = () => true, now = pageClock.now()) {
+    matchedArrivalRoute(aircraft, pose, type, accept = () => true, now = pageClock.nowS()) {
       const { arrivalCandidate: candidate } = aircraft;
       const age = now - (candidate?.at ?? Number.NaN);
       if (!candidate || !(age >= EARLIEST_S && age <= CANDIDATE_LIVES_S)) return null;

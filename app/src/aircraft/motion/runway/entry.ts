@@ -15,11 +15,11 @@ export type RunwayEntry = {
   maxSpeed: number;
 };
 
-const LEAD = { leastM: 60, seconds: 5, perOffset: 5, perTurn: 90 };
+const LEAD = { minM: 60, seconds: 5, perOffset: 5, perTurn: 90 };
 const LEFT_M = 200;
-const ARM = { ofWay: 0.45, leastM: 25, seconds: 3 };
+const ARM = { ofWay: 0.45, minM: 25, seconds: 3 };
 const STEPS = 80;
-const SHORTEST_M = 0.01;
+const MIN_LENGTH_M = 0.01;
 const STRAIGHT = 1e-4; // rad/m
 const LATERAL_MPS2 = 1.2;
 const CATCH_UP_MPS = 3;
@@ -33,14 +33,14 @@ export function buildRunwayEntry(
   if (yaw === null) return null;
   const v = speed / KMH_PER_MPS;
   const turn = Math.abs(wrapAngle(runwayYaw - yaw));
-  const lead = Math.max(LEAD.leastM, LEAD.seconds * v, LEAD.perOffset * Math.abs(cross), LEAD.perTurn * turn);
+  const lead = Math.max(LEAD.minM, LEAD.seconds * v, LEAD.perOffset * Math.abs(cross), LEAD.perTurn * turn);
   const endAlong = along + lead;
   if (endAlong > length - LEFT_M) return null;
 
   const start: PlanPoint = [x, z];
   const end = point(endAlong);
   const way = Math.hypot(end[0] - x, end[1] - z);
-  const arm = Math.min(ARM.ofWay * way, Math.max(ARM.leastM, ARM.seconds * v));
+  const arm = Math.min(ARM.ofWay * way, Math.max(ARM.minM, ARM.seconds * v));
   const leave: PlanPoint = [x + arm * Math.cos(yaw), z - arm * Math.sin(yaw)];
   const join: PlanPoint = [end[0] - arm * u[0], end[1] - arm * u[1]];
 
@@ -59,7 +59,7 @@ export function buildRunwayEntry(
     const before = path[step - 1];
     const moved = before ? distance(place, before.point) : 0;
     if (before) {
-      const curvature = Math.abs(wrapAngle(facing - before.yaw)) / Math.max(SHORTEST_M, moved);
+      const curvature = Math.abs(wrapAngle(facing - before.yaw)) / Math.max(MIN_LENGTH_M, moved);
       if (curvature > STRAIGHT) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MPS2 / curvature));
     }
     path.push({ point: place, distance: (before?.distance ?? 0) + moved, yaw: facing });

@@ -1,10 +1,10 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { AircraftPose } from '../aircraft-pose';
-import { isNumber, MPS_PER_FPM, yawOfCourse } from '../motion-units';
+import { isNumber, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
-import { courseOf, isConnected } from '../track/reports';
+import { headingOf, isConnected } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
@@ -176,6 +176,6 @@ export const verticalRate = ({ vertical_rate }: ObservationSample): number | und
   isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
 
 export function sampleYaw(sample: ObservationSample, bearing: number): number | null {
-  const course = courseOf(sample);
-  return course === null ? null : yawOfCourse(course, bearing);
+  const course = headingOf(sample);
+  return course === null ? null : yawOfHeading(course, bearing);
 }

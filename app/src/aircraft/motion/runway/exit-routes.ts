@@ -16,12 +16,12 @@ const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 const STEEPEST_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
 export const SLOWEST_LANDING_MPS = 20;
-const EXIT = { besideRunwayM: 12, backwards: -0.65, leastM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
+const EXIT = { besideRunwayM: 12, backwards: -0.65, minM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
 /** Back onto the centre line, gently, and well before the exit. */
-const REJOIN = { beyondM: 0.1, leastM: 150, perOffset: 12, beforeExitM: 60 };
-const ALONG_TAXIWAYS = { enoughM: 220, leastM: 35, sharpest: -0.25 };
+const REJOIN = { beyondM: 0.1, minM: 150, perOffset: 12, beforeExitM: 60 };
+const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
 const BEFORE_EXIT_M = 30;
-const SHORTEST_BEND_M = 0.01;
+const MIN_BEND_M = 0.01;
 const YAW_RATE = 0.2; // rad/s
 const BEYOND_WINGS_M = 2;
 
@@ -49,7 +49,7 @@ export function createExitRoutes(ground: TaxiGround) {
     const { threshold, u, length } = match;
     const alongRunway = ([x, z]: PlanPoint) => (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
     const touchdownAlong = alongRunway(landing.touchdown);
-    const braking = Math.max(EXIT.leastM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
+    const braking = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
     const turnOffs = turnOffsOf(ground, match.runway, u, EXIT)
       .filter(({ exit }) => {
         const along = alongRunway(exit);
@@ -78,7 +78,7 @@ export function createExitRoutes(ground: TaxiGround) {
     const line = [point];
     if (airLength) line.push(touchdown);
     const offset = Math.abs((point[0] - threshold[0]) * u[1] - (point[1] - threshold[1]) * u[0]);
-    const rejoin = along + Math.max(REJOIN.leastM, REJOIN.perOffset * offset);
+    const rejoin = along + Math.max(REJOIN.minM, REJOIN.perOffset * offset);
     if (!airLength && offset > REJOIN.beyondM && rejoin < exitAlong - REJOIN.beforeExitM) {
       line.push([threshold[0] + u[0] * rejoin, threshold[1] + u[1] * rejoin]);
     }
@@ -130,7 +130,7 @@ export function createExitRoutes(ground: TaxiGround) {
       points.push(next.to.point);
       ({ to: node, ux, uz } = next);
     }
-    return length < ALONG_TAXIWAYS.leastM ? null : points;
+    return length < ALONG_TAXIWAYS.minM ? null : points;
   }
 
   function stationsOf(
@@ -155,7 +155,7 @@ export function createExitRoutes(ground: TaxiGround) {
       }
       let limit = distance < exitDistance - BEFORE_EXIT_M ? speed : EXIT.exitMps;
       if (index && index < points.length - 1) {
-        const curvature = curvatureAt(points, index, SHORTEST_BEND_M);
+        const curvature = curvatureAt(points, index, MIN_BEND_M);
         limit = Math.min(limit, curveLimit(curvature, YAW_RATE));
       }
       stations.push({ point, distance, yaw: yawOfDirection(direction), limit });

@@ -1,7 +1,7 @@
 import { type BufferAttribute, Group, type Mesh, type Object3D, PerspectiveCamera, Points } from 'three';
 import { expect, test } from 'vitest';
 import type { AircraftModel } from '../../aircraft-model';
-import { type AircraftPose, createPose } from '../aircraft-pose';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { createLandingAirflow } from './landing-airflow';
 
@@ -24,7 +24,7 @@ function landing(id: string, distance: number, pose: Partial<AircraftPose> = {})
   });
   object.position.set(0, 30, distance);
   const approach = { yaw: 0, speed: SPEED_KMH, attitudePhase: 'approach' as const, position: [0, 30, distance] };
-  const renderState = Object.assign(createPose(), approach, pose);
+  const renderState = Object.assign(createAircraftPose(), approach, pose);
   return { id, observed_at: 1000, source: 'a', position: [0, 30, distance], history: [], object, renderState };
 }
 const touchdown: Partial<AircraftPose> = {
@@ -62,13 +62,13 @@ test.each([
   ['medium', 3, 96],
   ['low', 1, 48],
   [undefined, 6, 144],
-])('%s quality shows the nearest %i aircraft, with %i puffs each', (quality, most, puffs) => {
+])('%s quality shows the nearest %i aircraft, with %i puffs each', (quality, max, puffs) => {
   const { airflow, run, drawn, smoke } = setUp(quality);
   const all = [700, 100, 600, 200, 500, 300, 400, 800].map((distance) => landing(String(distance), distance));
   run(all);
-  expect(airflow.activeCount).toBe(most);
+  expect(airflow.activeCount).toBe(max);
   expect(airflow.root.children.map(({ name }) => name)).toContain('Landing airflow 100');
-  expect(drawn()).toHaveLength(quality === 'low' ? 0 : 2 * most);
+  expect(drawn()).toHaveLength(quality === 'low' ? 0 : 2 * max);
   const buffers = () =>
     airflow.root.children.flatMap(({ children }) =>
       children.flatMap((part) => Object.values((part as Mesh).geometry.attributes).map(({ array }) => array)),
@@ -76,8 +76,8 @@ test.each([
   const before = buffers();
   for (const { renderState } of all) Object.assign(renderState!, touchdown);
   run(all, STEP_S);
-  expect(smoke().map(({ geometry }) => geometry.drawRange.count)).toEqual(Array(most).fill(puffs));
-  expect(drawn().length).toBeLessThanOrEqual(quality === 'low' ? 1 : 3 * most);
+  expect(smoke().map(({ geometry }) => geometry.drawRange.count)).toEqual(Array(max).fill(puffs));
+  expect(drawn().length).toBeLessThanOrEqual(quality === 'low' ? 1 : 3 * max);
   run(all);
   expect(buffers().every((buffer, index) => buffer === before[index])).toBe(true);
   airflow.dispose();

@@ -24,7 +24,7 @@ const QUALITIES: Readonly<Record<string, Quality>> = {
 };
 const HIGH = QUALITIES['high']!;
 
-const LONGEST_STEP_S = 0.5;
+const MAX_STEP_S = 0.5;
 const SEEN_TO_M = { trails: 2400, smoke: 4000 };
 const TRAIL_SPEED_KMH = 90;
 const TRAIL_HEIGHT_M = 180;
@@ -131,11 +131,11 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   }
 
   /** Keeps the nearest ones in order. */
-  function offer(aircraft: ObservedAircraft, distance: number, most: number): void {
+  function offer(aircraft: ObservedAircraft, distance: number, max: number): void {
     let at = chosenCount;
     while (at > 0 && distances[at - 1]! > distance) at -= 1;
-    if (at >= most) return;
-    chosenCount = Math.min(chosenCount + 1, most);
+    if (at >= max) return;
+    chosenCount = Math.min(chosenCount + 1, max);
     for (let place = chosenCount - 1; place > at; place -= 1) {
       chosen[place] = chosen[place - 1]!;
       distances[place] = distances[place - 1]!;
@@ -192,7 +192,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   return {
     root,
     update(aircraft, dt, { lost, night = false } = {}) {
-      clock += Math.min(LONGEST_STEP_S, Math.max(0, dt));
+      clock += Math.min(MAX_STEP_S, Math.max(0, dt));
       frame += 1;
       root.visible = group.visible;
       smokeMaterial.update(clock, night);

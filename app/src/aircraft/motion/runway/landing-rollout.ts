@@ -1,6 +1,6 @@
 import type { Footprint } from '../../placement/footprints';
 import { aircraftFootprint } from '../../placement/footprints';
-import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import type { TaxiRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { createTaxiMotion } from '../ground/taxi-motion';
@@ -138,7 +138,7 @@ export function createLandingRollout({
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {
   const position: AircraftPose['position'] = [x, POSE_GROUND_Y, z];
-  return Object.assign(copyPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MPS });
+  return Object.assign(copyAircraftPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MPS });
 }
 
 /** Straight on, slowly enough to stand before the runway ends. */

@@ -2,7 +2,13 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Footprint } from '../../placement/footprints';
-import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  type MovementKind,
+  POSE_GROUND_Y,
+  type ScenePoint,
+} from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
@@ -16,7 +22,7 @@ import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidenc
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
 import { createRunwayPace, goOnFrom, type ReportedMotion } from './pace';
-import { createRunwayPhaseModel, LONGEST_PHASE_STEP_S } from './phase-model';
+import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
   aimFinal,
   beginFinal,
@@ -73,12 +79,12 @@ const USUAL_PROFILE = { length: 75, span: 80 };
 const REMEMBERED_S = 120;
 const RETRY_S = 2;
 const JUST_UP_M = 1;
-const DRAWN_POSE = { ageS: 1, leastM: 20 };
+const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
-const CANDIDATE = { livesS: 45, mostClimbMps: 4, beforeTouchdownM: 100 };
+const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
 /** A longer pause is not caught up with. */
-const LONGEST_PAUSE_S = { withRegister: 2, without: 0.5 };
-const LONGEST_FRAME_S = 0.1;
+const MAX_PAUSE_S = { withRegister: 2, without: 0.5 };
+const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
 const RECOVERY_NOTICE_S = 8;
@@ -136,7 +142,7 @@ export function createRunwayLifecycle({
     groundHeight,
     surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
   };
-  const longestPauseS = occupancy ? LONGEST_PAUSE_S.withRegister : LONGEST_PAUSE_S.without;
+  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegister : MAX_PAUSE_S.without;
 
   const release = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
@@ -153,7 +159,7 @@ export function createRunwayLifecycle({
     const state = aircraft.runwayLifecycle;
     if (!state) return;
     if (remember) {
-      aircraft.renderState = copyPose(state.pose);
+      aircraft.renderState = copyAircraftPose(state.pose);
       rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
     }
     endings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
@@ -162,7 +168,7 @@ export function createRunwayLifecycle({
 
   function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
     endLifecycle(aircraft, time, true);
-    return Object.assign(copyPose(pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       speed: 0,
       waiting: true,
@@ -207,7 +213,7 @@ export function createRunwayLifecycle({
     aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
     if (pose.ground && !state.runwayClear) endings.delete(state.key); // its take-off is still to come
-    return Object.assign(copyPose(pose), NOT_MODELLED, {
+    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
       phase: PHASE.joining,
@@ -224,7 +230,7 @@ export function createRunwayLifecycle({
   ) {
     const [x, , z] = state.pose.position;
     const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
-    const pose = Object.assign(copyPose(observed), NOT_MODELLED, {
+    const pose = Object.assign(copyAircraftPose(observed), NOT_MODELLED, {
       time,
       reanchored: apart > BESIDE_M || !observed.ground, // from nearby it taxies over by itself as soon as it moves
       waiting: false,
@@ -326,7 +332,7 @@ export function createRunwayLifecycle({
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
-      const pose = Object.assign(copyPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
+      const pose = Object.assign(copyAircraftPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
       pose.position = [state.x, pose.position[1], state.z];
       state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, surface);
       return state.entry !== null;
@@ -354,7 +360,7 @@ export function createRunwayLifecycle({
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.mostClimbMps);
+        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.maxClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
@@ -377,7 +383,7 @@ export function createRunwayLifecycle({
   function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): number {
     const elapsed = time - state.lastTime;
     state.step =
-      elapsed >= 0 && elapsed <= longestPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, LONGEST_FRAME_S);
+      elapsed >= 0 && elapsed <= maxPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, MAX_FRAME_S);
     state.lastTime = time;
     return elapsed;
   }
@@ -386,14 +392,14 @@ export function createRunwayLifecycle({
     const elapsed = beginFrame(state, step);
     const { time, occupied = NOBODY } = step;
     if (reported) {
-      if (elapsed > longestPauseS) goOnFrom(state, reported);
+      if (elapsed > maxPauseS) goOnFrom(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
       return;
     }
     let occupants = NOBODY;
     if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
-    for (let left = state.step; left > 1e-9; left -= LONGEST_PHASE_STEP_S) {
-      phases.stepRunwayPhase(state, Math.min(left, LONGEST_PHASE_STEP_S), time, occupants);
+    for (let left = state.step; left > 1e-9; left -= MAX_PHASE_STEP_S) {
+      phases.stepRunwayPhase(state, Math.min(left, MAX_PHASE_STEP_S), time, occupants);
     }
   }
 
@@ -466,7 +472,7 @@ export function createRunwayLifecycle({
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
         if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
           // so long ago that the next frame puts it where its reports are
-          state.lastTime = Math.min(state.lastTime, time - longestPauseS - JUST_BEFORE_S);
+          state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = cutOff;
         } else if (state) {
           endLifecycle(aircraft, time, true);
@@ -502,11 +508,11 @@ function drawnOrObserved(
   if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
-  if (drawn.groundGuided) return copyPose(drawn);
+  if (drawn.groundGuided) return copyAircraftPose(drawn);
   const [x, , z] = observed.position;
   const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
-  if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MPS)) return observed;
-  return Object.assign(copyPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+  if (apart > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
+  return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
 function isAstray({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {

@@ -22,10 +22,10 @@ const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'r
 const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
 
 const IN_LINE = 0.8; // cosine
-const BRAKES = { leastKmh: 5, kmhPerS: 0.35 };
+const BRAKES = { minKmh: 5, kmhPerS: 0.35 };
 const FASTER_KMH = 3;
-const LEAST_RISE_MPS = -0.2;
-const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, leastClimbMps: 1, mostClimbMps: 12 };
+const MIN_RISE_MPS = -0.2;
+const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
 const AGREES = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
 const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
@@ -85,13 +85,13 @@ function count(
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
     const onGround = previous.on_ground === true && fix.on_ground === true;
     const slower = (previous.speed_kmh ?? Number.NaN) - (fix.speed_kmh ?? Number.NaN);
-    const braking = onGround && onCorridor && slower >= Math.max(BRAKES.leastKmh, BRAKES.kmhPerS * gap);
+    const braking = onGround && onCorridor && slower >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
     state.brakes = braking ? state.brakes + 1 : 0;
     if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= CONSISTENT ? 'rto' : 'rtoCandidate');
     else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
   }
 
-  const flies = !fix.on_ground && onCorridor && aligned && rise >= LEAST_RISE_MPS;
+  const flies = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
   state.airEvidence = flies ? state.airEvidence + 1 : 0;
   state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
@@ -123,7 +123,7 @@ function setClimbGoals(
   const ground = groundHeight(x, z);
   if (!Number.isFinite(ground)) return;
   const climb = Math.max(0, rise) + (y - ground - height) / GOAL.climbS;
-  state.goalClimb = MathUtils.clamp(climb, GOAL.leastClimbMps, GOAL.mostClimbMps);
+  state.goalClimb = MathUtils.clamp(climb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
 /** A model that has come to its end gives way to an aircraft that is reported beside the runway again. */
@@ -159,8 +159,8 @@ function agrees(
   if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= AGREES.yaw)) return false;
 
   if (!observed.ground) {
-    const isAbove = ({ on_ground, position }: ObservationSample, leastM: number) =>
-      !on_ground && position[1] - groundHeight(position[0], position[2]) > leastM;
+    const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
+      !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
     const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= CONSISTENT;
     return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
   }

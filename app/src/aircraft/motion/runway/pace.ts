@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { createPose } from '../aircraft-pose';
-import { steer, wrapAngle } from '../motion-units';
+import { createAircraftPose } from '../aircraft-pose';
+import { turnTowards, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -39,23 +39,23 @@ export type ReportedMotion = {
 
 const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
-const IN_LINE = { asideM: 12, leastKmh: 40 };
+const IN_LINE = { asideM: 12, minKmh: 40 };
 /** How a difference from the reported place is made up, along the way and across it. */
-const CATCH_UP = { perS: 0.6, ms2: 1.2, leastMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
+const CATCH_UP = { perS: 0.6, ms2: 1.2, minMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
 const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 }; // nobody is seen to climb faster to catch up
 const STEEPEST = Math.tan(MathUtils.degToRad(4));
 /** Of a landing that the page learns of too late for more. */
-const LAST_MOMENT = { leastM: 10, slope: 0.4 };
+const LAST_MOMENT = { minM: 10, slope: 0.4 };
 /** Before the threshold no reported height brings it below this slope, up to this height. */
-const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), mostM: 30 };
+const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const ROLL = { fromMps: 2, towardsKmh: 70, lineUpMps: 15 };
 const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMps: 30 };
 const STOPPED_MPS = 0.05;
 
 export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
-  const [here, earlier] = [createPose(), createPose()];
+  const [here, earlier] = [createAircraftPose(), createAircraftPose()];
   const motion = {} as ReportedMotion;
   const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
@@ -88,7 +88,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     const forward = vx * u[0] + vz * u[1];
     const isNear =
       Math.max(Math.abs(asideOf(state, from.position)), Math.abs(asideOf(state, to.position))) < IN_LINE.asideM;
-    motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.leastKmh || isAligned(state));
+    motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state));
     const aside = motion.isInLine ? asideOf(state, now) : 0;
     motion.from = from;
     motion.to = to;
@@ -134,14 +134,14 @@ function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotio
   const extra = Math.min(
     CATCH_UP.perS * off,
     Math.sqrt(2 * CATCH_UP.ms2 * off),
-    CATCH_UP.leastMps + CATCH_UP.ofSpeed * speed,
+    CATCH_UP.minMps + CATCH_UP.ofSpeed * speed,
   );
   const wanted = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extra);
   state.speed += MathUtils.clamp(wanted - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
 
   const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
   const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
-  state.yaw = steer(state.yaw, course, turns * dt);
+  state.yaw = turnTowards(state.yaw, course, turns * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
@@ -161,7 +161,7 @@ function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number,
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
     const left = state.aimPoint - along;
-    const floor = Math.min(left * FLOOR.slope, FLOOR.mostM);
+    const floor = Math.min(left * FLOOR.slope, FLOOR.maxM);
     // A ground flag before the runway is a slip, and its height with it.
     fly(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
   } else {
@@ -169,7 +169,7 @@ function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number,
       state.aimedAt = touchdown;
       beginFinal(state);
       const reached = Math.min(Math.max(touchdown.along, along + height / STEEPEST), touchdown.latest);
-      state.touchAlong = Math.max(reached, along + LAST_MOMENT.leastM + height / LAST_MOMENT.slope);
+      state.touchAlong = Math.max(reached, along + LAST_MOMENT.minM + height / LAST_MOMENT.slope);
     }
     state.height = finalHeightAt(state);
     state.climbRate = (state.height - height) / dt;

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { Footprint } from '../../placement/footprints';
-import { type AircraftPose, clearPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, POSE_GROUND_Y, resetAircraftPose } from '../aircraft-pose';
 import { KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
 import { followEntry } from './entry';
@@ -26,16 +26,16 @@ type RunwayPhaseModel = {
   lifecyclePose(state: RunwayLifecycleState, time: number): AircraftPose | null;
 };
 
-export const LONGEST_PHASE_STEP_S = 0.05;
+export const MAX_PHASE_STEP_S = 0.05;
 
 const ALIGNED = { crossM: 3, yaw: MathUtils.degToRad(3), forS: 1 };
 const RUNWAY_END = { stopBeforeM: 75, reserveM: 25, reserveS: 2 };
 const BRAKE_MPS2 = 1.8;
 const OVER_TARGET_MPS = 5;
-const ROLL = { leastM: 25, seconds: 2, leastS: 2 };
+const ROLL = { minM: 25, seconds: 2, minS: 2 };
 export const ROTATION_S = 2;
 export const LIFTED_M = 0.05;
-const CLIMB = { overTargetMps: 35, slowsMps2: 0.6, ofAcceleration: 0.3, leastMps: 2, ofSpeed: 0.08, changesMps2: 0.8 };
+const CLIMB = { overTargetMps: 35, slowsMps2: 0.6, ofAcceleration: 0.3, minMps: 2, ofSpeed: 0.08, changesMps2: 0.8 };
 const STOPPED_MPS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
@@ -78,7 +78,7 @@ export function createRunwayPhaseModel({
       const y = height + Math.max(0, state.height);
       const climbed = step > 0 ? (y - pose.position[1]) / step : 0;
       const parked = phase === 'wait' && route?.destinationKind === 'stand';
-      clearPose(pose);
+      resetAircraftPose(pose);
       pose.position[0] = state.x;
       pose.position[1] = y;
       pose.position[2] = state.z;
@@ -172,7 +172,7 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
 
   const { phase, speed, phaseTime, rollDistance } = state;
   if (phase === 'roll') {
-    const rolled = rollDistance >= Math.max(ROLL.leastM, ROLL.seconds * speed) && phaseTime >= ROLL.leastS;
+    const rolled = rollDistance >= Math.max(ROLL.minM, ROLL.seconds * speed) && phaseTime >= ROLL.minS;
     if (rolled && speed >= target) enterPhase(state, 'rotation');
   } else if (phase === 'rotation') {
     if (phaseTime < ROTATION_S) return;
@@ -191,7 +191,7 @@ function stepClimb(state: RunwayLifecycleState, dt: number): void {
     CLIMB.ofAcceleration * acceleration * dt,
   );
   state.speed += gain;
-  const goal = state.goalClimb ?? Math.max(CLIMB.leastMps, CLIMB.ofSpeed * state.speed);
+  const goal = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
   const rate = state.climbRate ?? goal;
   state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMps2 * dt, CLIMB.changesMps2 * dt);
   moveAhead(state, state.speed * dt);

@@ -234,16 +234,16 @@ export function beginFinal(state: RunwayLifecycleState): void {
   state.finalCross = crossOf(state);
 }
 
-const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), leastM: 100 };
-const TOUCHDOWN_BEFORE_END = { leastM: 350, brakeMps2: 1.5 };
+const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minM: 100 };
+const TOUCHDOWN_BEFORE_END = { minM: 350, brakeMps2: 1.5 };
 const SLOWEST_APPROACH_MPS = 30;
 
 /** Without reports of it, the touchdown is where the glide path leads, as long as enough runway is left. */
 export function aimFinal(state: RunwayLifecycleState): void {
   const { runwayFrame, along, height, speed, aimPoint } = state;
-  const glides = along + Math.max(height / GLIDE.slope, GLIDE.leastM);
-  const { leastM, brakeMps2 } = TOUCHDOWN_BEFORE_END;
-  const latest = runwayFrame.length - Math.max(leastM, speed ** 2 / (2 * brakeMps2));
+  const glides = along + Math.max(height / GLIDE.slope, GLIDE.minM);
+  const { minM, brakeMps2 } = TOUCHDOWN_BEFORE_END;
+  const latest = runwayFrame.length - Math.max(minM, speed ** 2 / (2 * brakeMps2));
   beginFinal(state);
   state.touchAlong = Math.min(Math.max(aimPoint, glides), latest);
   state.finalSpeed = Math.max(SLOWEST_APPROACH_MPS, speed);

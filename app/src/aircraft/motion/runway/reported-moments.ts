@@ -19,9 +19,9 @@ const WHEELS_DOWN_M = 1;
 const PAST_THRESHOLD_M = 150; // nobody touches down earlier
 const BESIDE_M = 30;
 /** Slowing like this, without sinking, takes wheel brakes. */
-const BRAKING = { leastMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, highestM: 120 };
+const BRAKING = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
-const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, leastClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
+const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
 const SURELY_FLYING_M = 30; // gained, at any speed: types that nobody knows may be slow
 const BEFORE_START_S = 15; // older reports belong to an earlier movement
 
@@ -59,9 +59,9 @@ export function reportedTouchdown(
     const sinks = -(verticalRate(fix) ?? 0) > BRAKING.sinksMps;
     if (height <= WHEELS_DOWN_M && !sinks) return true;
     const before = fixes[index - 1];
-    if (!before || sinks || height > BRAKING.highestM || fix.position[1] > before.position[1] + FLYING.gainedM)
+    if (!before || sinks || height > BRAKING.maxHeightM || fix.position[1] > before.position[1] + FLYING.gainedM)
       return false;
-    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.leastMps2;
+    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.minMps2;
   };
   const index = fixes.findIndex(isRolling);
   if (index < 0) return undefined;
@@ -102,7 +102,7 @@ export function reportedLiftOff(
     const climbs =
       (climb ?? 0) > FLYING.climbMps || (gained > FLYING.gainedM && (climb === undefined || !before.on_ground));
     if (!climbs || !(isFastEnough || climbsOn)) continue;
-    const flown = Math.max(0, gained) / Math.max(FLYING.leastClimbMps, climb ?? FLYING.usualClimbMps);
+    const flown = Math.max(0, gained) / Math.max(FLYING.minClimbMps, climb ?? FLYING.usualClimbMps);
     return Math.max(before.observed_at, fix.observed_at - flown - FLYING.buildsUpS);
   }
   return undefined;

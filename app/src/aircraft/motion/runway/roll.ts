@@ -1,17 +1,17 @@
 import { MathUtils } from 'three';
-import { between, distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import { type AircraftPose, createPose } from '../aircraft-pose';
+import { distanceToSegment, lerpPlanPoint, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
   ASIDE_M,
   type Between,
   drawGuided,
-  LONGEST_FRAME_S,
-  LONGEST_SPAN_S,
+  MAX_FRAME_S,
+  MAX_SPAN_S,
   OFF_ROUTE_M,
   wasDriven,
 } from '../ground/guide-state';
-import { isNumber, KMH_PER_MPS, steer, wrapAngle } from '../motion-units';
+import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
 import { driftOf, offsetLeft, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
@@ -20,7 +20,7 @@ const ROLL = {
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
   behindM: 400, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
-  movedBy: { leastM: 0.2, mostM: 35 }, // less goes by unseen, and more is no correction
+  movedBy: { minM: 0.2, maxM: 35 }, // less goes by unseen, and more is no correction
   joinsS: 4,
   peakSlope: 1.875, // of the blend curve
   joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
@@ -54,7 +54,7 @@ type RollStep = { time: number; dt: number; since: number; stamp: number; isAfte
 /** Holds aircraft that are reported on a runway to its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
   const runways = lines.segments.filter(({ kind }) => kind === 'runway');
-  const guided = createPose();
+  const guided = createAircraftPose();
   const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
   function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose, between: Between): GuideSegment | undefined {
@@ -87,13 +87,13 @@ export function createRunwayRoll(lines: GuideLines) {
     const { renderState: drawn, history } = aircraft;
     const newest = history[history.length - 1].observed_at;
     const [is, course] = [speed / KMH_PER_MPS, yaw ?? direction];
-    if (known && Math.abs(time - known.time) <= LONGEST_SPAN_S) {
+    if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
       // A report that ends a prediction moves the track, and so may one that changes the curve before it.
       const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
       const movedZ = z - known.place[1] + is * Math.sin(course) * (time - known.time);
       const movedM = Math.hypot(movedX, movedZ);
       const hasNews = newest !== known.newest && since < time; // until its first report it stands
-      const isMoved = hasNews && movedM > ROLL.movedBy.leastM && movedM < ROLL.movedBy.mostM;
+      const isMoved = hasNews && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
       if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
         known.stamp = stamp;
         known.newest = newest;
@@ -135,8 +135,8 @@ export function createRunwayRoll(lines: GuideLines) {
   function roll(aircraft: ObservedAircraft, pose: AircraftPose, runway: GuideSegment, step: RollStep): AircraftPose {
     const { time, dt } = step;
     const { a, b, direction } = runway;
-    const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
-    const onLine = between(a, b, t);
+    const t = projectOntoSegment(a, b, pose.position[0], pose.position[2]);
+    const onLine = lerpPlanPoint(a, b, t);
     const join = joinRunway(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;
@@ -168,14 +168,14 @@ export function createRunwayRoll(lines: GuideLines) {
       // On the centre line its nose points along it, also when the next report is from the way off the runway.
       const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
       if (renderState && wasDriven(renderState))
-        guided.yaw = steer(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
+        guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
     if (off >= ROLL.nose) return guided;
     const drawn = renderState?.ground ? renderState.yaw : null;
     const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
-    const most = ROLL.turnPerS * MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
-    guided.yaw = steer(before, along, most);
+    const max = ROLL.turnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
+    guided.yaw = turnTowards(before, along, max);
     return guided;
   }
 

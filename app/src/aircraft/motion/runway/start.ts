@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, type MovementKind } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import { movementKey } from '../track/observation-deduper';
@@ -60,26 +60,26 @@ const RECENT_DESCENT_S = 120;
 const CROSSING = { besideM: 5, nearerM: 2 };
 const IN_LINE = degToRad(12);
 const JUST_OFF_M = 1;
-const LIFT_OFF = { lowestM: -0.1, kmh: 120, gainKmh: 20, sinksFpm: -100, leastM: 20, ms: 2 };
+const LIFT_OFF = { minHeightM: -0.1, kmh: 120, gainKmh: 20, sinksFpm: -100, minM: 20, ms: 2 };
 const LATE_SWITCH = {
   fromKmh: 70,
   kmh: 120,
   gainKmh: 10,
   sinksFpm: -200,
-  leastM: 20,
+  minM: 20,
   ms: 2,
   slowest: 0.4,
   fastest: 1.8,
   beforeEndM: 100,
 };
-const ARRIVAL = { highestM: 300, kmh: 90, beforeEndM: 80 };
-const GROUND_ROLL = { kmh: 70, slowerKmh: 3, leastM: 10, ms: 2 };
+const ARRIVAL = { maxHeightM: 300, kmh: 90, beforeEndM: 80 };
+const GROUND_ROLL = { kmh: 70, slowerKmh: 3, minM: 10, ms: 2 };
 const ENTRY_KMH = 80;
-const INITIAL_CLIMB = { fpm: 250, kmh: 150, leastM: 20, ms: 10 };
-const CLIMB_OUT = { highestM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
+const INITIAL_CLIMB = { fpm: 250, kmh: 150, minM: 20, ms: 10 };
+const CLIMB_OUT = { maxHeightM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
 const TAXIES_AGAIN_KMH = 70;
 
-const GLIDE = { steepest: Math.tan(degToRad(6)), shortestM: 30 };
+const GLIDE = { steepest: Math.tan(degToRad(6)), minLengthM: 30 };
 const EXACT = 1e-6;
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
@@ -149,7 +149,7 @@ export function startLifecycle(
     finalYaw: 0,
     finalSpeed: 0,
     entry: null,
-    pose: copyPose(pose),
+    pose: copyAircraftPose(pose),
   };
   const begins = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
   return begins ? state : null;
@@ -208,9 +208,9 @@ function findRunway(
     const crosses =
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
-    const mostCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const mostTurn = !pose.ground ? AIR.yaw : crosses || leaves ? GROUND_YAW.crossing : GROUND_YAW.usual;
-    if (!(Math.abs(cross) < mostCross && turn < mostTurn)) continue;
+    const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
+    const maxTurn = !pose.ground ? AIR.yaw : crosses || leaves ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
       found.push({ frame, ca, cb, halfWidth, crosses });
     }
@@ -247,7 +247,7 @@ function kindOf(
     !liftsOff &&
     !rollsReportedAirborne &&
     (evidence.descending || touchedDown || scene.lands) &&
-    height <= ARRIVAL.highestM &&
+    height <= ARRIVAL.maxHeightM &&
     pose.speed >= ARRIVAL.kmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
   if (arrival) return 'arrival';
@@ -276,8 +276,8 @@ const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
 /** Metres along the runway from one report to the next. */
 const progressOf = ({ ca, cb }: Scene): number => cb.along - ca.along;
 
-const movesOn = (scene: Scene, { leastM, ms }: { leastM: number; ms: number }): boolean =>
-  progressOf(scene) > Math.max(leastM, ms * scene.evidence.gap);
+const movesOn = (scene: Scene, { minM, ms }: { minM: number; ms: number }): boolean =>
+  progressOf(scene) > Math.max(minM, ms * scene.evidence.gap);
 
 const areBothOver = ({ ca, cb, halfWidth }: Scene, besideM: number): boolean =>
   Math.abs(ca.cross) <= halfWidth + besideM && Math.abs(cb.cross) <= halfWidth + besideM;
@@ -291,7 +291,7 @@ function isLiftOff(scene: Scene): boolean {
     a.on_ground === true &&
     !b.on_ground &&
     height < JUST_OFF_M &&
-    lifted >= LIFT_OFF.lowestM &&
+    lifted >= LIFT_OFF.minHeightM &&
     lifted <= JUST_OFF_M &&
     kmhOf(b) >= LIFT_OFF.kmh &&
     kmhOf(b) > kmhOf(a) + LIFT_OFF.gainKmh &&
@@ -360,7 +360,7 @@ function isClimbOut(scene: Scene, climbs: boolean, rolls: boolean): boolean {
   return (
     !pose.ground &&
     (evidence.rising || climbs || leftTheGround) &&
-    height <= CLIMB_OUT.highestM &&
+    height <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
     isInLine(scene, CLIMB_OUT.yaw)
   );
@@ -378,7 +378,7 @@ function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
   }
   state.phase = 'final';
   const left = state.touchAlong - along;
-  return left > GLIDE.shortestM && height / left <= GLIDE.steepest;
+  return left > GLIDE.minLengthM && height / left <= GLIDE.steepest;
 }
 
 function beginDeparture(state: RunwayLifecycleState, scene: Scene, surface: (point: PlanPoint) => boolean): boolean {

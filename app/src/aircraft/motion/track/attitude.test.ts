@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { expect, test } from 'vitest';
-import { type AircraftPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, createAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { groundReport, observed, report } from '../flight-reports.fixture';
 import { applyAttitude, observedPitch } from './attitude';
 import { attitudeTypeOf } from './attitude-profiles';
@@ -9,7 +9,7 @@ import type { ObservedAircraft } from './observed-aircraft';
 const FRAME_S = 1 / 60;
 const degrees = (pose: AircraftPose) => MathUtils.radToDeg(pose.pitch);
 const poseAt = (height: number, change: Partial<AircraftPose> = {}): AircraftPose => ({
-  ...createPose(),
+  ...createAircraftPose(),
   position: [0, POSE_GROUND_Y + height, 0],
   ground: height === 0,
   speed: 250,

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
@@ -108,7 +108,7 @@ export function applyAttitude(
 ): AircraftPose | null {
   if (!pose) return null;
   const { model = aircraft.model, time = pose.time, dt = 0, lost = false } = options;
-  const result = copyPose(pose, options.into);
+  const result = copyAircraftPose(pose, options.into);
   result.attitudeEstimated = true;
   if (lost) {
     aircraft.visualAttitude = undefined;
@@ -171,8 +171,8 @@ export function applyAttitude(
     const drawn = radToDeg(before.pitch);
     const mayRise = !pose.ground || pitch < 0 || pose.runwayPhase === 'rotation';
     if (!mayRise) pitch = Math.min(pitch, Math.max(0, drawn));
-    const most = profile.rate * clamp(dt, 0, 0.1);
-    pitch = drawn + clamp(pitch - drawn, -most, most);
+    const max = profile.rate * clamp(dt, 0, 0.1);
+    pitch = drawn + clamp(pitch - drawn, -max, max);
   }
 
   const recent = isRecent(touchdownAt, time);

@@ -1,8 +1,8 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
-import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repaired } from './report-repairs';
-import { courseOf, isConnected, speedOf, tellsVelocity } from './reports';
+import { headingOf, isConnected, speedOf, tellsVelocity } from './reports';
 import { strayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
@@ -141,10 +141,10 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
 /** What the report says of the velocity; undefined where it says nothing. */
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
-  const course = courseOf(sample);
+  const course = headingOf(sample);
   const climb = on_ground ? 0 : isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
   if (course === null || !isNumber(speed_kmh)) return [undefined, climb, undefined];
-  const yaw = yawOfCourse(course, bearing);
+  const yaw = yawOfHeading(course, bearing);
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
 }
 
@@ -162,12 +162,12 @@ function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample
 function fliesBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
-  const from = courseOf(earlier);
-  const to = courseOf(later);
+  const from = headingOf(earlier);
+  const to = headingOf(later);
   if (gap <= 0 || gap > 20 || from === null || to === null) return false;
   const slower = Math.min(speedOf(earlier), speedOf(later));
   if (slower * KMH_PER_MPS < 100 || Math.abs(wrapAngle(((to - from) * Math.PI) / 180)) > BACKWARDS_TURN) return false;
-  const yaw = yawOfCourse(from, bearing);
+  const yaw = yawOfHeading(from, bearing);
   const dx = later.position[0] - earlier.position[0];
   const dz = later.position[2] - earlier.position[2];
   return dx * Math.cos(yaw) - dz * Math.sin(yaw) < -Math.max(25, 0.15 * slower * gap);

@@ -14,8 +14,8 @@ export function driftOf(share: number): number {
   return k - 6 * k ** 3 + 8 * k ** 4 - 3 * k ** 5;
 }
 
-const SETTLES = { sPerMps: 1.2, leastS: 4, mostS: 24 };
+const SETTLES = { sPerMps: 1.2, minS: 4, maxS: 24 };
 
 /** Seconds in which a difference in speed, in m/s, fades without throwing anyone out of his seat. */
 export const settlingTime = (speedOff: number): number =>
-  MathUtils.clamp(SETTLES.sPerMps * speedOff, SETTLES.leastS, SETTLES.mostS);
+  MathUtils.clamp(SETTLES.sPerMps * speedOff, SETTLES.minS, SETTLES.maxS);

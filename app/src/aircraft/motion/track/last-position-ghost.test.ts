@@ -1,7 +1,7 @@
 import { type Material, Mesh, type Object3D } from 'three';
 import { expect, test } from 'vitest';
 import { buildAircraftModel } from '../../aircraft-model';
-import { createPose } from '../aircraft-pose';
+import { createAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
 import {
   clearLastPosition,
@@ -12,7 +12,9 @@ import {
 } from './last-position-ghost';
 
 test('a lost aircraft stays where it was drawn last, or where it was reported', () => {
-  const aircraft = observed([report(5)], { renderState: { ...createPose(), position: [7, 8, 9], predicted: true } });
+  const aircraft = observed([report(5)], {
+    renderState: { ...createAircraftPose(), position: [7, 8, 9], predicted: true },
+  });
   const pose = lastPositionPoseOf(aircraft, EASTWARD_BEARING);
   expect(pose).toMatchObject({ position: [7, 8, 9], time: 5, lastObserved: true, positionEstimated: true, speed: 0 });
   aircraft.renderState!.position[0] = 100;

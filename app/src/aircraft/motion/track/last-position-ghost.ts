@@ -1,7 +1,7 @@
 import { Group, type Material, MathUtils, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { cloneWithShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
-import { type AircraftPose, copyPose, createPose } from '../aircraft-pose';
-import { isNumber, yawOfCourse } from '../motion-units';
+import { type AircraftPose, copyAircraftPose, createAircraftPose } from '../aircraft-pose';
+import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
 
 const GHOST_OPACITY = 0.35;
@@ -29,7 +29,7 @@ export function lastPositionPoseOf(aircraft: ObservedAircraft, bearing: number):
 
 function ghostPose(pose: AircraftPose): AircraftPose {
   const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
-  return Object.assign(copyPose(pose), {
+  return Object.assign(copyAircraftPose(pose), {
     speed: 0,
     waiting: true,
     lastObserved: true,
@@ -48,9 +48,9 @@ const frozen = (pose: AircraftPose, time: number): AircraftPose => Object.assign
 function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose {
   const { position, heading, track, on_ground, observed_at } = aircraft;
   const course = heading ?? track;
-  return Object.assign(createPose(), {
+  return Object.assign(createAircraftPose(), {
     position: [...position],
-    yaw: isNumber(course) ? yawOfCourse(course, bearing) : null,
+    yaw: isNumber(course) ? yawOfHeading(course, bearing) : null,
     ground: on_ground === true,
     time: observed_at,
     lastObserved: true,

@@ -1,5 +1,11 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  createAircraftPose,
+  POSE_GROUND_Y,
+  type ScenePoint,
+} from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
 import { observedMotionPose, smoothedPose } from './observed-track';
@@ -29,7 +35,7 @@ const JOIN = {
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;
-const LONGEST_FRAME_S = 2;
+const MAX_FRAME_S = 2;
 
 /**
  * The observed pose of an aircraft that a model carried on over the ground: a new report draws it back without a jump.
@@ -41,7 +47,7 @@ export function blendGroundObservation(
   bearing: number,
   dt: number,
   now: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { history, on_ground, speed_kmh } = aircraft;
   const last = history[history.length - 1]?.observed_at ?? -Infinity;
@@ -113,13 +119,13 @@ function applyJoin(aircraft: ObservedAircraft, join: GroundObservationJoin, pose
 function remember(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
   const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
   const elapsed = time - motionTime;
-  if (previous && elapsed > 0 && elapsed < LONGEST_FRAME_S) {
+  if (previous && elapsed > 0 && elapsed < MAX_FRAME_S) {
     aircraft.motionVelocity ??= [0, 0, 0];
     for (let axis = 0; axis < 3; axis++) {
       aircraft.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
     }
   }
-  aircraft.motionOutput = copyPose(pose, previous);
+  aircraft.motionOutput = copyAircraftPose(pose, previous);
   aircraft.motionTime = time;
   aircraft.motionStamp = stamp;
 }

@@ -1,6 +1,13 @@
 import { MathUtils } from 'three';
-import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
-import { cubicWay, isNumber, KMH_PER_MPS, STEEPEST_ENDS, wrapAngle, yawOfCourse } from '../motion-units';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  createAircraftPose,
+  POSE_GROUND_Y,
+  resetAircraftPose,
+  type ScenePoint,
+} from '../aircraft-pose';
+import { cubicDistance, isNumber, KMH_PER_MPS, STEEPEST_ENDS, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
@@ -32,11 +39,11 @@ const JOIN = {
   minSeconds: 4,
   minCorrectionMps: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
-  mostClimbMps: 5, // up and down: it is added to its own climb
+  maxClimbMps: 5, // up and down: it is added to its own climb
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
-const later = createPose();
+const later = createAircraftPose();
 
 // ── History ──
 
@@ -59,7 +66,7 @@ export function appendObservation(
     newest !== undefined &&
     (newest.source !== source || report.observed_at - newest.observed_at >= MAX_GAP_S);
   if (restart) {
-    if (track.renderState) track.motionOutput = copyPose(track.renderState);
+    if (track.renderState) track.motionOutput = copyAircraftPose(track.renderState);
     track.motionJoin = undefined;
     track.motionVelocity = undefined;
   }
@@ -74,18 +81,18 @@ export function appendObservation(
   }
   track.history = history.filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds);
   while (track.history.length > HISTORY.samples) {
-    const dropped = leastNeeded(track.history);
+    const dropped = minNeeded(track.history);
     track.history = track.history.filter((_, index) => index !== dropped);
   }
 }
 
 /** The oldest sample, unless the page has yet to draw it: reports that come every second or two are thinned. */
-function leastNeeded(history: readonly ObservationSample[]): number {
+function minNeeded(history: readonly ObservationSample[]): number {
   if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
   const gapAt = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
-  let least = 1;
-  for (let index = 2; index < history.length - 1; index += 1) if (gapAt(index) <= gapAt(least)) least = index;
-  return least;
+  let min = 1;
+  for (let index = 2; index < history.length - 1; index += 1) if (gapAt(index) <= gapAt(min)) min = index;
+  return min;
 }
 
 /** A copy with every unknown value undefined, or null for an unusable fix. */
@@ -123,7 +130,7 @@ function displayYaw({ heading, track, on_ground, speed_kmh }: ObservationSample,
         speed >= FAST_KMH &&
         Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB);
   const course = isNumber(heading) && !wrong ? heading : track;
-  return isNumber(course) ? yawOfCourse(course, bearing) : null;
+  return isNumber(course) ? yawOfHeading(course, bearing) : null;
 }
 
 function firstAtOrAfter(samples: readonly ObservationSample[], time: number): number {
@@ -140,7 +147,7 @@ export function interpolatedPose(
   track: Pick<ObservationTrack, 'history'>,
   time: number,
   bearing: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { history } = track;
   if (history.length === 0) return null;
@@ -168,7 +175,7 @@ export function interpolatedPose(
 }
 
 function reportedPose(sample: ObservationSample, bearing: number, into: AircraftPose): AircraftPose {
-  const pose = clearPose(into);
+  const pose = resetAircraftPose(into);
   for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = sample.position[axis];
   pose.yaw = displayYaw(sample, bearing);
   pose.roll = MathUtils.degToRad(sample.roll ?? 0);
@@ -188,13 +195,13 @@ export function smoothedPose(
   track: Pick<ObservationTrack, 'history' | 'model' | 'untoldS'>,
   time: number,
   bearing: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { accepted, entries } = filteredTrack(track, bearing);
   if (accepted.length === 0) return null;
   let index = 0;
   while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
-  const pose = clearPose(into);
+  const pose = resetAircraftPose(into);
   pose.predicted = false;
   pose.waiting = false;
 
@@ -340,7 +347,7 @@ function writeBetween(
     const slope = slopes[axis];
     const m0 = share * (leaves[axis] - back0 * slope);
     const m1 = share * (comes[axis] - back1 * slope);
-    position[axis] += cubicWay(f, gap, m0, slope, m1);
+    position[axis] += cubicDistance(f, gap, m0, slope, m1);
     slopes[axis] = g * (1 - 3 * f) * m0 + 6 * f * g * slope + f * (3 * f - 2) * m1;
   }
 }
@@ -355,7 +362,7 @@ export function observedMotionPose(
   track: ObservationTrack,
   time: number,
   bearing: number,
-  into: AircraftPose = createPose(),
+  into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const pose = smoothedPose(track, time, bearing, into);
   if (!pose) return null;
@@ -399,8 +406,8 @@ export function observedMotionPose(
     heard !== track.motionHeard ||
     passesReport(accepted, track.motionTime, time);
   if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
-    const mostM = farthestJoin(track, previous, filtered);
-    startJoin(track, pose, previous, { time, bearing, step: elapsed, mostM });
+    const maxM = farthestJoin(track, previous, filtered);
+    startJoin(track, pose, previous, { time, bearing, step: elapsed, maxM });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -417,7 +424,7 @@ export function observedMotionPose(
       track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
     }
   }
-  track.motionOutput = copyPose(pose, track.motionOutput);
+  track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
   track.motionHeard = heard;
@@ -489,7 +496,7 @@ function startJoin(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, bearing, step, mostM }: { time: number; bearing: number; step: number; mostM: number },
+  { time, bearing, step, maxM }: { time: number; bearing: number; step: number; maxM: number },
 ): void {
   const velocity = track.motionVelocity;
   const offset = previous.position.map(
@@ -507,7 +514,7 @@ function startJoin(
   const running = track.motionJoin;
   if (running && isBlended(running, offset, goesOn ? drift : undefined, time, step)) return;
   track.motionJoin = undefined;
-  if (distance > mostM) {
+  if (distance > maxM) {
     pose.reanchored = true;
     return;
   }
@@ -527,7 +534,7 @@ function startJoin(
     duration: Math.max(
       JOIN.minSeconds,
       (JOIN.peakSlope * distance) / fastest,
-      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.mostClimbMps - closes),
+      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.maxClimbMps - closes),
     ),
   };
 }
@@ -581,7 +588,7 @@ export function seedMotionOutput(
   time: number,
   stamp: number | undefined,
 ): void {
-  track.motionOutput = copyPose(pose, track.motionOutput);
+  track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;

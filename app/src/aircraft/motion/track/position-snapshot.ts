@@ -1,4 +1,4 @@
-import { text as anyText, flag, isRecord, listOf, number } from '../../../core/shape';
+import { text as anyText, flag, isRecord, listOf, number } from '../../../core/readers';
 import { safeLink } from '../../../core/text';
 import type { ObservedIdentity } from '../../../flights/flight-identity';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
@@ -50,9 +50,9 @@ export type TrafficSnapshot = {
 type Raw = Record<string, unknown>;
 const text = (value: unknown): string | undefined => anyText(value) || undefined;
 /** No airport's report has a larger measure, in metres, km/h or degrees; ways and turns would be sought without end. */
-const MOST = 1_000_000;
+const MAX = 1_000_000;
 const LATEST_S = 32_503_680_000; // the year 3000: every true report would come too late after such a one
-const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MOST;
+const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MAX;
 const measure = (value: unknown): number | undefined => (isMeasure(value) ? value : undefined);
 const place = (value: unknown): ScenePoint | undefined =>
   Array.isArray(value) && value.length === 3 && value.every(isMeasure) ? (value as ScenePoint) : undefined;

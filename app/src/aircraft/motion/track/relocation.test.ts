@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { createPose } from '../aircraft-pose';
+import { createAircraftPose } from '../aircraft-pose';
 import { type Relocated, relocationOpacity, staysBehind } from './relocation';
 
 test('an aircraft whose reports have it elsewhere flies on where it was drawn until it has faded', () => {
   const aircraft: Relocated = {};
   const place = { x: 0, z: 1700 };
-  const pose = createPose();
+  const pose = createAircraftPose();
   pose.position = [8, 500, 1700];
   expect(staysBehind(aircraft, { position: place, rotation: { y: 0 } }, pose, 0, 0.1)).toBe(false);
   place.x = 8;
@@ -22,7 +22,7 @@ test('an aircraft whose reports have it elsewhere flies on where it was drawn un
 test('on a page with a picture a second, who has changed places and must again does not shoot off', () => {
   const aircraft: Relocated = {};
   const place = { x: 0, z: 0 };
-  const pose = createPose();
+  const pose = createAircraftPose();
   const drawn = [100, 10_000, 10_100, 20_000].map((x, second) => {
     pose.position = [x, 500, 0];
     if (!staysBehind(aircraft, { position: place, rotation: { y: 0 } }, pose, second, 1)) place.x = x;
@@ -34,7 +34,7 @@ test('on a page with a picture a second, who has changed places and must again d
 test('an aircraft that proves to point the other way does not turn round between two pictures', () => {
   const aircraft: Relocated = {};
   const drawn = { position: { x: 0, z: 0 }, rotation: { y: 3 } };
-  const pose = createPose();
+  const pose = createAircraftPose();
   pose.yaw = -3;
   expect(staysBehind(aircraft, drawn, pose, 0, 0.1)).toBe(false);
   pose.yaw = 0;

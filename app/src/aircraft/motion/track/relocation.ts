@@ -7,9 +7,9 @@ import { wrapAngle } from '../motion-units';
 
 const FADE_S = 0.6; // each way, by eye
 /** No aircraft gets further than this between two frames. */
-const REACH = { leastM: 5, groundMps: 100, airMps: 350, turnRad: 1.2 };
+const REACH = { minM: 5, groundMps: 100, airMps: 350, turnRad: 1.2 };
 /** After a longer pause nobody remembers where an aircraft was. */
-const LONGEST_PAUSE_S = 2;
+const MAX_PAUSE_S = 2;
 
 export type Relocated = {
   /** Render clock: since when it fades out at a wrong place and in at the right one. */
@@ -35,10 +35,10 @@ export function staysBehind(
 ): boolean {
   const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
   if (since >= 2 * FADE_S) {
-    const reach = REACH.leastM + (pose.ground ? REACH.groundMps : REACH.airMps) * elapsed;
+    const reach = REACH.minM + (pose.ground ? REACH.groundMps : REACH.airMps) * elapsed;
     const isElsewhere = Math.hypot(pose.position[0] - place.x, pose.position[2] - place.z) > reach;
     const hasTurned = pose.yaw !== null && Math.abs(wrapAngle(pose.yaw - rotation.y)) > REACH.turnRad;
-    aircraft.relocatedAt = elapsed < LONGEST_PAUSE_S && (isElsewhere || hasTurned) ? time : undefined;
+    aircraft.relocatedAt = elapsed < MAX_PAUSE_S && (isElsewhere || hasTurned) ? time : undefined;
   }
   if (aircraft.relocatedAt !== undefined && time - aircraft.relocatedAt < FADE_S) {
     place.x += (aircraft.movedX ?? 0) * elapsed;
@@ -46,7 +46,7 @@ export function staysBehind(
     return true;
   }
   // The step from a wrong place to the right one, or over a pause, is no speed to fly on with.
-  if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < LONGEST_PAUSE_S) {
+  if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < MAX_PAUSE_S) {
     aircraft.movedX = (pose.position[0] - place.x) / elapsed;
     aircraft.movedZ = (pose.position[2] - place.z) / elapsed;
   }

@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
-import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, isConnected, speedOf } from './reports';
+import { headingOf, isConnected, speedOf } from './reports';
 
 // Receivers leave values out, repeat old ones and get some wrong. What a report should have said, its neighbours tell.
 
@@ -50,9 +50,9 @@ const REPEATED_MPS = 3; // off by more, speed and course are those of the report
 function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
   const { speed_kmh, track, heading } = sample;
   if (!isDown(sample) || !before || !told || !isConnected(before, sample)) return sample;
-  const course = courseOf(sample);
+  const course = headingOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== told.speed_kmh) return sample;
-  if (course !== null && course !== courseOf(told)) return sample;
+  if (course !== null && course !== headingOf(told)) return sample;
   const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   if (Math.abs(covered - speedOf(sample)) < REPEATED_MPS) return sample;
   return {
@@ -63,15 +63,15 @@ function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neigh
   };
 }
 
-const FASTEST_MPS = { air: 350, ground: 110 };
+const MAX_SPEED_MPS = { air: 350, ground: 110 };
 const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver's error
 
 /** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
 function fillInVelocity(sample: ObservationSample, { before, told, after, bearing }: Neighbours): ObservationSample {
-  const course = courseOf(sample);
+  const course = headingOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const fits = (from: ObservationSample, to: ObservationSample) => {
-    const fastest = from.on_ground || to.on_ground ? FASTEST_MPS.ground : FASTEST_MPS.air;
+    const fastest = from.on_ground || to.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
     return (
       isConnected(from, to) && planDistance(from.position, to.position) < fastest * (to.observed_at - from.observed_at)
     );
@@ -80,7 +80,7 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
   const to = after && fits(sample, after) ? after : sample;
   if (from === to) {
     if (!told || sample.on_ground) return sample;
-    return { ...sample, speed_kmh: sample.speed_kmh ?? told.speed_kmh, track: course ?? courseOf(told) };
+    return { ...sample, speed_kmh: sample.speed_kmh ?? told.speed_kmh, track: course ?? headingOf(told) };
   }
 
   // The nearer neighbour counts for more.
@@ -97,26 +97,26 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
   // On the ground, who gathers speed evenly from a standstill, or loses it, is at most twice as fast as on his way.
   const came = since ? planDistance(from.position, sample.position) / since : Infinity;
   const goes = until ? planDistance(sample.position, to.position) / until : Infinity;
-  const most = isDown(sample) ? 2 * Math.min(came, goes) : Infinity;
+  const max = isDown(sample) ? 2 * Math.min(came, goes) : Infinity;
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
+  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : headingOf(from);
   return {
     ...sample,
-    speed_kmh: sample.speed_kmh ?? (moves ? Math.min(most, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
+    speed_kmh: sample.speed_kmh ?? (moves ? Math.min(max, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
     ...(course === null && { track }),
   };
 }
 
 /** m/s along x and z, of a neighbour that tells it. On the ground speeds change from one moment to the next. */
 function flownVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
-  const course = courseOf(neighbour);
+  const course = headingOf(neighbour);
   if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
   if (course === null || !isNumber(neighbour.speed_kmh)) return null;
-  const yaw = yawOfCourse(course, bearing);
+  const yaw = yawOfHeading(course, bearing);
   return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
 }
 
-const STALE = { fromMps: 22, leastMps: 8, mostMps: 30 }; // off by more, it is the place that is wrong
+const STALE = { fromMps: 22, minMps: 8, maxMps: 30 }; // off by more, it is the place that is wrong
 
 /**
  * A fast aircraft's position may come with the speed of an older message. That shows when an even change of speed from
@@ -129,7 +129,7 @@ function renewSpeed(sample: ObservationSample, { before, after }: Neighbours): O
   const goes = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
   const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
   const off = Math.min(Math.abs(since), Math.abs(until));
-  const isStale = off >= STALE.leastMps && off <= STALE.mostMps && since * until > 0;
+  const isStale = off >= STALE.minMps && off <= STALE.maxMps && since * until > 0;
   if (!isStale || Math.min(came, goes) < STALE.fromMps) return sample;
   return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MPS };
 }
@@ -140,9 +140,9 @@ const PUSHED = { belowKmh: 12, aheadM: 10 };
 function keepNose(sample: ObservationSample, { before, bearing }: Neighbours): ObservationSample {
   const { on_ground, heading, track, speed_kmh, position } = sample;
   if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
-  const yaw = yawOfCourse(before.heading, bearing);
+  const yaw = yawOfHeading(before.heading, bearing);
   const [x, , z] = before.position;
   const ahead = (position[0] - x) * Math.cos(yaw) - (position[2] - z) * Math.sin(yaw);
-  const isTailFirst = Math.cos(yawOfCourse(track, bearing) - yaw) < 0 && ahead < PUSHED.aheadM;
+  const isTailFirst = Math.cos(yawOfHeading(track, bearing) - yaw) < 0 && ahead < PUSHED.aheadM;
   return isTailFirst && (speed_kmh ?? 0) < PUSHED.belowKmh ? { ...sample, heading: (track + 180) % 360 } : sample;
 }

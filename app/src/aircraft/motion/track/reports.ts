@@ -10,7 +10,7 @@ export function isConnected(earlier: ObservationSample, later: ObservationSample
   return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
 }
 
-export const courseOf = ({ track, heading }: ObservationSample): number | null =>
+export const headingOf = ({ track, heading }: ObservationSample): number | null =>
   isNumber(track) ? track : isNumber(heading) ? heading : null;
 
 /** m/s; 0 when it was not reported. */
@@ -18,4 +18,4 @@ export const speedOf = ({ speed_kmh }: ObservationSample): number =>
   isNumber(speed_kmh) ? speed_kmh / KMH_PER_MPS : 0;
 
 export const tellsVelocity = (sample: ObservationSample): boolean =>
-  isNumber(sample.speed_kmh) && courseOf(sample) !== null;
+  isNumber(sample.speed_kmh) && headingOf(sample) !== null;

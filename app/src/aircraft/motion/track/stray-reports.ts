@@ -1,13 +1,13 @@
 import { planDistance } from '../aircraft-pose';
-import { isNumber, yawOfCourse } from '../motion-units';
+import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { courseOf, MAX_GAP_S, speedOf } from './reports';
+import { headingOf, MAX_GAP_S, speedOf } from './reports';
 
 // Now and then a receiver places an aircraft far from where it is, several times in a row, or at first sight. No single
 // neighbour tells which of two places is wrong: the longest way that an aircraft can have taken through them does.
 
 /** What a leap costs, in reports: half of those before it. Else the newest place would always win. */
-const LEAP = { least: 2, share: 1 / 2, most: 5 };
+const LEAP = { min: 2, share: 1 / 2, max: 5 };
 
 /** `course`: where it was last said to go. */
 type Way = { worth: number; before?: Way; last: ObservationSample; course: number | null };
@@ -17,10 +17,10 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
   const ways: Way[] = [];
   let best: Way | undefined;
   for (const last of history) {
-    const course = courseOf(last);
+    const course = headingOf(last);
     let way: Way = { worth: 1, last, course };
     for (const before of ways) {
-      const leap = Math.min(LEAP.most, Math.max(LEAP.least, before.worth * LEAP.share));
+      const leap = Math.min(LEAP.max, Math.max(LEAP.min, before.worth * LEAP.share));
       const worth = before.worth + 1 - Math.min(leap, strain(before, last, bearing) ** 2);
       if (worth > 1 && worth >= way.worth) way = { worth, before, last, course: course ?? before.course };
     }
@@ -32,8 +32,8 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
   return strays;
 }
 
-const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
-const GROUND_MPS = { most: 80, straight: 20 }; // faster than the second it goes straight on
+const ERROR = { minM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
+const GROUND_MPS = { max: 80, straight: 20 }; // faster than the second it goes straight on
 const IN_LINE = 0.9; // cosine
 const LANDS = 0.5; // of the way at its reported speeds
 const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
@@ -47,14 +47,14 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
     ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
     : [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const told = pair.map(courseOf).filter((value) => value !== null);
-  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfCourse(value, bearing));
+  const told = pair.map(headingOf).filter((value) => value !== null);
+  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfHeading(value, bearing));
   const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
-  const mostMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.most;
-  const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, mostMps)];
+  const maxMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.max;
+  const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, maxMps)];
   const fastest = Math.max(...speeds);
-  const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
+  const error = ERROR.minM + ERROR.speedShare * fastest * gap;
 
   if (!yaws.length || (!isAirborne && fastest < GROUND_MPS.straight))
     return Math.max(0, distance - fastest * gap) / error;
@@ -66,14 +66,14 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
     z -= way * Math.sin(yaw);
   }
   // Whoever brakes comes less far than receivers say that repeat his speed, but not at once after the air.
-  const least = from.on_ground ? 0 : LANDS;
-  const share = !to.on_ground ? 1 : Math.min(1, Math.max(least, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
+  const min = from.on_ground ? 0 : LANDS;
+  const share = !to.on_ground ? 1 : Math.min(1, Math.max(min, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   const off = Math.hypot(dx - share * x, dz - share * z) / error;
   if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
   // Runways are straight.
   const length = Math.hypot(x, z) || 1;
   const aside = Math.abs(dx * z - dz * x) / length;
-  return Math.max(off, aside / (ERROR.leastM + length * Math.abs(Math.sin(last - first))));
+  return Math.max(off, aside / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
 }
 
 /** Some receivers repeat speed and course from the air for as long as an aircraft taxies: then only its nose tells. */

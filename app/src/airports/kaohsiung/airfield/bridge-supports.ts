@@ -1,5 +1,5 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { isPlanPoint, type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
+import { isPlanPoint, type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
@@ -13,7 +13,7 @@ const LOWEST_SUPPORTED_M = 1.5;
 const SAME_SUPPORT_M = 1;
 const CROSS_BEAM = { wider: 0.12, height: 0.28, depth: 0.85 };
 const FIXED = { footing: 1.6, footingHeight: 0.24, column: 0.62 };
-const MOBILE = { shortestSegment: 0.1, mostBack: 2.4, shareBack: 0.3 };
+const MOBILE = { shortestSegment: 0.1, maxBack: 2.4, shareBack: 0.3 };
 const CHASSIS = { wider: 0.65, height: 0.24, depth: 1, y: GROUND_Y + 0.6 };
 const PISTON = { footY: GROUND_Y + 0.72, side: 0.24, sleeve: 0.42, sleeveShare: 0.6, asideShare: 0.32 };
 const WHEEL = { radius: 0.32, width: 0.24, outside: 0.16, sides: 12 };
@@ -33,13 +33,13 @@ export function buildBridgeGroundSupports(
   for (const bridge of bridges.filter(isEnclosed)) {
     const { points, base_height: base } = bridge;
     if (base <= LOWEST_SUPPORTED_M || points.length < 2 || !points.every(isPlanPoint)) continue;
-    const segments = segmentsOf(points);
+    const segments = planLinesOf(points);
     const last = segments.pop()!;
     segments.forEach((arriving, i) => {
       if (claim(fixedPositions, points[i + 1])) addFixed(members, placerAt(points[i + 1], arriving), bridge);
     });
     if (last.length < MOBILE.shortestSegment) continue;
-    const place = last.toWorld(last.length - Math.min(MOBILE.mostBack, MOBILE.shareBack * last.length));
+    const place = last.toWorld(last.length - Math.min(MOBILE.maxBack, MOBILE.shareBack * last.length));
     if (claim(mobilePositions, place)) addMobile(members, placerAt(place, last), bridge);
   }
 

@@ -8,7 +8,7 @@ import { buildBridgeEndDetails } from './bridge-ends';
 import { buildBridgeGroundSupports } from './bridge-supports';
 import { ENCLOSED_GEOMETRY, type EnclosedBridge, isEnclosed } from './enclosed-bridge';
 
-const SHORTEST_SEGMENT_M = 0.01;
+const MIN_SEGMENT_M = 0.01;
 
 // A mesh for each material, since only such are joined to one draw later. Faces of a box: +x, −x, top, bottom, +z, −z.
 const SKINS = [
@@ -42,7 +42,7 @@ function addSegment(
   materials: KaohsiungMaterials,
 ): void {
   const { length, yaw, toWorld } = planLine(from, to);
-  if (length < SHORTEST_SEGMENT_M) return;
+  if (length < MIN_SEGMENT_M) return;
   const [x, z] = toWorld(length / 2);
   for (const { name, material, faces } of SKINS) {
     const box = new BoxGeometry(length, height, width);

@@ -1,5 +1,5 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
-import { between, edgesOf, type PlanPoint, signedArea } from '../../../core/plan';
+import { edgesOf, lerpPlanPoint, type PlanPoint, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
@@ -49,7 +49,7 @@ export function buildControlTower(
   band('tower-shaft', onShaft(tower.base_top), onShaft(tower.shaft_top), building);
   for (const [a, b] of facets) {
     const [low, high] = [onShaft(tower.strip_bottom), onShaft(tower.strip_top)];
-    const corners = facet(between(a, b, STRIP.from), between(a, b, STRIP.to), low, high, STRIP.proudM);
+    const corners = facet(lerpPlanPoint(a, b, STRIP.from), lerpPlanPoint(a, b, STRIP.to), low, high, STRIP.proudM);
     addSolid(group, 'tower-shaft-strip', triangleGeometry(corners), glass);
   }
 

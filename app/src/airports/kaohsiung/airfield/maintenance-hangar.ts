@@ -64,8 +64,8 @@ function vaultOver(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
   const span = planLine(points[5], points[4]);
   const ring = points.map(span.toLocal);
-  const [least, most] = [Math.min(...ring.map(([along]) => along)), Math.max(...ring.map(([along]) => along))];
-  const [middle, half] = [(least + most) / 2, (most - least) / 2];
+  const [min, max] = [Math.min(...ring.map(([along]) => along)), Math.max(...ring.map(([along]) => along))];
+  const [middle, half] = [(min + max) / 2, (max - min) / 2];
   return {
     span,
     ring,

@@ -1,4 +1,4 @@
-import { type PlanPoint, placeFrom, series, seriesBelow, stationsAlong } from '../../../core/plan';
+import { offsetPoint, type PlanPoint, pointsAlongPolyline, range, rangeInclusive } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
 import { isPaved } from './paved-taxiways';
@@ -22,12 +22,12 @@ export function planNavigationLights({ features, taxiways = [] }: AirportSceneDa
 function runwayLights({ length, width, thresholds, light }: RunwayAxis): SoftLightSource[] {
   const edge = width / 2 + EDGE.outsideM;
   const bar = (station: number, color: number, facing: number) =>
-    series(-width / 2, width / 2, BAR.everyM).map((offset) => light(station, offset, BAR.y, color, facing));
+    rangeInclusive(-width / 2, width / 2, BAR.everyM).map((offset) => light(station, offset, BAR.y, color, facing));
   return [
-    ...series(0, length, EDGE.everyM).flatMap((station) =>
+    ...rangeInclusive(0, length, EDGE.everyM).flatMap((station) =>
       [-edge, edge].map((offset) => light(station, offset, EDGE.y, EDGE.color)),
     ),
-    ...seriesBelow(CENTRE.everyM, length, CENTRE.everyM).map((station) => light(station, 0, CENTRE.y, CENTRE.color)),
+    ...range(CENTRE.everyM, length, CENTRE.everyM).map((station) => light(station, 0, CENTRE.y, CENTRE.color)),
     ...bar(0, BAR.endColor, 1),
     ...bar(length, BAR.endColor, -1),
     ...thresholds.flatMap((station) =>
@@ -50,10 +50,10 @@ function taxiwayLights(taxiways: readonly Taxiway[], runways: readonly RunwayAxi
 
   for (const { points, width } of taxiways) {
     const edge = (width || TAXI.usualWidthM) / 2 + TAXI.outsideM;
-    for (const { point, direction } of stationsAlong(points, 0, TAXI.everyM)) {
+    for (const { point, direction } of pointsAlongPolyline(points, 0, TAXI.everyM)) {
       if (isOnRunway(point)) continue;
       add(point, TAXI.centreColor);
-      for (const right of [-edge, edge]) add(placeFrom(point, direction, 0, right), TAXI.edgeColor);
+      for (const right of [-edge, edge]) add(offsetPoint(point, direction, 0, right), TAXI.edgeColor);
     }
   }
   return [...lights.values()];

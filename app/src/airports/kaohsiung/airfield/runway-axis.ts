@@ -2,7 +2,7 @@ import { isPlanPoint, type PlanPoint, planLine } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
-const SHORTEST_RUNWAY_M = 1;
+const MIN_RUNWAY_M = 1;
 
 export type RunwayAxis = NonNullable<ReturnType<typeof runwayAxis>>;
 
@@ -10,7 +10,7 @@ export type RunwayAxis = NonNullable<ReturnType<typeof runwayAxis>>;
 export function runwayAxis({ width, thresholds = [] }: SceneFeature, from?: PlanPoint, to?: PlanPoint) {
   if (!from || !to || width === undefined || !Number.isFinite(width)) return undefined;
   const { length, ux, uz, toLocal, toWorld } = planLine(from, to);
-  if (!Number.isFinite(length) || length < SHORTEST_RUNWAY_M) return undefined;
+  if (!Number.isFinite(length) || length < MIN_RUNWAY_M) return undefined;
   return {
     length,
     width,

@@ -1,5 +1,5 @@
 import type { Group, Object3D } from 'three';
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import { buildApproachLights } from '../../../scene/blocks/lights/approach-lights';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -49,7 +49,7 @@ export function buildKaohsiungRunwayLights(
 function edgeLights({ length, width, thresholds, light }: RunwayAxis): SoftLightSource[] {
   const [first = 0, second = length] = thresholds;
   const offset = width / 2 + EDGE.outsideM;
-  return series(0, length, EDGE.everyM).flatMap((station) => {
+  return rangeInclusive(0, length, EDGE.everyM).flatMap((station) => {
     const inside = Math.min(station - first, second - station);
     const color = inside < 0 ? COLORS.red : inside < EDGE.yellowM ? COLORS.yellow : COLORS.edge;
     return [light(station, -offset, LIGHT_Y, color), light(station, offset, LIGHT_Y, color)];
@@ -57,7 +57,7 @@ function edgeLights({ length, width, thresholds, light }: RunwayAxis): SoftLight
 }
 
 function centreLights({ length, light }: RunwayAxis): SoftLightSource[] {
-  return series(0, length, CENTRE.everyM).map((station) => {
+  return rangeInclusive(0, length, CENTRE.everyM).map((station) => {
     const toEnd = Math.min(station, length - station);
     const isRed = toEnd < CENTRE.redM || (toEnd < CENTRE.alternatingM && Math.floor(toEnd / CENTRE.everyM) % 2 === 1);
     return light(station, 0, LIGHT_Y, isRed ? COLORS.red : COLORS.centre);
@@ -69,7 +69,7 @@ function thresholdBars({ width, thresholds, light }: RunwayAxis): SoftLightSourc
   return thresholds.flatMap((station, i) => {
     if (station === undefined) return [];
     const inward = i === 0 ? 1 : -1;
-    return series(-width / 2, width / 2, BAR_EVERY_M).flatMap((offset) => [
+    return rangeInclusive(-width / 2, width / 2, BAR_EVERY_M).flatMap((offset) => [
       light(station, offset, LIGHT_Y, COLORS.green, -inward),
       light(station, offset, LIGHT_Y, COLORS.red, inward),
     ]);

@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import { mean, type PlanPoint } from '../../../core/plan';
+import { meanPoint, type PlanPoint } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -12,14 +12,14 @@ import { buildKaohsiungSkyline } from './skyline';
 
 /** In place of the heights that the map gives them. */
 const HEIGHT_OVERRIDES_M: Record<string, number> = { r14121365: 16, r14121440: 16 };
-const EDGE_FADE = { least: 0.12, withinM: 1800 };
+const EDGE_FADE = { min: 0.12, withinM: 1800 };
 const REGIONAL_WINDOWS = { range: [12_000, 22_000], strength: 1.1 } as const;
 
 const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
   building.id in HEIGHT_OVERRIDES_M ? { ...building, height: HEIGHT_OVERRIDES_M[building.id] } : building;
 
 /** The towers, and a white block for every building that nothing else draws. */
-export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
+export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
   const listed = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'urban' || kind === 'tower')
     .map(
@@ -27,7 +27,7 @@ export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityDat
         id,
         height,
         points: points as PlanPoint[],
-        center: mean(points),
+        center: meanPoint(points),
       }),
     );
   const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...listed], terrainHeight);
@@ -58,7 +58,7 @@ export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityDat
     lightingOptions: REGIONAL_WINDOWS,
     edgeOpacity([x, z]) {
       const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-      return MathUtils.lerp(EDGE_FADE.least, 1, MathUtils.smoothstep(fromEdge, 0, EDGE_FADE.withinM));
+      return MathUtils.lerp(EDGE_FADE.min, 1, MathUtils.smoothstep(fromEdge, 0, EDGE_FADE.withinM));
     },
   });
   buildings.name = 'Kaohsiung regional mapped white buildings';

@@ -1,15 +1,15 @@
 import { Box3, Group, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { ElevationGrid, SkylineTower } from './records';
-import { buildCityRoadSteps } from './roads';
+import { buildCityRoadsInSlices } from './roads';
 import { buildKaohsiungSkyline } from './skyline';
-import { calibrateKaohsiungHeightsSteps, createKaohsiungCityTerrainSteps } from './terrain';
+import { calibrateKaohsiungHeightsInSlices, createKaohsiungCityTerrainInSlices } from './terrain';
 
-const createKaohsiungCityTerrain = atOnce(createKaohsiungCityTerrainSteps);
-const calibrateKaohsiungHeights = atOnce(calibrateKaohsiungHeightsSteps);
+const createKaohsiungCityTerrain = withoutPauses(createKaohsiungCityTerrainInSlices);
+const calibrateKaohsiungHeights = withoutPauses(calibrateKaohsiungHeightsInSlices);
 
 const square = (x: number, z: number, side: number): PlanPoint[] => [
   [x, z],
@@ -66,7 +66,7 @@ describe('the terrain', () => {
       [],
       { excludeBounds: [5000, 7000, 5000, 7000] },
     );
-    const hills = finishSteps(far.add(new Group(), new MeshStandardMaterial()));
+    const hills = finishNow(far.add(new Group(), new MeshStandardMaterial()));
     const isDrawn = (x: number) =>
       new Raycaster(new Vector3(x, 500, 6100), new Vector3(0, -1, 0)).intersectObject(hills).length > 0;
     expect([4999, 5001, 6999, 7001].map(isDrawn)).toEqual([true, false, false, true]);
@@ -91,7 +91,7 @@ test('a road climbs to its bridge, which is a closed slab on piers', () => {
     ] as PlanPoint[],
     width: 9,
   };
-  const group = finishSteps(buildCityRoadSteps(parent, [bridge, approach], () => 5));
+  const group = finishNow(buildCityRoadsInSlices(parent, [bridge, approach], () => 5));
   const paving = group.getObjectByName('City road tile 0,0')!;
   const first = (from: number[], direction: number[]) =>
     new Raycaster(new Vector3(...from), new Vector3(...direction)).intersectObject(paving)[0].point;

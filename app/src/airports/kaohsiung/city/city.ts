@@ -1,20 +1,21 @@
 import type { Group } from 'three';
 import type { ContextBuildingGroup } from '../../../scene/blocks/buildings/context-buildings';
-import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/context-landmarks';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
+import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
+
+import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { buildCityBuildingSteps } from './blocks';
+import { buildCityBuildingsInSlices } from './blocks';
 import { workingBounds } from './bounds';
-import { buildCoastSteps } from './coast';
+import { buildCoastInSlices } from './coast';
 import { kaohsiungCityFeatures } from './features-table';
-import { buildKaohsiungLandmarkSteps, type KaohsiungLandmarks } from './landmarks/landmarks';
+import { buildKaohsiungLandmarksInSlices, type KaohsiungLandmarks } from './landmarks/landmarks';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
-import { buildCityRoadSteps, listCityRoads } from './roads';
+import { buildCityRoadsInSlices, listCityRoads } from './roads';
 import type { KaohsiungSkyline } from './skyline';
-import { addKaohsiungCityStreetLightsSteps } from './street-lights';
+import { addKaohsiungCityStreetLightsInSlices } from './street-lights';
 import type { TerrainHeightField } from './terrain';
 
 export { kaohsiungLandmarkSources } from './landmarks/landmarks';
@@ -39,33 +40,33 @@ export const kaohsiungCityNote =
 const GROUND_PICTURE_CELL_M = 40; // the city is 32 km long
 
 /** The city round the airport, once for each model: coast and hills, towers and blocks, roads, landmarks and lamps. */
-export const attachKaohsiungCity = atOnce(attachKaohsiungCitySteps);
+export const attachKaohsiungCity = withoutPauses(attachKaohsiungCityInSlices);
 
-export function* attachKaohsiungCitySteps(
+export function* attachKaohsiungCityInSlices(
   model: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,
   elevation: ElevationGrid,
   horizon?: KaohsiungHorizonData,
-): BuildSteps<KaohsiungCityContext> {
+): SlicedBuild<KaohsiungCityContext> {
   if (airport.meta.icao !== 'RCKH' || city.meta.airport !== 'RCKH') throw new Error('KHH city scope required');
   if (model.city) return model.city as KaohsiungCityContext;
 
   const boundary = airport.meta.airport_boundary?.points ?? [];
-  const { root, terrain } = yield* buildCoastSteps(model, boundary, city, elevation, horizon);
+  const { root, terrain } = yield* buildCoastInSlices(model, boundary, city, elevation, horizon);
   const { height } = terrain;
-  const { skyline, featureBlocks, buildings, buildingCount } = yield* buildCityBuildingSteps(
+  const { skyline, featureBlocks, buildings, buildingCount } = yield* buildCityBuildingsInSlices(
     model.groups.buildings,
     city,
     height,
   );
   const roadList = listCityRoads(city.roads);
-  const roads = yield* buildCityRoadSteps(model.groups.roads, roadList, height, airport.roads, model.groundLook);
-  const landmarks = yield* buildKaohsiungLandmarkSteps(model, height);
+  const roads = yield* buildCityRoadsInSlices(model.groups.roads, roadList, height, airport.roads, model.groundLook);
+  const landmarks = yield* buildKaohsiungLandmarksInSlices(model, height);
   const places = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
-  landmarks.features.push(...(yield* buildContextLandmarksSteps(model, places, height)));
+  landmarks.features.push(...(yield* buildContextLandmarksInSlices(model, places, height)));
   yield;
-  const streetLights = yield* addKaohsiungCityStreetLightsSteps(
+  const streetLights = yield* addKaohsiungCityStreetLightsInSlices(
     model,
     airport,
     city,
@@ -73,7 +74,7 @@ export function* attachKaohsiungCitySteps(
     landmarks.features,
     roadList,
   );
-  yield* showTownOnGroundSteps(model, airport, city);
+  yield* showTownOnGroundInSlices(model, airport, city);
 
   for (const { lighting } of [buildings, landmarks, featureBlocks, skyline, streetLights]) model.lights.add(lighting);
   const context: KaohsiungCityContext = {
@@ -94,11 +95,11 @@ export function* attachKaohsiungCitySteps(
 }
 
 /** The ground is paved by day, and glows by night, where lamps and houses stand: most lanes are not drawn. */
-function* showTownOnGroundSteps(
+function* showTownOnGroundInSlices(
   { groundLook, contextReviewLights = [] }: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   if (!groundLook) return;
   const lamps = [
     ...contextReviewLights.flatMap((network) => network.lamps.map(({ center }) => center)),
@@ -112,5 +113,5 @@ function* showTownOnGroundSteps(
     yards: city.yardSurface,
     cellM: GROUND_PICTURE_CELL_M,
   };
-  groundLook.setSurroundingsTexture(yield* pictureAroundSteps(airport, around));
+  groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices(airport, around));
 }

@@ -1,34 +1,34 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { addShaderPatch, cloneWithShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
 import { plainMaterial } from '../materials';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
-import { createKaohsiungCityTerrainSteps, type TerrainHeightField } from './terrain';
+import { createKaohsiungCityTerrainInSlices, type TerrainHeightField } from './terrain';
 
 const LEVEL_M = { land: -0.04, water: -0.025, green: -0.01 };
 const WATER = { color: 0x467b88, roughness: 0.45, metalness: 0.05 };
 const GREEN = 0x627d50;
 
 /** Hills, land, sea and parks as far as the horizon, in place of the builder's plain grass. */
-export function* buildCoastSteps(
+export function* buildCoastInSlices(
   { groups, materials, groundLook }: SceneModel,
   airportRing: Polyline,
   city: KaohsiungCityData,
   elevation: ElevationGrid,
   horizon: KaohsiungHorizonData | undefined,
-): BuildSteps<{ root: Group; terrain: TerrainHeightField }> {
+): SlicedBuild<{ root: Group; terrain: TerrainHeightField }> {
   const allWater = { waterSurface: [...city.waterSurface, ...(horizon?.waterSurface ?? [])] };
   const far =
     horizon?.elevation &&
-    (yield* createKaohsiungCityTerrainSteps(allWater, horizon.elevation, airportRing, {
+    (yield* createKaohsiungCityTerrainInSlices(allWater, horizon.elevation, airportRing, {
       excludeBounds: elevation.bounds,
     }));
-  const terrain = yield* createKaohsiungCityTerrainSteps(city, elevation, airportRing, { edgeHeight: far?.height });
+  const terrain = yield* createKaohsiungCityTerrainInSlices(city, elevation, airportRing, { edgeHeight: far?.height });
 
   const grass = materials.grass as MeshStandardMaterial;
   for (const child of [...groups.terrain.children]) {

@@ -1,5 +1,5 @@
 import { isPlanPoint } from '../../../core/plan';
-import { fields, isFiniteNumber } from '../../../core/shape';
+import { asRecord, isFiniteNumber } from '../../../core/readers';
 import type { KaohsiungCityData, KaohsiungCityElevation, KaohsiungHorizonData } from './records';
 
 export type KaohsiungCityRecords = {
@@ -26,7 +26,7 @@ const areNumbers = (list: unknown, count: number): list is number[] =>
 const isBounds = (bounds: unknown) => areNumbers(bounds, 4);
 
 function isGrid(grid: unknown): boolean {
-  const { bounds, columns, rows, step, heights, airport_elevation } = fields(grid);
+  const { bounds, columns, rows, step, heights, airport_elevation } = asRecord(grid);
   if (!isBounds(bounds) || !isFiniteNumber(step) || step <= 0 || !isFiniteNumber(airport_elevation)) return false;
   /** The last sample lies within a step of the far edge. */
   const spans = (count: unknown, metres: number): count is number =>
@@ -36,7 +36,7 @@ function isGrid(grid: unknown): boolean {
 }
 
 function isHorizon(horizon: unknown): boolean {
-  const { landSurface, waterSurface, elevation } = fields(horizon);
+  const { landSurface, waterSurface, elevation } = asRecord(horizon);
   return [landSurface, waterSurface].every(isPolygonSet) && (elevation === undefined || isGrid(elevation));
 }
 
@@ -51,14 +51,14 @@ function isCity(city: unknown): boolean {
     roads,
     transit,
     sources,
-  } = fields(city);
-  const { stations, tracks } = fields(transit);
+  } = asRecord(city);
+  const { stations, tracks } = asRecord(transit);
   return (
-    fields(meta).airport === 'RCKH' &&
-    isBounds(fields(meta).bounds) &&
+    asRecord(meta).airport === 'RCKH' &&
+    isBounds(asRecord(meta).bounds) &&
     [landSurface, waterSurface, greenSurface, yardSurface].every(isPolygonSet) &&
-    allAre(buildings, (building) => isLine(fields(building).points) && isPlanPoint(fields(building).center)) &&
-    allAre(roads, (road) => isLine(fields(road).points)) &&
+    allAre(buildings, (building) => isLine(asRecord(building).points) && isPlanPoint(asRecord(building).center)) &&
+    allAre(roads, (road) => isLine(asRecord(road).points)) &&
     [stations, tracks, sources].every(Array.isArray)
   );
 }

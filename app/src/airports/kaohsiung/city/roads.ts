@@ -1,9 +1,9 @@
 import { type BufferGeometry, DoubleSide, type Group, type Material, type Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -46,19 +46,19 @@ export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
 }
 
 /** Drapes the roads over the terrain, with ramps up to their bridges; coaches may drive on all of them. */
-export function* buildCityRoadSteps(
+export function* buildCityRoadsInSlices(
   parent: Object3D,
   roads: readonly RoadSegment[],
   heightAt: GroundHeight,
   roadsBelow: readonly RoadSegment[] = [],
   groundLook?: GroundLook,
-): BuildSteps<Group> {
+): SlicedBuild<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];
   groundLook?.addGroundDetail(asphalt, 'paving');
   groundLook?.addGroundDetail(paint, 'paint');
   asphalt.side = DoubleSide; // ramps have no slab, and are seen from below
-  yield* buildMappedRoadSteps(group, {
+  yield* buildMappedRoadsInSlices(group, {
     roads,
     railings: kaohsiungRoadPatch.railings,
     roadsBelow,
@@ -75,4 +75,4 @@ export function* buildCityRoadSteps(
 }
 
 const addMergedCityMesh = (group: Object3D, parts: BufferGeometry[], material: Material, name: string) =>
-  parts.length > 0 ? addSurface(group, name, mergeAndRelease(parts), material) : undefined;
+  parts.length > 0 ? addSurface(group, name, mergeAndDispose(parts), material) : undefined;

@@ -1,5 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { boxCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
+import { boundsCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
@@ -17,8 +17,8 @@ export type TowerBuffers = { positions: number[]; colors: number[]; facade: numb
 
 const CELL_M = 1400;
 const WINDOW_COLUMN_M = 3.4;
-const SHORTEST_WALL_M = 0.04;
-const USUAL = { podiumM: 9, mostPodiumShare: 0.55, setback: 0.94 };
+const MIN_WALL_M = 0.04;
+const USUAL = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
 const CROWN = { parapetM: 1.1, tallestM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
 /** Of the shaft's size. */
 const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
@@ -71,13 +71,13 @@ export function buildKaohsiungSkyline(
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
   const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
-  const centre = boxCentre(ring);
+  const centre = boundsCentre(ring);
   const { walls, roof } = createTowerPen(buffers, tower, base, centre);
   function storeys(outline: Polyline, from: number, to: number): void {
     walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
     roof(outline, to);
   }
-  const podium = Math.min(USUAL.mostPodiumShare * height, tower.podium ?? USUAL.podiumM);
+  const podium = Math.min(USUAL.maxPodiumShare * height, tower.podium ?? USUAL.podiumM);
   const shaft = scaleAbout(ring, centre, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
   const narrowed = (scale: number) => scaleAbout(ring, centre, scale * setback);
   const share = crown === 'tiered' ? CROWN.tieredShare : CROWN.share;
@@ -116,7 +116,7 @@ function createTowerPen(
     lower.forEach(([x, z], i) => {
       const next = (i + 1) % lower.length;
       const length = Math.hypot(lower[next][0] - x, lower[next][1] - z);
-      if (length < SHORTEST_WALL_M) return;
+      if (length < MIN_WALL_M) return;
       const quad = [
         [lower[i], from, 0],
         [upper[i], to, 0],

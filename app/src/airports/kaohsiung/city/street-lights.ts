@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
@@ -15,23 +15,29 @@ const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
 const LESSER_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
 
 /** Lamps along the roads as the file has them, and along all wide roads round the World Games stadium. */
-export function* addKaohsiungCityStreetLightsSteps(
+export function* addKaohsiungCityStreetLightsInSlices(
   model: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,
   height: GroundHeight,
   features: readonly SceneFeature[],
   patchedRoads: readonly RoadSegment[],
-): BuildSteps<RoadLampNetwork> {
+): SlicedBuild<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
   const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
-  return yield* addRegionalRoadLightSteps(model, airport, { meta: { bounds: workingBounds(city) }, roads }, height, {
-    houses: [
-      ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
-      ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
-    ],
-    name: 'Kaohsiung city, stadium and harbour public roads',
-  });
+  return yield* addRegionalRoadLightsInSlices(
+    model,
+    airport,
+    { meta: { bounds: workingBounds(city) }, roads },
+    height,
+    {
+      houses: [
+        ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
+        ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
+      ],
+      name: 'Kaohsiung city, stadium and harbour public roads',
+    },
+  );
 }
 
 function furtherLitRoads([cx, cz]: PlanPoint, city: KaohsiungCityData, roads: readonly RoadSegment[]): RoadSegment[] {

@@ -8,10 +8,11 @@ import {
   type Object3D,
 } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { cloneWithShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { compactIndex, computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../kit/meshes';
@@ -20,7 +21,7 @@ import type { ElevationGrid } from './records';
 export type TerrainHeightField = {
   /** Metres above the airport, on the triangles that are drawn. Allocates nothing. */
   height: GroundHeight;
-  add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh>;
+  add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh>;
 };
 
 export type TerrainOptions = {
@@ -43,22 +44,22 @@ const HILLS = {
 } as const;
 
 /** Heights above the airport. A fine grid also loses its lone peaks and its lowland. */
-export function* calibrateKaohsiungHeightsSteps(grid: ElevationGrid): BuildSteps<Float32Array> {
+export function* calibrateKaohsiungHeightsInSlices(grid: ElevationGrid): SlicedBuild<Float32Array> {
   const raised = new Float32Array(grid.heights).map((height) => Math.max(0, height - grid.airport_elevation));
   if (grid.step > COARSEST_FILTERED_M) return raised;
-  const medians = yield* filterSteps(raised, grid, (around) => around.sort((a, b) => a - b)[around.length >> 1]);
-  return yield* filterSteps(medians, grid, (around, weights) => {
+  const medians = yield* filterInSlices(raised, grid, (around) => around.sort((a, b) => a - b)[around.length >> 1]);
+  return yield* filterInSlices(medians, grid, (around, weights) => {
     const mean = around.reduce((sum, height, i) => sum + height * weights[i], 0) / weights.reduce((a, b) => a + b);
     return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.wholeAbove);
   });
 }
 
 /** Makes each sample of the 3 × 3 round it, which weigh 4 in the middle, 2 beside it and 1 in the corners. */
-function* filterSteps(
+function* filterInSlices(
   values: Float32Array,
   { columns, rows }: ElevationGrid,
   combine: (around: number[], weights: number[]) => number,
-): BuildSteps<Float32Array> {
+): SlicedBuild<Float32Array> {
   const filtered = new Float32Array(values.length);
   for (let row = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++) {
@@ -77,16 +78,16 @@ function* filterSteps(
 }
 
 /** The ground of a grid, level under the water and the airfield. */
-export function* createKaohsiungCityTerrainSteps(
+export function* createKaohsiungCityTerrainInSlices(
   { waterSurface }: { waterSurface: PolygonSet },
   source: ElevationGrid,
   airportRing: Polyline,
   { edgeHeight, excludeBounds }: TerrainOptions = {},
-): BuildSteps<TerrainHeightField> {
+): SlicedBuild<TerrainHeightField> {
   const { bounds, step, columns, rows } = source;
   const [minX, maxX, minZ, maxZ] = bounds;
   const grid: PlanGrid = { left: minX, top: minZ, step, columns, rows };
-  const table = yield* calibrateKaohsiungHeightsSteps(source);
+  const table = yield* calibrateKaohsiungHeightsInSlices(source);
   yield;
   const isLevel = new Uint8Array(table.length);
   markInsidePolygons(isLevel, grid, [...waterSurface, [airportRing]]);
@@ -104,8 +105,8 @@ export function* createKaohsiungCityTerrainSteps(
     const inside = heightOnTriangles(table, grid, x, z);
     return Number.isNaN(inside) ? (edgeHeight?.(x, z) ?? 0) : inside;
   }
-  function* add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
-    const hills = yield* hillGeometrySteps(grid, height, excludeBounds);
+  function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
+    const hills = yield* buildHillGeometryInSlices(grid, height, excludeBounds);
     const tinted = cloneWithShaderPatch(material);
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
@@ -121,11 +122,11 @@ function linesOf(first: number, step: number, count: number, cuts: number[]): nu
 }
 
 /** Level cells get no triangles: the flat land, water and parks show there. */
-function* hillGeometrySteps(
+function* buildHillGeometryInSlices(
   { left, top, step, columns, rows }: PlanGrid,
   height: GroundHeight,
   [holeMinX, holeMaxX, holeMinZ, holeMaxZ]: PlanBounds = [Infinity, Infinity, Infinity, Infinity],
-): BuildSteps<BufferGeometry> {
+): SlicedBuild<BufferGeometry> {
   const xs = linesOf(left, step, columns, [holeMinX, holeMaxX]);
   const zs = linesOf(top, step, rows, [holeMinZ, holeMaxZ]);
   const heights = new Float32Array(xs.length * zs.length);

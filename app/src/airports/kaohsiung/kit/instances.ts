@@ -15,7 +15,7 @@ export const UNIT_BOX = new BoxGeometry(1, 1, 1);
 
 const UP = new Vector3(0, 1, 0);
 const PAINT_THICKNESS_M = 0.012;
-const SHORTEST_MARK_M = 0.001;
+const MIN_MARK_M = 0.001;
 
 /** Scales a unit shape, turns it about the vertical axis and moves its middle to (x, y, z). */
 export function boxInstanceMatrix(
@@ -65,7 +65,7 @@ function addInstances(
 /** A painted line on the ground, as the place of a unit box. */
 export function pushPaintStrip(list: Matrix4[], from: PlanPoint, to: PlanPoint, height: number, width: number): void {
   const length = distance(from, to);
-  if (length <= SHORTEST_MARK_M) return;
+  if (length <= MIN_MARK_M) return;
   const [x, z] = midpoint(from, to);
   list.push(boxInstanceMatrix(x, height, z, length, PAINT_THICKNESS_M, width, yawAlong(from, to)));
 }

@@ -1,16 +1,16 @@
 import { BufferGeometry, ExtrudeGeometry, Float32BufferAttribute, Shape, ShapeGeometry, Vector2 } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from './instances';
 
 // Upright outlines, given as (x, height) or (z, height), and the solids and faces made of them.
 
 export type Sign = -1 | 1;
-export const SIGNS = [-1, 1] as const;
+export const BOTH_SIDES = [-1, 1] as const;
 
 /** The fewest equal steps that are no longer than `spacing`. */
-export const stepsWithin = (from: number, to: number, spacing: number): number[] =>
-  evenSteps(from, to, Math.max(1, Math.ceil((to - from) / spacing)));
+export const evenlySpacedWithin = (from: number, to: number, spacing: number): number[] =>
+  evenlySpaced(from, to, Math.max(1, Math.ceil((to - from) / spacing)));
 
 /** The height of a unit half circle at a place from −1 to 1. */
 export const circleHeight = (place: number): number => Math.sqrt(Math.max(0, 1 - place * place));
@@ -24,7 +24,7 @@ export function halfEllipse(middle: number, halfWidth: number, spring: number, r
     const { x, y } = normal(angle);
     return [middle - halfWidth * Math.cos(angle) + outward * x, spring + rise * Math.sin(angle) + outward * y];
   }
-  const outline = (pieces: number) => evenSteps(0, Math.PI, pieces).map((angle) => at(angle));
+  const outline = (pieces: number) => evenlySpaced(0, Math.PI, pieces).map((angle) => at(angle));
   return { normal, at, outline };
 }
 
@@ -89,7 +89,7 @@ export function sheetGeometry(quads: readonly Quad[]): BufferGeometry {
 
 /** Beams from each point to the next. */
 export function beamsAlong(batch: BeamBatch, points: readonly Point[], section: number): void {
-  for (const [from, to] of stepsOf(points)) batch.beam(from, to, section);
+  for (const [from, to] of segmentsOf(points)) batch.beam(from, to, section);
 }
 
 /** Beams along every edge of a ring. */

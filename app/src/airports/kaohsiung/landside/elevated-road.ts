@@ -1,11 +1,11 @@
 import type { BufferGeometry, Group, Matrix4, Object3D } from 'three';
-import { type PlanPoint, type Polyline, placeFrom, planLine, seriesBelow } from '../../../core/plan';
+import { offsetPoint, type PlanPoint, type Polyline, planLine, range } from '../../../core/plan';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup, addSolid, extrudeFootprint } from '../kit/meshes';
-import { SIGNS } from '../kit/profiles';
+import { BOTH_SIDES } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';
@@ -65,7 +65,7 @@ function buildElevatedRoadStructure(
   const [shafts, crossheads, footings]: Matrix4[][] = [[], [], []];
   function feetAt(along: number, asideShare: number): PlanPoint[] {
     const { point, width, line } = placeOnDeck(deck, along);
-    return SIGNS.map((side) => placeFrom(point, [line.ux, line.uz], 0, side * asideShare * width));
+    return BOTH_SIDES.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * asideShare * width));
   }
   function standNear(due: number) {
     const stretch = [due - PIER.every / 2, due + PIER.every / 2] as const;
@@ -75,7 +75,7 @@ function buildElevatedRoadStructure(
     }
     return undefined;
   }
-  for (const due of seriesBelow(PIER.first, deck.stations.at(-1)!, PIER.every)) {
+  for (const due of range(PIER.first, deck.stations.at(-1)!, PIER.every)) {
     const place = standNear(due);
     if (!place || place.height <= PIER.fromHeight) continue;
     const { point, height, width, line, feet } = place;

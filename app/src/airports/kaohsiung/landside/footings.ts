@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { edgesOf, type PlanPoint, series } from '../../../core/plan';
-import { SIGNS } from '../kit/profiles';
+import { edgesOf, type PlanPoint, rangeInclusive } from '../../../core/plan';
+import { BOTH_SIDES } from '../kit/profiles';
 import { kaohsiungLandsideLayout } from './layout-table';
 
 const STEP_M = 0.5;
@@ -16,13 +16,13 @@ export function placeBesideLanes(
   footM: number,
   feetAt: (along: number) => readonly PlanPoint[],
 ): number | undefined {
-  return series(0, to - from, STEP_M)
+  return rangeInclusive(0, to - from, STEP_M)
     .flatMap((shift) => [due + shift, due - shift])
     .find((along) => along >= from && along <= to && feetAt(along).every((foot) => standsBesideLanes(foot, footM / 2)));
 }
 
 const standsBesideLanes = ([x, z]: PlanPoint, reach: number): boolean =>
-  SIGNS.every((aside) => SIGNS.every((ahead) => !isLane(x + aside * reach, z + ahead * reach)));
+  BOTH_SIDES.every((aside) => BOTH_SIDES.every((ahead) => !isLane(x + aside * reach, z + ahead * reach)));
 
 type Edge = readonly [from: PlanPoint, to: PlanPoint];
 let edgesByRow: Map<number, Edge[]> | undefined;

@@ -1,12 +1,12 @@
 import { Group, type InstancedMesh } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { createKaohsiungMaterials } from '../materials';
 import type { KaohsiungLandsideLayout } from './layout';
-import { buildParkingBaySteps } from './parking-bays';
+import { buildParkingBaysInSlices } from './parking-bays';
 
-const buildParkingBays = atOnce(buildParkingBaySteps);
+const buildParkingBays = withoutPauses(buildParkingBaysInSlices);
 
 // biome-ignore format: four corners
 const square = (x: number, half: number): PlanPoint[] => [[x - half, -half], [x + half, -half], [x + half, half], [x - half, half]];

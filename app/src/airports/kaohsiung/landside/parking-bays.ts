@@ -8,11 +8,11 @@ import {
   type Object3D,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { edgesOf, lerpPlanPoint, meanPoint, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
@@ -35,13 +35,13 @@ const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
 const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;
 
 /** The stalls, cars, islands and trees of the layout that lie in one surface car park. */
-export function* buildParkingBaySteps(
+export function* buildParkingBaysInSlices(
   parent: Object3D,
   { type, points: outline = [] }: KaohsiungFeature,
   materials: KaohsiungMaterials,
   metroEntrances: KaohsiungSite['metroEntrances'] = [],
   layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,
-): BuildSteps<Group | undefined> {
+): SlicedBuild<Group | undefined> {
   if (type !== 'surface') return undefined;
   const group = addGroup(parent, 'parking-bays-and-landscape', { accuracy: layout.accuracy });
   const [green, leaves, bark] = Object.entries(PLANTING).map(([key, color]) =>
@@ -62,9 +62,9 @@ export function* buildParkingBaySteps(
 
   const trees: PlanPoint[] = [];
   for (const island of layout.islands) {
-    const middle = mean(island.points);
+    const middle = meanPoint(island.points);
     if (!pointInPolygon(outline, ...middle)) continue;
-    const planted = island.points.map((corner) => between(middle, corner, ISLAND.plantedShare));
+    const planted = island.points.map((corner) => lerpPlanPoint(middle, corner, ISLAND.plantedShare));
     addFlatRing(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
     addFlatRing(group, 'parking-planted-island', planted, ISLAND.plantedY, green);
     trees.push(...treeSpots(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEAR_M.tree)));
@@ -75,21 +75,21 @@ export function* buildParkingBaySteps(
   const stripe = Object.assign(new Mesh(UNIT_BOX, materials.paint), { name: 'parking-bay-stripes' });
   for (const mesh of addTiledInstances(group, stripe, stripes, STRIPE.tileM)) {
     mesh.castShadow = mesh.receiveShadow = true;
-    drawWithin(STRIPE.seenM, mesh);
+    hideBeyond(STRIPE.seenM, mesh);
   }
-  yield* addCarSteps(group, cars);
+  yield* addCarsInSlices(group, cars);
   addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
   addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));
   return group;
 }
 
 /** A thousand whole cars are more triangles than the rest of the airport: only the nearest have lights and plates. */
-function* addCarSteps(parent: Object3D, spots: readonly ParkedCarSpot[]): BuildSteps<void> {
+function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): SlicedBuild<void> {
   const lot = addParkedCars(parent, spots);
   for (const part of [...lot.children] as InstancedMesh[]) {
     yield;
     const seenWithin = CAR_SEEN_M[part.name];
-    if (seenWithin) drawWithin(seenWithin, part);
+    if (seenWithin) hideBeyond(seenWithin, part);
     else if (part.name !== 'Parked car paint') splitIntoBlocks(lot, part);
   }
 }
@@ -104,13 +104,13 @@ function splitIntoBlocks(lot: Object3D, part: InstancedMesh): void {
   const blockOf = ({ elements }: Matrix4) => String(Math.floor(elements[12] / FITTINGS.blockM));
   for (const block of groupBy(places, blockOf).values()) {
     const mesh = addInstancedMesh(lot, part.name, part.geometry, part.material as Material, block)!;
-    drawWithin(seenWithin, mesh);
+    hideBeyond(seenWithin, mesh);
   }
   part.removeFromParent().dispose();
 }
 
 function treeSpots({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoint[] {
-  if (kind === 'parking-row') return ROW_TREES.map((share) => between(points[0], points[1], share));
+  if (kind === 'parking-row') return ROW_TREES.map((share) => lerpPlanPoint(points[0], points[1], share));
   const { turns, radiusXM, radiusZM } = ROUND_TREES;
   return turns.map((turn) => [
     x + radiusXM * Math.cos(2 * Math.PI * turn),

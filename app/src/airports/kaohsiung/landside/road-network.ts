@@ -1,10 +1,10 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
@@ -28,10 +28,10 @@ const CROSSWALK = {
 };
 
 /** The roads before the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the crosswalk. */
-export function* buildLandsideRoadNetworkSteps(
+export function* buildLandsideRoadNetworkInSlices(
   roads: Object3D,
   { asphalt, paint, concrete }: KaohsiungMaterials,
-): BuildSteps<Group> {
+): SlicedBuild<Group> {
   const group = addGroup(roads, 'continuous-landside-road-network', { accuracy: layout.accuracy });
   const surface = buildPolygonGeometry(layout.asphalt, LAYERS.asphalt);
   addSurface(group, 'road-asphalt', surface, asphalt);
@@ -51,13 +51,13 @@ export function* buildLandsideRoadNetworkSteps(
   const arrowheads: Point[] = [];
   for (const road of layout.roads) {
     if (road.service === 'parking_aisle') continue;
-    for (const segment of segmentsOf(road.points)) {
+    for (const segment of planLinesOf(road.points)) {
       pushDashes(marks, segment);
       if (road.oneway === 'yes' && segment.length > ARROW.fromSegment) pushArrow(marks, arrowheads, segment);
     }
   }
   const dashes = addInstancedMesh(group, 'road-lane-dashes', UNIT_BOX, paint, marks);
-  if (dashes) drawWithin(DASH.seenM, dashes);
+  if (dashes) hideBeyond(DASH.seenM, dashes);
   const crosswalk: Matrix4[] = [];
   const crossed = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
   if (crossed) pushCrosswalk(crosswalk, crossed);
@@ -81,7 +81,7 @@ function pushArrow(marks: Matrix4[], heads: Point[], { length, toWorld }: PlanLi
 
 function pushCrosswalk(marks: Matrix4[], { points }: LandsideRoad): void {
   let nearest: { segment: PlanLine; along: number; away: number } | undefined;
-  for (const segment of segmentsOf(points)) {
+  for (const segment of planLinesOf(points)) {
     const [foot, across] = segment.toLocal(CROSSWALK.near);
     const along = Math.min(segment.length, Math.max(0, foot));
     const away = Math.hypot(foot - along, across);

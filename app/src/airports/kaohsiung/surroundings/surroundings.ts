@@ -2,9 +2,9 @@ import {
   buildContextBuildingSteps,
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import {
-  addRegionalRoadLightSteps,
+  addRegionalRoadLightsInSlices,
   convertLegacyStreetLights,
 } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
@@ -28,20 +28,20 @@ export const kaohsiungSurroundingNote =
   '周邊白模沿用 OSM 輪廓；高度標記未核實，缺高度時以 9m 示意。道路路燈位置、高度與照明時序為估計，不代表現場燈具或開關狀態。';
 
 /** The mapped houses and the street lamps right round the airport, once for each model. They need no city files. */
-export const attachKaohsiungSurroundings = atOnce(attachKaohsiungSurroundingSteps);
+export const attachKaohsiungSurroundings = withoutPauses(attachKaohsiungSurroundingsInSlices);
 
-export function* attachKaohsiungSurroundingSteps(
+export function* attachKaohsiungSurroundingsInSlices(
   model: SceneModel,
   airport: AirportSceneData,
   { data = kaohsiungSurroundingsData }: { data?: KaohsiungSurroundingsData } = {},
-): BuildSteps<KaohsiungSurroundings> {
+): SlicedBuild<KaohsiungSurroundings> {
   if (airport.meta.icao !== 'RCKH' || data.meta.airport !== 'RCKH') throw new Error('KHH context scope required');
   if (model.surroundings) return model.surroundings as KaohsiungSurroundings;
 
   const context = yield* buildContextBuildingSteps(model.groups.buildings, data.buildings, { sparseLighting: true });
   context.name = 'KHH mapped surrounding white buildings';
   context.userData.contextOnly = true;
-  const roadLights = yield* addRegionalRoadLightSteps(model, airport, data, () => 0, {
+  const roadLights = yield* addRegionalRoadLightsInSlices(model, airport, data, () => 0, {
     name: 'KHH immediate mapped road layout',
     sites: convertLegacyStreetLights(data.lamps),
   });

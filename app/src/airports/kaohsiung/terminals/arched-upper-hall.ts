@@ -1,9 +1,9 @@
 import { MathUtils, type Object3D } from 'three';
-import { edgesOf, evenSteps, seriesBelow, stepsOf } from '../../../core/plan';
+import { edgesOf, evenlySpaced, range, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { circleHeight, extrudeAlongX, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
+import { circleHeight, evenlySpacedWithin, extrudeAlongX, type Quad, sheetGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { HallDetail } from './hall-dimensions';
 import { doubleSidedCopy, terminalGlass } from './materials';
@@ -33,20 +33,20 @@ export function buildArchedUpperHall(
   const front = addBody(group, detail, revision, materials);
   const { upper_u_min: from, upper_u_max: to, hall_height: base } = detail;
   const at = (u: number, height: number, { out }: { out: number }): Point => [u, height, front.v(u) + out];
-  const segments = stepsOf(evenSteps(from, to, SEGMENTS));
+  const segments = segmentsOf(evenlySpaced(from, to, SEGMENTS));
 
   const foot = (u: number) => at(u, base + GLASS.foot, GLASS);
   const head = (u: number) => at(u, front.top(u) - GLASS.head, GLASS);
   const panes = segments.map(([a, b]): Quad => [foot(a), foot(b), head(b), head(a)]);
   addSolid(group, 'bowed-upper-glass', sheetGeometry(panes), terminalGlass(materials));
 
-  for (const y of seriesBelow(base + LOUVER.foot, base + detail.upper_height - LOUVER.head, revision.louver_spacing)) {
+  for (const y of range(base + LOUVER.foot, base + detail.upper_height - LOUVER.head, revision.louver_spacing)) {
     // Where the front is lower than the row, a louvre would hang in the air.
     for (const [a, b] of segments.filter((ends) => ends.every((u) => y < front.top(u)))) {
       frames.beam(at(a, y, LOUVER), at(b, y, LOUVER), ...LOUVER.section);
     }
   }
-  for (const u of stepsWithin(from, to, revision.fin_spacing)) {
+  for (const u of evenlySpacedWithin(from, to, revision.fin_spacing)) {
     frames.beam(at(u, base + FIN.foot, FIN), at(u, front.top(u) - FIN.head, FIN), ...FIN.section);
   }
   addArchedCanopy(group, frames, detail, revision, materials);
@@ -59,7 +59,7 @@ function addFlatFrontBody(
   { roof }: KaohsiungMaterials,
 ): Front {
   const spring = base + upper_height - rise;
-  const arch = evenSteps(1, 0, SIDE_ARCH_PIECES).map(
+  const arch = evenlySpaced(1, 0, SIDE_ARCH_PIECES).map(
     (share) => [MathUtils.lerp(rear, front, share), spring + rise * circleHeight(2 * share - 1)] as const,
   );
   const body = extrudeAlongX([[rear, base], [front, base], ...arch], upper_u_min, upper_u_max - upper_u_min);
@@ -76,7 +76,7 @@ function addBowedBody(
   const swell = (u: number) => Math.sin(Math.PI * MathUtils.inverseLerp(from, to, u));
   const top = (u: number) => base + upper_height - rise + rise * swell(u);
   const v = (u: number) => upper_v_max + bow * swell(u);
-  const stations = evenSteps(from, to, SEGMENTS);
+  const stations = evenlySpaced(from, to, SEGMENTS);
   const atFront = (u: number): Point => [u, top(u), v(u)];
   const atRear = (u: number): Point => [u, top(u), rear];
   const wall = ([a, b]: readonly [Point, Point]): Quad => [[a[0], base, a[2]], [b[0], base, b[2]], b, a];
@@ -85,9 +85,9 @@ function addBowedBody(
   const frontAndSides = edgesOf([atRear(from), ...stations.map(atFront), atRear(to)]).slice(0, -1);
   const walls = frontAndSides.flatMap((edge) => quadCorners(...wall(edge)));
   addSolid(group, 'bowed-upper-body', triangleGeometry(walls), roof);
-  const crown = stepsOf(stations).map(([a, b]): Quad => [atRear(a), atFront(a), atFront(b), atRear(b)]);
+  const crown = segmentsOf(stations).map(([a, b]): Quad => [atRear(a), atFront(a), atFront(b), atRear(b)]);
   addSolid(group, 'curved-upper-crown', sheetGeometry(crown), roof);
-  const back = stepsOf(stations).map(([a, b]) => wall([atRear(b), atRear(a)]));
+  const back = segmentsOf(stations).map(([a, b]) => wall([atRear(b), atRear(a)]));
   addSolid(group, 'curved-upper-rear', sheetGeometry(back), roof);
   return { v, top };
 }
@@ -99,16 +99,16 @@ function addArchedCanopy(
   { canopy_bow }: TerminalFacadeRevision,
   { roof }: KaohsiungMaterials,
 ): void {
-  const edge = evenSteps(0, 1, SEGMENTS).map((share): Point => {
+  const edge = evenlySpaced(0, 1, SEGMENTS).map((share): Point => {
     const swell = Math.sin(Math.PI * share);
     const u = MathUtils.lerp(frieze_u_min, frieze_u_max, share);
     return [u, CANOPY.endHeight + CANOPY.rise * swell, frieze_v + canopy_bow * swell];
   });
   const atWall = ([u, y]: Point): Point => [u, y, upper_v_max];
   const lowered = ([u, y, v]: Point, metres: number): Point => [u, y - metres, v];
-  const sheet = sheetGeometry(stepsOf(edge).map(([a, b]): Quad => [atWall(a), a, b, atWall(b)]));
+  const sheet = sheetGeometry(segmentsOf(edge).map(([a, b]): Quad => [atWall(a), a, b, atWall(b)]));
   addSolid(group, 'central-arched-canopy', sheet, doubleSidedCopy(roof));
-  stepsOf(edge).forEach(([a, b], k) => {
+  segmentsOf(edge).forEach(([a, b], k) => {
     frames.beam(lowered(a, CANOPY.edgeBelow), lowered(b, CANOPY.edgeBelow), ...CANOPY.edgeSection);
     if (k % BRACE.everySegments > 0) return;
     frames.beam([a[0], BRACE.footHeight, a[2]], lowered(b, BRACE.below), BRACE.section);

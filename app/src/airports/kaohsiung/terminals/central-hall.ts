@@ -1,9 +1,9 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { evenSteps, planLine, stepsOf } from '../../../core/plan';
+import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { beamsAround, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
+import { BOTH_SIDES, beamsAround, evenlySpacedWithin, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -48,7 +48,7 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   const glass = terminalGlass(materials);
   const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
   const members: Matrix4[] = [];
-  for (const sign of SIGNS) {
+  for (const sign of BOTH_SIDES) {
     const longFace = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
     const shortFace = ({ out }: { out: number }) => u + sign * (width / 2 + out);
     addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, longFace(GLASS)], glass);
@@ -60,7 +60,7 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
         boxInstanceMatrix(shortFace(LOUVER), level, v, LOUVER.depth, LOUVER.height, depth),
       );
     }
-    for (const at of stepsWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+    for (const at of evenlySpacedWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
       members.push(boxInstanceMatrix(at, y, longFace(FIN), FIN.width, height, FIN.depth));
     }
   }
@@ -73,7 +73,9 @@ function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: Kao
   const glass = terminalGlass(materials);
   addFrameBox(group, 'connector-glazing', [u_max - u_min, height, GLASS.thickness], [(u_min + u_max) / 2, y, v], glass);
   const { out, width, depth, spacing } = CONNECTOR_POST;
-  const posts = stepsWithin(u_min, u_max, spacing).map((u) => boxInstanceMatrix(u, y, v - out, width, height, depth));
+  const posts = evenlySpacedWithin(u_min, u_max, spacing).map((u) =>
+    boxInstanceMatrix(u, y, v - out, width, height, depth),
+  );
   addInstancedMesh(group, 'connector-frames', UNIT_BOX, materials.building, posts);
 }
 
@@ -104,7 +106,7 @@ function addFrieze(
 ): void {
   const centre = [(from + to) / 2, base + height / 2, v] as const;
   addFrameBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
-  const triangles = stepsOf(evenSteps(from, to, frieze_bays)).map(
+  const triangles = segmentsOf(evenlySpaced(from, to, frieze_bays)).map(
     ([left, right]): FaceOutline => [
       [left + FRIEZE.side, base + FRIEZE.sill],
       [right - FRIEZE.side, base + FRIEZE.sill],
@@ -139,7 +141,7 @@ export function buildHallSideProjections(
   const { out, width, fromSplit, windowWidth, windowOut } = PROJECTION;
   const [rear, height] = [detail.hall_split_v + fromSplit, detail.hall_height];
   frontageEnds(detail).forEach(([end, front], i) => {
-    const sign = SIGNS[i];
+    const sign = BOTH_SIDES[i];
     const u = end + sign * out;
     const centre = [u, height / 2, (rear + front) / 2] as const;
     addFrameBox(group, `hall-side-extension-${sign}`, [width, height, front - rear], centre, materials.building);

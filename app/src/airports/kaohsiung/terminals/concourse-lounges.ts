@@ -1,5 +1,5 @@
 import type { Group, Material, Object3D } from 'three';
-import { evenSteps } from '../../../core/plan';
+import { evenlySpaced } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import type { KaohsiungMaterials } from '../materials';
@@ -33,7 +33,7 @@ export function buildConcourseLounges(
     const roofSize: Point = [acrossM + 2 * ROOF.overhang, ROOF.thickness, alongM + 2 * ROOF.overhang];
     box('roof', roofSize, [u, heightM + ROOF.thickness / 2, v], roof);
     box('window-band', [BAND.thickness, BAND.height, BAND.length], [side + sign * BAND.out, BAND.y, v], glass);
-    for (const at of evenSteps(v - BAND.length / 2, v + BAND.length / 2, MULLION.panes)) {
+    for (const at of evenlySpaced(v - BAND.length / 2, v + BAND.length / 2, MULLION.panes)) {
       box('mullion', [MULLION.across, BAND.height, MULLION.along], [side + sign * MULLION.out, BAND.y, at], building);
     }
   }

@@ -1,9 +1,9 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { extrudeAlongX, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
+import { BOTH_SIDES, evenlySpacedWithin, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -39,7 +39,7 @@ export function buildConcourseWings(
 function addVaults(group: Object3D, wing: ConcourseWing, { roof }: KaohsiungMaterials): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
   const arch = (from: number, to: number): FaceOutline =>
-    evenSteps(0, 1, ARCH_PIECES).map((share) => [
+    evenlySpaced(0, 1, ARCH_PIECES).map((share) => [
       from + (to - from) * share,
       wing.eaves_height + wing.roof_rise * Math.sin(Math.PI * share),
     ]);
@@ -47,7 +47,7 @@ function addVaults(group: Object3D, wing: ConcourseWing, { roof }: KaohsiungMate
     addSolid(group, `roof-${name}-continuous`, extrudeAlongZ(arch(u_min, u_max), v_min, v_max - v_min), roof);
     return;
   }
-  for (const [i, [from, to]] of stepsOf(evenSteps(v_min, v_max, wing.roof_bays)).entries()) {
+  for (const [i, [from, to]] of segmentsOf(evenlySpaced(v_min, v_max, wing.roof_bays)).entries()) {
     addSolid(group, `roof-${name}-${i}`, extrudeAlongX(arch(from, to), u_min, u_max - u_min), roof);
   }
 }
@@ -57,11 +57,11 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const [length, middle, y] = [v_max - v_min, (v_min + v_max) / 2, wing.glazing_bottom + height / 2];
   const glass = concourseGlass(materials);
   const mullions: Matrix4[] = [];
-  for (const sign of SIGNS) {
+  for (const sign of BOTH_SIDES) {
     const u = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
     addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [u(GLASS), y, middle], glass);
     addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [u(TRANSOM), y, middle], materials.building);
-    for (const v of stepsWithin(v_min, v_max, wing.mullion_spacing)) {
+    for (const v of evenlySpacedWithin(v_min, v_max, wing.mullion_spacing)) {
       mullions.push(boxInstanceMatrix(u(MULLION), y, v, MULLION.across, height, MULLION.along));
     }
   }

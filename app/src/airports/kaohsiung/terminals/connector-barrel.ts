@@ -1,10 +1,18 @@
 import type { Group, Material, Object3D } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { beamsAlong, circleHeight, faceAtX, halfEllipse, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
+import {
+  beamsAlong,
+  circleHeight,
+  evenlySpacedWithin,
+  faceAtX,
+  halfEllipse,
+  type Quad,
+  sheetGeometry,
+} from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameGroup, type FrameRectangle } from './detail-frame';
@@ -53,18 +61,18 @@ export function buildConnectorBarrel(
   ] as const) {
     addSolid(group, `connector-curved-glass-${side}`, vault(from, to), glass);
     const { bays, barOutM, barShare } = GLASS_END;
-    for (const angle of evenSteps(0, Math.PI, bays)) {
+    for (const angle of evenlySpaced(0, Math.PI, bays)) {
       frames.beam(point(from, angle, barOutM), point(to, angle, barOutM), barShare * frame_width);
     }
   }
-  for (const u of stepsWithin(u_min, u_max, revision.rib_spacing)) {
+  for (const u of evenlySpacedWithin(u_min, u_max, revision.rib_spacing)) {
     for (const [a, b] of openAngles(u)) frames.beam(point(u, a, RIB_OUT_M), point(u, b, RIB_OUT_M), frame_width);
   }
   for (const [i, footprint] of towers.entries()) {
     addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, spring, glass);
   }
   for (const end of END_WALLS) addEndWall(group, frames, end, revision, materials.building, glass);
-  drawWithin(FRAMES_SEEN_M, frames.finish('connector-ribs-and-mullions'));
+  hideBeyond(FRAMES_SEEN_M, frames.finish('connector-ribs-and-mullions'));
   return group;
 }
 
@@ -86,7 +94,7 @@ export function barrelSection({ v_min, v_max, spring_height, roof_rise }: Connec
 function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
   const section = barrelSection(revision);
   const towerAngle = Math.acos(NODE_TOWER.squareSide / (revision.v_max - revision.v_min));
-  const angles = [...evenSteps(0, Math.PI, ARCH_PIECES), towerAngle, Math.PI - towerAngle]
+  const angles = [...evenlySpaced(0, Math.PI, ARCH_PIECES), towerAngle, Math.PI - towerAngle]
     .sort((a, b) => a - b)
     .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= SAME_ANGLE);
 
@@ -97,14 +105,14 @@ function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]
   /** The pieces of the arch at `u` on which no tower stands. */
   function openAngles(u: number): (readonly [number, number])[] {
     const here = towers.filter(({ u_min, u_max }) => u > u_min + INSIDE_M && u < u_max - INSIDE_M);
-    return stepsOf(angles).filter(([a, b]) => {
+    return segmentsOf(angles).filter(([a, b]) => {
       const [v] = section.at((a + b) / 2);
       return !here.some(({ v_min, v_max }) => v > v_min + INSIDE_M && v < v_max - INSIDE_M);
     });
   }
   function vault(from: number, to: number) {
     const cuts = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > from && u < to);
-    const quads = stepsOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
+    const quads = segmentsOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
       openAngles((west + east) / 2).map(
         ([a, b]): Quad => [point(west, a), point(west, b), point(east, b), point(east, a)],
       ),

@@ -1,11 +1,11 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { distance, edgesOf, type PlanPoint, ribbonCorners, segmentsOf, stepsOf } from '../../../core/plan';
+import { distance, edgesOf, type PlanPoint, planLinesOf, ribbonCorners, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { SIGNS, stepsWithin } from '../kit/profiles';
+import { BOTH_SIDES, evenlySpacedWithin } from '../kit/profiles';
 import { placeBesideLanes } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
@@ -38,7 +38,7 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
 }
 
 function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Material): void {
-  const segments = segmentsOf(linkPoints);
+  const segments = planLinesOf(linkPoints);
   const last = segments.at(-1)!;
   const line = [segments[0].toWorld(-BEYOND_WALLS_M), ...linkPoints, last.toWorld(last.length + BEYOND_WALLS_M)];
   const heights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!].map((floor) => floor + slab.top);
@@ -57,7 +57,7 @@ function sideWall(side: number): BufferGeometry {
     const at = (edge: ArrayLike<number>, up: number): Point => [edge[first], edge[first + 1] + up, edge[first + 2]];
     return [at(outer, WALL.foot), at(outer, WALL.head), at(inner, WALL.head), at(inner, WALL.foot)] as const;
   });
-  const faces = stepsOf(sections).flatMap(([near, far]) =>
+  const faces = segmentsOf(sections).flatMap(([near, far]) =>
     edgesOf([0, 1, 2, 3]).flatMap(([a, b]) => quadCorners(near[a], far[a], far[b], near[b])),
   );
   return triangleGeometry([...faces, ...quadCorners(...sections[0]), ...quadCorners(...sections.at(-1)!)]);
@@ -67,13 +67,13 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
   const piers = createBeamBatch(group, materials.concrete);
   const ribs = createBeamBatch(group, materials.building);
   const stands: PlanPoint[] = [];
-  segmentsOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
+  planLinesOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
     const floorAt = (along: number) => MathUtils.lerp(linkHeights[i], linkHeights[i + 1], along / length);
     function at(along: number, across: number, y: number): Point {
       const [x, z] = toWorld(along, across);
       return [x, y, z];
     }
-    for (const due of stepsWithin(0, length, PIER.spacing)) {
+    for (const due of evenlySpacedWithin(0, length, PIER.spacing)) {
       const ribY = floorAt(due) + RIB.y;
       ribs.beam(at(due, -RIB.reach, ribY), at(due, RIB.reach, ribY), RIB.section);
       const along = placeBesideLanes(due, [0, length], FOOTING.section, (place) => [toWorld(place)]);
@@ -83,7 +83,7 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
       piers.beam(at(along, 0, FOOTING.foot), at(along, 0, FOOTING.head), FOOTING.section);
     }
     if (length <= WINDOW.fromLength) return;
-    for (const sign of SIGNS) {
+    for (const sign of BOTH_SIDES) {
       const centre = at(length / 2, sign * WINDOW.aside, floorAt(length / 2) + WINDOW.y);
       addBox(group, 'interterminal-link-small-window', WINDOW.size, centre, yaw, domesticGlass(materials));
     }

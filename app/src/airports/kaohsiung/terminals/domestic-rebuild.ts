@@ -1,11 +1,11 @@
 import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, evenSteps, planLine, signedArea } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { edgesOf, evenlySpaced, planLine, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
-import { stepsWithin } from '../kit/profiles';
+import { evenlySpacedWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { frontageFrame } from './domestic-frontage';
@@ -35,18 +35,18 @@ const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] }
 type Frontage = DomesticDetail['frontage'];
 
 /** The covered walkways of the domestic terminal, and what stands on its roof and before its front. */
-export function* buildDomesticPhotoRebuildSteps(
+export function* buildDomesticPhotoRebuildInSlices(
   parent: Object3D,
   { parts = [], domestic_detail: detail }: KaohsiungFeature,
   materials: KaohsiungMaterials,
-): BuildSteps<Group | undefined> {
+): SlicedBuild<Group | undefined> {
   if (!detail) return undefined;
   const group = addGroup(parent, 'domestic-photo-rebuild', {
     accuracy:
       'Photos and official floorplan; support spacing and facade dimensions are visual estimates, no gate/stand mapping',
   });
   const isWalkway = ({ render_profile }: FeaturePart) => render_profile === WALKWAY_PROFILE;
-  yield* addWalkwaySteps(group, parts.filter(isWalkway), detail.frontage, materials);
+  yield* addWalkwaysInSlices(group, parts.filter(isWalkway), detail.frontage, materials);
   addFrontageFittings(group, detail.frontage, materials);
   yield;
   addParapets(
@@ -57,12 +57,12 @@ export function* buildDomesticPhotoRebuildSteps(
   return group;
 }
 
-function* addWalkwaySteps(
+function* addWalkwaysInSlices(
   group: Object3D,
   parts: readonly FeaturePart[],
   frontage: Frontage,
   materials: KaohsiungMaterials,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const steel = domesticBlueSteel(materials);
   const [beams, columns, footings] = [steel, steel, materials.concrete].map((material) =>
     createBeamBatch(group, material),
@@ -77,7 +77,7 @@ function* addWalkwaySteps(
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.shortest) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
-      for (const station of stepsWithin(0, length, COLUMN.spacing)) {
+      for (const station of evenlySpacedWithin(0, length, COLUMN.spacing)) {
         const along = MathUtils.clamp(station, COLUMN.fromCorner, length - COLUMN.fromCorner);
         const [x, z] = toWorld(along, inward * COLUMN.inset);
         const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;
@@ -101,7 +101,7 @@ function addFrontageFittings(group: Object3D, frontage: Frontage, materials: Kao
   const { length, yaw, place } = frontageFrame(frontage);
   const { building, concrete } = materials;
   const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
-  const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenSteps(0, 1, Math.ceil(length / PIER_SPACING_M))];
+  const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenlySpaced(0, 1, Math.ceil(length / PIER_SPACING_M))];
   const fittings: Fitting[] = [
     ['domestic-raised-central-roof', middle, [-37], [8.75], [length, 2.5, 20], building],
     ['domestic-front-white-pier', piers, [0.24], [3.45], [0.5, 6.5, 0.55], building],

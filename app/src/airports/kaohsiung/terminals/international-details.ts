@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
 import { buildCentralHallDetail, buildHallSideProjections } from './central-hall';
@@ -11,11 +11,11 @@ import { buildTerminalPhotoExterior } from './photo-exterior';
 import { buildRearSideFacades } from './rear-facades';
 
 /** What stands on the plain volumes of the international terminal. */
-export function* buildInternationalDetailSteps(
+export function* buildInternationalDetailsInSlices(
   group: Object3D,
   feature: KaohsiungFeature,
   { data, materials }: KaohsiungSite,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const { concourse_detail: concourse, terminal_detail: hall } = feature;
   const { connector_revision: connector } = data;
   if (concourse) {

@@ -1,9 +1,9 @@
 import { type Group, type Object3D, Shape } from 'three';
-import { evenSteps, planLine, stepsOf } from '../../../core/plan';
+import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import { beamsAround, extrudeAlongZ, faceAtZ, stepsWithin } from '../kit/profiles';
+import { beamsAround, evenlySpacedWithin, extrudeAlongZ, faceAtZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';
 import { frontageEnds, type HallDetail, ROUNDED_NOSE, rearRoofV } from './hall-dimensions';
@@ -61,7 +61,7 @@ function claddingOutline({ side, u_min, u_max, bottom, top }: FacadeRegion): Sha
 }
 
 function windowTriangles({ u_min, u_max, count, window_bottom, window_top }: FacadeRegion): FaceOutline[] {
-  return stepsOf(evenSteps(u_min, u_max, count)).map(([left, right]) => [
+  return segmentsOf(evenlySpaced(u_min, u_max, count)).map(([left, right]) => [
     [left + WINDOW.fromBayEnd, window_bottom],
     [right - WINDOW.fromBayEnd, window_bottom],
     [(left + right) / 2, window_top],
@@ -77,7 +77,7 @@ function addFrontageFrames(frames: BeamBatch, detail: HallDetail): void {
     return [u, height, v];
   }
   for (const { bottom, top } of detail.frontage_glazing) {
-    for (const along of stepsWithin(0, length, spacing)) frames.beam(at(along, bottom), at(along, top), post);
+    for (const along of evenlySpacedWithin(0, length, spacing)) frames.beam(at(along, bottom), at(along, top), post);
     for (const height of [bottom, top]) frames.beam(at(0, height), at(length, height), rail);
   }
 }

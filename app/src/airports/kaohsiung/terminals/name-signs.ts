@@ -2,7 +2,7 @@ import { type Mesh, MeshStandardMaterial, type Object3D, PlaneGeometry, SRGBColo
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { SIGNS } from '../kit/profiles';
+import { BOTH_SIDES } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import { addFrameBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';
@@ -44,7 +44,7 @@ export function addNameSigns(
   const [middle, width] = [(upper_u_min + upper_u_max) / 2, ROOF_SIGN.widthShare * (upper_u_max - upper_u_min)];
   const [roof, line] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
   for (let pair = 0; pair < MOUNTS.pairs; pair++) {
-    for (const sign of SIGNS) {
+    for (const sign of BOTH_SIDES) {
       const u = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width + sign * MOUNTS.halfGap;
       mounts.beam([u, roof - MOUNTS.intoRoof, line], [u, roof + MOUNTS.height, line], MOUNTS.section);
     }

@@ -1,6 +1,6 @@
 import { type Material, type Object3D, Triangle, Vector3 } from 'three';
 import { edgesOf } from '../../../core/plan';
-import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
+import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, triangleGeometry } from '../kit/meshes';
 import { beamsAround, extrudeAlongZ } from '../kit/profiles';
@@ -48,11 +48,10 @@ export function addNodeTower(
     for (const end of [atHeight(a, spring), b, apex]) frames.beam(a, end, EDGE_SECTION_M);
     const wallBar = barsBefore(frames, [atHeight(a, spring), b, a]);
     for (const height of BARS.heights) wallBar(atHeight(a, height), atHeight(b, height));
-    for (const share of BARS.uprightsAt)
-      wallBar(atHeight(pointBetween(a, b, share), spring), pointBetween(a, b, share));
+    for (const share of BARS.uprightsAt) wallBar(atHeight(lerpPoint(a, b, share), spring), lerpPoint(a, b, share));
     const roofBar = barsBefore(frames, [a, b, apex]);
-    for (const share of THIRDS) roofBar(pointBetween(a, apex, share), pointBetween(b, apex, share));
-    roofBar(pointBetween(a, b, 0.5), apex);
+    for (const share of THIRDS) roofBar(lerpPoint(a, apex, share), lerpPoint(b, apex, share));
+    roofBar(lerpPoint(a, b, 0.5), apex);
   }
   addFrontGable(group, frames, name, [apex[0], spring + GABLE.aboveSpring, v_max], glass);
 }
@@ -84,6 +83,5 @@ function addFrontGable(
   beamsAround(frames, triangleAt(front), GABLE.section);
   for (const corner of outline) frames.beam([...corner, rear], [...corner, front], GABLE.section);
   const [left, right, top] = triangleAt(front + GABLE.barOut);
-  for (const share of THIRDS)
-    frames.beam(pointBetween(left, top, share), pointBetween(right, top, share), BARS.section);
+  for (const share of THIRDS) frames.beam(lerpPoint(left, top, share), lerpPoint(right, top, share), BARS.section);
 }

@@ -1,9 +1,9 @@
 import { CircleGeometry, type Group, type Material, type Object3D, Shape } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { extrudeAlongZ, faceAtZ, halfEllipse, SIGNS } from '../kit/profiles';
+import { BOTH_SIDES, extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';
@@ -87,7 +87,7 @@ function addRidge({ group, frames, cladding, glazing }: Exterior, wing: Concours
     -1,
   );
   addSolid(group, `wing-diamond-${name}`, diamond, glazing);
-  for (const sign of SIGNS) {
+  for (const sign of BOTH_SIDES) {
     frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, spring, v], SPINE.post);
     const disc = new CircleGeometry(PORTHOLE.radius, PORTHOLE.sides).rotateY(Math.PI);
     const porthole = addSolid(group, `end-porthole-${name}${sign}`, disc, glazing);
@@ -122,7 +122,7 @@ function addAirsideCentre(
     const centre: Point = [(from + to) / 2, SHOULDER.y, face - SHOULDER.out];
     addFrameBox(group, 'airside-shoulder', [to - from, SHOULDER.height, SHOULDER.thickness], centre, cladding);
     const { halfWidthShare, foot, apex, out } = SHOULDER_TRIANGLE;
-    for (const [a, b] of stepsOf(evenSteps(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
+    for (const [a, b] of segmentsOf(evenlySpaced(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
       const u = (a + b) / 2;
       panes.push(...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out), ...barrelStrip(u, connector));
     }
@@ -139,11 +139,11 @@ const triangleCorners = (u: number, half: number, foot: number, apex: number, v:
 /** A strip of glass that widens as it climbs the barrel. */
 function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
-  const rungs = evenSteps(0, 1, STRIP.pieces).map((share) => {
+  const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
     const [v, y] = section.at(STRIP.fromAngle + STRIP.sweep * share);
-    return SIGNS.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
+    return BOTH_SIDES.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
   });
-  return stepsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
+  return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
 }
 
 function tallTriangles(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
@@ -162,7 +162,7 @@ function tallTriangles(frames: BeamBatch, middle: number, bayHalf: number, face:
 
 function groundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
   const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
-  return stepsOf(evenSteps(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
+  return segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
     const [u, v] = [(a + b) / 2, face - out];
     frames.beam([u, foot, face - mullionOut], [u, head, face - mullionOut], mullion);
     const [left, right] = [u - halfWidth, u + halfWidth];

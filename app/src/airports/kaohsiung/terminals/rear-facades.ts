@@ -1,7 +1,7 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, evenSteps, type PlanLine, planLine, signedArea, stepsOf } from '../../../core/plan';
+import { edgesOf, evenlySpaced, type PlanLine, planLine, segmentsOf, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
@@ -11,7 +11,7 @@ import type { TerminalDetail } from './records';
 
 // Metres, from an aerial photograph. `out` is measured from the plane of the panes.
 const FRAMES_SEEN_M = 2000;
-const FACE = { shortest: 10, leastFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
+const FACE = { shortest: 10, minFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
   { bottom: 2.4, top: 4.2 },
   { bottom: 7.5, top: 9.3 },
@@ -63,7 +63,7 @@ export function buildRearSideFacades(
   for (const face of parts.flatMap((part) => photographedFaces(part, detail))) dressFace(members, face);
   addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, looks.glass, members.panes);
   const frames = addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
-  if (frames) drawWithin(FRAMES_SEEN_M, frames);
+  if (frames) hideBeyond(FRAMES_SEEN_M, frames);
   addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, looks.wall, members.fascias);
   addAnnexes(group, looks);
   return group;
@@ -80,9 +80,9 @@ function photographedFaces({ name, points, height = 0 }: FeaturePart, detail: Te
     const [normalU, normalV] = [turn * line.uz, -turn * line.ux];
     const face = { line, outward: -turn, height };
     if (name === 'transverse-connector') {
-      return normalV >= FACE.leastFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
+      return normalV >= FACE.minFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
     }
-    if (Math.abs(normalU) < FACE.leastFacing) return [];
+    if (Math.abs(normalU) < FACE.minFacing) return [];
     // The hall's windows lie on its side projections, which stand before the part's own wall.
     const covered = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
     return [{ ...face, out: FACE.out + Math.max(0, covered), bands: detail.frontage_glazing }];
@@ -96,13 +96,13 @@ function dressFace({ panes, frames, fascias }: Members, { line, outward, out, he
     return boxInstanceMatrix(u, y, v, ...size, yaw);
   }
   const bays = Math.floor(length / FACE.bayWidth);
-  const stations = evenSteps(0, length, bays);
+  const stations = evenlySpaced(0, length, bays);
   const width = Math.min(PANE.widest, length / bays - PANE.gap);
   for (const { bottom, top } of bands) {
     const [tall, y] = [top - bottom, (top + bottom) / 2];
-    for (const middle of stepsOf(stations).map(([a, b]) => (a + b) / 2)) {
+    for (const middle of segmentsOf(stations).map(([a, b]) => (a + b) / 2)) {
       panes.push(member(middle, y, 0, [width, tall, PANE.depth]));
-      for (const along of evenSteps(middle - width / 2, middle + width / 2, 2)) {
+      for (const along of evenlySpaced(middle - width / 2, middle + width / 2, 2)) {
         frames.push(member(along, y, BAR.out, [BAR.section, tall + BAR.taller, BAR.section]));
       }
     }

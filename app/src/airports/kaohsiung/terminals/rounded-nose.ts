@@ -1,10 +1,10 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
-import { evenSteps, type Polyline, stepsOf } from '../../../core/plan';
+import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
-import { circleHeight, extrudeAlongX, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
+import { circleHeight, evenlySpacedWithin, extrudeAlongX, type Quad, sheetGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
@@ -39,15 +39,15 @@ export function buildRoundedNoseUpperHall(
   const body = addBody(group, detail, revision, building);
 
   const onGlass = (u: number, y: number): Point => [u, y, noseAt(y) + GLASS.out];
-  const strips = stepsOf(evenSteps(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
+  const strips = segmentsOf(evenlySpaced(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
     ([low, high]): Quad => [onGlass(from, low), onGlass(to, low), onGlass(to, high), onGlass(from, high)],
   );
   addSolid(group, 'bowed-upper-glass', sheetGeometry(strips), terminalGlass(materials));
 
-  const finPlaces = stepsWithin(from, to, revision.fin_spacing);
-  const bays = stepsOf(finPlaces);
+  const finPlaces = evenlySpacedWithin(from, to, revision.fin_spacing);
+  const bays = segmentsOf(finPlaces);
   const { blade_height, blade_projection } = revision;
-  const blades = evenSteps(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
+  const blades = evenlySpaced(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
     bays.map(([a, b]) =>
       boxInstanceMatrix((a + b) / 2, y, noseAt(y) + BLADE.out, b - a - BLADE.gap, blade_height / 2, blade_projection),
     ),
@@ -56,7 +56,7 @@ export function buildRoundedNoseUpperHall(
   addInstancedMesh(group, 'rounded-louver-blades', blade, building, blades);
 
   const finEdge = (out: number) =>
-    evenSteps(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseAt(y) + out, y] as const);
+    evenlySpaced(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseAt(y) + out, y] as const);
   const fin = extrudeAlongX(
     [...finEdge(FIN.outerOut), ...finEdge(FIN.innerOut).reverse()],
     -FIN.thickness / 2,
@@ -77,7 +77,7 @@ function addBody(group: Object3D, detail: HallDetail, revision: TerminalFacadeRe
   const { upper_u_min: u_min, upper_u_max: u_max, upper_v_min: rear, hall_height: base, upper_height: height } = detail;
   const depth = revision.rounded_front_depth;
   const [top, roofFront] = [base + height, revision.upper_front_v - depth];
-  const nose = evenSteps(0, Math.PI / 2, NOSE_PIECES).map(
+  const nose = evenlySpaced(0, Math.PI / 2, NOSE_PIECES).map(
     (angle) => [roofFront + depth * Math.cos(angle), base + height * Math.sin(angle)] as const,
   );
   const solid = extrudeAlongX([[rear, base], ...nose, [rear, top]], u_min, u_max - u_min);
@@ -154,7 +154,7 @@ export function buildHallShoulderRoofs(
   for (const { side, u_min, u_max, v, bottom, top, count } of regions) {
     const plan = { u_min, u_max, v_min: rear, v_max: v - SHOULDER.behindCladding };
     addBlock(group, `shoulder-roof-volume-${side}`, plan, bottom, top, roof);
-    stepsOf(evenSteps(u_min, u_max, count)).forEach(([a, b], k) => {
+    segmentsOf(evenlySpaced(u_min, u_max, count)).forEach(([a, b], k) => {
       const u = (a + b) / 2;
       const ring = ringOf({ u_min: u - width / 2, u_max: u + width / 2, v_min: rear + fromRear, v_max: v - fromFront });
       addSurface(group, `shoulder-roof-skylight-${side}-${k}`, buildPolygonGeometry([[ring]], top + above), glass);

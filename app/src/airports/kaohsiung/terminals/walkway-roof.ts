@@ -1,7 +1,7 @@
 import { type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
-import { edgesOf, midpoint, type PlanPoint, planLine, signedArea, stepsOf } from '../../../core/plan';
+import { edgesOf, midpoint, type PlanPoint, planLine, segmentsOf, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { circleHeight, createBentSheet, stepsWithin } from '../kit/profiles';
+import { circleHeight, createBentSheet, evenlySpacedWithin } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
 import type { DomesticDetail } from './records';
 
@@ -33,7 +33,7 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
   edgesOf(ring).forEach(([from, to], edge) => {
     const { length, toWorld } = planLine(from, to);
     if (length === 0) return;
-    for (const [a, b] of stepsOf(stepsWithin(0, length, ROOF_M.edgePiece).map((along) => toWorld(along)))) {
+    for (const [a, b] of segmentsOf(evenlySpacedWithin(0, length, ROOF_M.edgePiece).map((along) => toWorld(along)))) {
       sheet.face([at(a, ROOF_M.thickness), at(b, ROOF_M.thickness), at(b, 0), at(a, 0)], `edge ${edge}`);
     }
   });

@@ -1,17 +1,17 @@
 import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
-import { evenSteps, seriesBelow, stepsOf } from '../../../core/plan';
+import { evenlySpaced, range, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import { beamsAlong, faceAtZ, halfEllipse, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
+import { beamsAlong, evenlySpacedWithin, faceAtZ, halfEllipse, type Quad, sheetGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellRevision } from './records';
 
 const SEGMENTS = 24;
-const ANGLES = evenSteps(0, Math.PI, SEGMENTS);
+const ANGLES = evenlySpaced(0, Math.PI, SEGMENTS);
 /** So many segments of each side are glass where only the walls are glazed. */
 const WALL_SEGMENTS = 5;
 const END_CAP_OUT_M = 0.01;
@@ -36,7 +36,7 @@ export function buildEllipticalWingShells(
     addEnds(own, shell, materials);
     addMullions(mullions, shell);
   }
-  drawWithin(MULLIONS.seenM, mullions.finish('curved-window-mullions'));
+  hideBeyond(MULLIONS.seenM, mullions.finish('curved-window-mullions'));
   const disc = new CircleGeometry(1, PORTHOLES.sides);
   addInstancedMesh(group, 'opaque-cladding-portholes', disc, concourseGlass(materials), shells.flatMap(placePortholes));
   return group;
@@ -56,10 +56,10 @@ function addSkin(group: Object3D, { wing, revision, station, point }: Shell, mat
   const { glass_intervals: walls, roof_glass_intervals: roofs } = revision;
   const shares = [...new Set([0, ...walls.flat(), ...roofs.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
-  for (const [from, to] of stepsOf(shares)) {
+  for (const [from, to] of segmentsOf(shares)) {
     const holdsIt = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
     const [near, far] = [station(from), station(to)];
-    stepsOf(ANGLES).forEach(([a, b], k) => {
+    segmentsOf(ANGLES).forEach(([a, b], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
       const isGlass = roofs.some(holdsIt) || (isWall && walls.some(holdsIt));
       (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);
@@ -92,7 +92,7 @@ function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): 
 function addMullions(batch: BeamBatch, { revision, station, point }: Shell): void {
   const { glass_intervals, mullion_spacing, frame_width } = revision;
   for (const [near, far] of glass_intervals.map((interval) => interval.map(station))) {
-    for (const v of stepsWithin(near, far, mullion_spacing)) {
+    for (const v of evenlySpacedWithin(near, far, mullion_spacing)) {
       const ring = ANGLES.map((angle) => point(angle, v, MULLIONS.outM));
       beamsAlong(batch, ring, frame_width);
     }
@@ -110,7 +110,7 @@ function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
     const share = MathUtils.inverseLerp(wing.v_min, wing.v_max, v);
     return !revision.glass_intervals.some(([from, to]) => share > from - fromGlassShare && share < to + fromGlassShare);
   }
-  return seriesBelow(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
+  return range(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
     .filter(isClearOfGlass)
     .flatMap((v) =>
       [lowAngle, Math.PI - lowAngle].map((angle) => {

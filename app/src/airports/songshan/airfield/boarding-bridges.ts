@@ -1,12 +1,12 @@
 import { CylinderGeometry, type Material, Mesh, type Object3D } from 'three';
-import { distance, type PlanPoint, seriesBelow } from '../../../core/plan';
+import { distance, type PlanPoint, range } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES, box, type SongshanBuildTools } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
 
 const USUAL_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
-const SHORTEST_SEGMENT_M = 0.1;
+const MIN_SEGMENT_M = 0.1;
 const FRAMED_FROM_M = 10;
 
 /** The bridges at rest. The moving set hides their last segments and their cabins by the tags given here. */
@@ -52,7 +52,7 @@ function addTunnel(
   mats: SongshanMaterials,
 ) {
   const run = distance(from, to);
-  if (run < SHORTEST_SEGMENT_M) return;
+  if (run < MIN_SEGMENT_M) return;
   const tunnel = addGroup(parent);
   tunnel.position.set((from[0] + to[0]) / 2, (fromY + toY) / 2, (from[1] + to[1]) / 2);
   tunnel.rotation.set(0, headingOf(from, to), Math.atan2(toY - fromY, run), 'YZX');
@@ -67,7 +67,7 @@ function addTunnel(
   for (const side of BOTH_SIDES) {
     box(tunnel, length, 0.65, 0.13, white, 0, 0.42, side * 1.27);
     box(tunnel, length, 1.65, 0.1, mats.glass, 0, 1.57, side * 1.27);
-    for (const x of seriesBelow(-length / 2 + 0.4, length / 2, 1.7))
+    for (const x of range(-length / 2 + 0.4, length / 2, 1.7))
       box(tunnel, 0.09, 1.8, 0.12, white, x, 1.55, side * 1.33);
     for (const x of frames) box(tunnel, 0.22, 2.8, 0.17, white, x, 1.3, side * 1.4);
   }

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { planLine, series } from '../../../core/plan';
+import { planLine, rangeInclusive } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
@@ -17,7 +17,7 @@ import type { FeatureBehaviour, SongshanSite } from '../site';
 const COLOURS = { edge: 0xfff1d7, white: 0xfff3df, red: 0xff3024, green: 0x42e88b };
 const EDGE = { everyM: 60, asideM: 31 };
 const CENTRE = { everyM: 30, redM: 300, alternatingM: 900 };
-const END_BAR_M = series(-29, 29, 10);
+const END_BAR_M = rangeInclusive(-29, 29, 10);
 const LIGHT_LIFT_M = 0.72;
 const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
 
@@ -38,10 +38,10 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
     lights.push(facing ? { position, color, direction: [ux * facing, 0, uz * facing] } : { position, color });
   };
 
-  for (const along of series(0, length, EDGE.everyM)) {
+  for (const along of rangeInclusive(0, length, EDGE.everyM)) {
     for (const side of BOTH_SIDES) add(along, side * EDGE.asideM, COLOURS.edge);
   }
-  for (const along of series(0, length, CENTRE.everyM)) {
+  for (const along of rangeInclusive(0, length, CENTRE.everyM)) {
     const toEnd = Math.min(along, length - along);
     const isRed = toEnd < CENTRE.redM || (toEnd < CENTRE.alternatingM && Math.floor(toEnd / CENTRE.everyM) % 2 === 1);
     add(along, 0, isRed ? COLOURS.red : COLOURS.white);

@@ -1,11 +1,11 @@
 import { DoubleSide, Group, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { BasinElevation } from '../scene-data';
-import { createTaipeiBasinTerrainSteps } from './basin-terrain';
+import { createTaipeiBasinTerrainInSlices } from './basin-terrain';
 
-const createTaipeiBasinTerrain = atOnce(createTaipeiBasinTerrainSteps);
+const createTaipeiBasinTerrain = withoutPauses(createTaipeiBasinTerrainInSlices);
 
 const STEP = 125;
 const SIDE = 97;
@@ -78,7 +78,7 @@ test('heights lie on the drawn triangles, and a trench leads into an open mouth 
   const terrain = createTaipeiBasinTerrain(
     grid((x, z) => 90 + 30 * Math.sin(x + 2 * z), { railPortalCuttings: [portal] }),
   );
-  const mesh = finishSteps(terrain.add(new Group(), new MeshStandardMaterial({ side: DoubleSide })))!;
+  const mesh = finishNow(terrain.add(new Group(), new MeshStandardMaterial({ side: DoubleSide })))!;
   const hit = (from: number[], along: number[]) =>
     new Raycaster(new Vector3(...from), new Vector3(...along)).intersectObject(mesh)[0]?.point;
 

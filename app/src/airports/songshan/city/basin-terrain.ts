@@ -9,13 +9,14 @@ import {
   pointInPolygon,
   smoothstep,
 } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
-import { hillGeometrySteps } from './hill-mesh';
+import { buildHillGeometryInSlices } from './hill-mesh';
 import { type Cutting, digCutting } from './portal-cutting';
 
 /** A place whose relief stays although the city stands dense around it. */
@@ -25,7 +26,7 @@ export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' 
 export type TerrainHeightField = {
   height: BasinHeight;
   /** Adds the hills, which wear a coloured copy of the material. */
-  add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh | undefined>;
+  add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh | undefined>;
 };
 
 const LOW_RELIEF_M = [25, 45] as const; // vanishes below the first, stays whole above the second
@@ -36,16 +37,22 @@ const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
 const RIM_M = 1200;
 
 /** The floor of the basin is level; only real hills keep their shape. Without a grid all is flat. */
-export function* createTaipeiBasinTerrainSteps(
+export function* createTaipeiBasinTerrainInSlices(
   elevation: BasinElevation | undefined,
   waterPolygons: PolygonSet = [],
   contextBuildings: readonly { center: PlanPoint }[] = [],
   keepZones: readonly TerrainKeepZone[] = [],
-): BuildSteps<TerrainHeightField> {
-  if (!elevation) return { height: () => 0, add: noHillsSteps };
+): SlicedBuild<TerrainHeightField> {
+  if (!elevation) return { height: () => 0, add: omitHillsInSlices };
   const { bounds, columns, rows, step, source, railPortalCuttings = [] } = elevation;
   const grid: PlanGrid = { left: bounds[0], top: bounds[2], step, columns, rows };
-  const values = yield* shapeReliefSteps(elevation, grid, waterPolygons, countNeighbours(contextBuildings), keepZones);
+  const values = yield* shapeReliefInSlices(
+    elevation,
+    grid,
+    waterPolygons,
+    countNeighbours(contextBuildings),
+    keepZones,
+  );
   const uncut: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
   const cuttings: Cutting[] = railPortalCuttings.map((portal) => digCutting(portal, grid, uncut));
 
@@ -57,11 +64,11 @@ export function* createTaipeiBasinTerrainSteps(
     return uncut(x, z);
   }
 
-  function* add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
+  function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
     const ground = material.clone();
     ground.color.setHex(0xffffff);
     ground.vertexColors = true;
-    const geometry = yield* hillGeometrySteps(grid, values, cuttings, uncut);
+    const geometry = yield* buildHillGeometryInSlices(grid, values, cuttings, uncut);
     const mesh = addSurface(group, geometry, ground, 'Mapped Taipei basin hills · MOI 20 m terrain model');
     mesh.userData.terrainSource = source;
     return mesh;
@@ -70,17 +77,17 @@ export function* createTaipeiBasinTerrainSteps(
   return { height: Object.assign(height, { grid: { left: grid.left, top: grid.top, step } }), add };
 }
 
-function* noHillsSteps(): BuildSteps<undefined> {
+function* omitHillsInSlices(): SlicedBuild<undefined> {
   yield;
 }
 
-function* shapeReliefSteps(
+function* shapeReliefInSlices(
   { bounds, heights, airport_elevation, protectedHills = [], mountainTunnelSlopes = [] }: BasinElevation,
   grid: PlanGrid,
   water: PolygonSet,
   density: (x: number, z: number) => number,
   keepZones: readonly TerrainKeepZone[],
-): BuildSteps<Float32Array> {
+): SlicedBuild<Float32Array> {
   const [minX, maxX, minZ, maxZ] = bounds;
   const values = new Float32Array(grid.columns * grid.rows);
   const wet = new Uint8Array(values.length);

@@ -14,7 +14,7 @@ export type DeckLine = {
 };
 
 const TANGENT_M = 2;
-const SHORTEST_MEMBER_M = 0.015;
+const MIN_MEMBER_M = 0.015;
 const UP = new Vector3(0, 1, 0);
 
 export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
@@ -44,7 +44,7 @@ export function createBridgeMembers(shapes: MergedShapes) {
 
   function beam(a: Point, b: Point, width: number, depth: number, material: Material): void {
     const length = span(a, b);
-    if (length < SHORTEST_MEMBER_M) return;
+    if (length < MIN_MEMBER_M) return;
     turn.setFromUnitVectors(UP, axis.normalize());
     shapes.hexahedron((x, y, z) => {
       corner.set((x - 0.5) * width, y * length, (z - 0.5) * depth).applyQuaternion(turn);
@@ -53,7 +53,7 @@ export function createBridgeMembers(shapes: MergedShapes) {
   }
 
   function rod(a: Point, b: Point, diameter: number, material: Material): void {
-    if (span(a, b) >= SHORTEST_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
+    if (span(a, b) >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
   }
 
   return { beam, rod, surface: shapes.add };

@@ -1,5 +1,5 @@
 import type { Material } from 'three';
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { BOTH_SIDES } from '../build-tools';
@@ -78,7 +78,7 @@ function buildPylon({ deck, start, end, width, material, beam, rod, accent }: St
 
 /** The footbridge widens to a lens over the middle of the river. */
 function buildEye({ deck, start, end, width, material, plaza, rod, surface, accent }: StructureSite): void {
-  const sections = series(0, Math.PI, Math.PI / 20).map((angle) => ({
+  const sections = rangeInclusive(0, Math.PI, Math.PI / 20).map((angle) => ({
     along: (start + end) / 2 - 18 * Math.cos(angle),
     half: width / 2 + 6 * Math.sin(angle),
   }));
@@ -106,9 +106,9 @@ function buildArches(site: StructureSite, { riseM, ribM, hangerM, single, hangin
   const rise = riseM(end - start);
   const along = (k: number) => start + ((end - start) * k) / ARCH_PIECES;
   for (const side of single ? [0] : BOTH_SIDES) {
-    const reach = series(0, ARCH_PIECES, 1).map((k) => Math.abs(besideLanes(along(k), side * 0.44 * width)));
+    const reach = rangeInclusive(0, ARCH_PIECES, 1).map((k) => Math.abs(besideLanes(along(k), side * 0.44 * width)));
     const offset = side * Math.max(...reach);
-    const rib = series(0, ARCH_PIECES, 1).map((k) => {
+    const rib = rangeInclusive(0, ARCH_PIECES, 1).map((k) => {
       const share = k / ARCH_PIECES;
       const height = hanging ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);
       return deck.at(along(k), leaning ? offset * (1 - 0.3 * height) : offset, 0.6 + rise * height);

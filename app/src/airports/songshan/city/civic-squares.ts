@@ -1,5 +1,5 @@
 import { type BufferGeometry, MeshStandardMaterial, type Object3D } from 'three';
-import { mean, type PolygonSet, type Polyline, scaleAbout } from '../../../core/plan';
+import { meanPoint, type PolygonSet, type Polyline, scaleAbout } from '../../../core/plan';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../build-tools';
@@ -26,7 +26,7 @@ export function buildCivicSquares(terrain: Object3D, height: GroundHeight): void
   }
 }
 
-const bedOf = (garden: Polyline): Polyline => scaleAbout(garden, mean(garden), BED_SHARE);
+const bedOf = (garden: Polyline): Polyline => scaleAbout(garden, meanPoint(garden), BED_SHARE);
 
 /** Flat facets between corners that stand on the terrain. */
 export function drapePolygons(polygons: PolygonSet, liftM: number, height: GroundHeight): BufferGeometry {

@@ -31,7 +31,7 @@ export function skylineRecords({ city_landmarks = [], context }: SongshanData): 
 }
 
 /** The plain blocks of the city, but for those in whose place something finer stands. */
-export function buildCitySteps({ data, groups, height }: SongshanSite, replacedIds: ReadonlySet<string>) {
+export function buildCityInSlices({ data, groups, height }: SongshanSite, replacedIds: ReadonlySet<string>) {
   const utilities = (taipeiStationPlazas.utilities ?? []).map(({ id }) => id);
   const modelled = new Set([...replacedIds, ...utilities, GRAND_HOTEL_ID, NANSHAN_PLAZA_ID]);
   const buildings = data.context.filter((building) => {

@@ -1,5 +1,5 @@
 import type { BufferGeometry } from 'three';
-import { between, distance, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { markBends } from '../../../scene/blocks/roads/courses';
 import type { BasinHeight } from './basin-terrain';
@@ -62,7 +62,7 @@ function resample(line: Polyline, elevation: Elevation): DrapedLine {
     if (length <= SAME_POINT_M) continue;
     const pieces = Math.ceil(length / ROAD_STEP_M - 1e-9);
     for (let piece = 0; piece < pieces; piece++) {
-      points.push(piece === 0 ? line[i - 1] : between(line[i - 1], line[i], piece / pieces));
+      points.push(piece === 0 ? line[i - 1] : lerpPlanPoint(line[i - 1], line[i], piece / pieces));
       elevations.push(liftAt(i - 1) + ((liftAt(i) - liftAt(i - 1)) * piece) / pieces);
     }
   }

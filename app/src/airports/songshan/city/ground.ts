@@ -1,9 +1,13 @@
 import type { Material } from 'three';
-import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/context-landmarks';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
+
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
+import {
+  drawSurroundingsTextureInSlices,
+  drawWearTextureInSlices,
+} from '../../../scene/blocks/geometry/ground-pictures';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
@@ -18,26 +22,30 @@ const Y = { ground: -0.04, river: -0.12, reach: 0.07, bank: -0.02 };
 const BANK_M = 3;
 
 /** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
-export function* dressGroundSteps(data: SongshanData, mats: SongshanMaterials): BuildSteps<GroundLook> {
+export function* createGroundLookInSlices(data: SongshanData, mats: SongshanMaterials): SlicedBuild<GroundLook> {
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
   look.addGroundDetail(mats.grass, 'basin');
   look.addGroundDetail(mats.river, 'water');
   look.addGroundDetail(mats.paint, 'paint');
   for (const material of [mats.taxi, mats.asphalt]) look.addGroundDetail(material, 'paving');
-  const wear = yield* pictureWearSteps(
+  const wear = yield* drawWearTextureInSlices(
     data,
     data.stands.map(({ points }) => points),
   );
   if (wear) look.setWearTexture(wear);
   yield;
   look.setSurroundingsTexture(
-    yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [data.waterSurface ?? []], lamps: [] }),
+    yield* drawSurroundingsTextureInSlices(data, {
+      bounds: data.meta.bounds,
+      water: [data.waterSurface ?? []],
+      lamps: [],
+    }),
   );
   return look;
 }
 
 /** Hills, squares, the level ground out to the horizon, and the rivers with their banks. */
-export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField): BuildSteps<void> {
+export function* buildGroundInSlices(site: SongshanSite, hills: TerrainHeightField): SlicedBuild<void> {
   const { data, groups, mats, height, batches, look } = site;
   const { terrain } = groups;
   const { terrainSurface = [], waterSurface = [] } = data;
@@ -51,7 +59,7 @@ export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField)
   addSurface(terrain, buildPolygonGeometry(terrainSurface, Y.ground), mats.grass, 'Mapped ground of Taipei');
   addOuterGround(terrain, mats.grass, data.meta.bounds, Y.ground);
   yield;
-  yield* buildContextLandmarksSteps(site, nangangStationRecords, height);
+  yield* buildContextLandmarksInSlices(site, nangangStationRecords, height);
   addSurface(terrain, buildPolygonGeometry(taipeiEastRiverReach, Y.reach), mats.river, 'Keelung river east of the map');
   addSurface(
     terrain,

@@ -1,7 +1,8 @@
 import { BufferAttribute, BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { smoothstep } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+
 import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { compactIndex, computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { Cutting } from './portal-cutting';
@@ -11,12 +12,12 @@ const FLAT_M = 0.01; // lower cells are left to the flat ground
 const GREENS = { low: new Color(0x84916b), lowM: 35, high: new Color(0x61754f), highM: 350 };
 
 /** The hills without the floor of the basin; each cutting takes the place of the cells that it covers. */
-export function* hillGeometrySteps(
+export function* buildHillGeometryInSlices(
   grid: PlanGrid,
   values: Float32Array,
   cuttings: readonly Cutting[],
   uncut: GroundHeight,
-): BuildSteps<BufferGeometry> {
+): SlicedBuild<BufferGeometry> {
   const positions: number[] = [];
   const colors: number[] = [];
   const index: number[] = [];
@@ -30,11 +31,11 @@ export function* hillGeometrySteps(
   const quad = (p00: number, p10: number, p01: number, p11: number) => index.push(p00, p01, p10, p10, p01, p11);
 
   /** Adds a grid's points, then calls `cell` with the place, the sample and the vertex of each cell's first corner. */
-  function* addGridSteps(
+  function* addGridInSlices(
     { left, top, step, columns, rows }: PlanGrid,
     heights: Float32Array,
     cell: (x: number, z: number, sample: number, corner: number) => void,
-  ): BuildSteps<void> {
+  ): SlicedBuild<void> {
     const first = positions.length / 3;
     heights.forEach((height, at) => {
       vertex(left + (at % columns) * step, height + MESH_Y, top + Math.floor(at / columns) * step);
@@ -51,7 +52,7 @@ export function* hillGeometrySteps(
   const { columns, step } = grid;
   const isCut = (x: number, z: number) =>
     cuttings.some(({ box }) => x > box[0] && x < box[1] && z > box[2] && z < box[3]);
-  yield* addGridSteps(grid, values, (x, z, at, corner) => {
+  yield* addGridInSlices(grid, values, (x, z, at, corner) => {
     const highest = Math.max(values[at], values[at + 1], values[at + columns], values[at + columns + 1]);
     if (highest <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;
     quad(corner, corner + 1, corner + columns, corner + columns + 1);
@@ -59,7 +60,7 @@ export function* hillGeometrySteps(
 
   yield;
   for (const { grid: fine, values: heights, frontZ, holeLeft, holeRight, roofY } of cuttings) {
-    yield* addGridSteps(fine, heights, (x, z, _, corner) => {
+    yield* addGridInSlices(fine, heights, (x, z, _, corner) => {
       const behind = corner + fine.columns;
       if (z !== frontZ || x < holeLeft || x >= holeRight) return void quad(corner, corner + 1, behind, behind + 1);
       // The headwall stands over the open mouth, and the hill goes on from its top.

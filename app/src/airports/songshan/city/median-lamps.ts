@@ -1,19 +1,19 @@
 import type { Object3D } from 'three';
 import { groupBy } from '../../../core/group-by';
 import {
-  between,
   distance,
-  type LineStation,
+  lerpPlanPoint,
   midpoint,
-  nearestOnSegment,
+  offsetPoint,
   type PlanPoint,
+  type PointOnLine,
   type Polyline,
-  placeFrom,
-  series,
-  stationsAlong,
+  pointsAlongPolyline,
+  projectOntoSegment,
+  rangeInclusive,
 } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { type LampToPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { type LampToPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -33,11 +33,11 @@ export type MedianLampSite = {
   kerb?: PlanPoint;
 };
 
-const ARTERIAL = { leastWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
+const ARTERIAL = { minWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
 /** Mapped as three carriageways side by side, with a median between each two. */
-const DUNHUA = { name: '敦化北路', rowsZ: series(850, 2390, 70), sameCrossingM: 8, gapM: { least: 18, most: 42 } };
-const SPACING_M = { first: 32, every: 80, least: 60 };
-const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, leastWidths: 0.7 };
+const DUNHUA = { name: '敦化北路', rowsZ: rangeInclusive(850, 2390, 70), sameCrossingM: 8, gapM: { min: 18, max: 42 } };
+const SPACING_M = { first: 32, every: 80, min: 60 };
+const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, minWidths: 0.7 };
 const LONE_ROAD_WIDTH_M = 20; // without a twin, only so wide a road has a median
 const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
 const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
@@ -54,19 +54,18 @@ const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
 
 /** Where double lamps stand between the carriageways of the arterial roads: first those of Dunhua North Road. */
-export function* planMedianLampSiteSteps(
+export function* planMedianLampSitesInSlices(
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
-): BuildSteps<MedianLampSite[]> {
+): SlicedBuild<MedianLampSite[]> {
   const open = roads
     .filter((road) => !isInTunnel(road) && road.points.length > 1)
     // A carriageway that is narrow here still has its median.
     .map((road) => (road.oneway && road.usualWidth ? { ...road, width: road.usualWidth } : road));
   const streets = open.filter(({ bridge }) => !bridge);
   const arterials = streets.filter(
-    ({ width = 0, name = '' }) =>
-      width >= ARTERIAL.leastWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
+    ({ width = 0, name = '' }) => width >= ARTERIAL.minWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
   );
   const byName = groupBy(arterials, ({ name }) => name);
   const sites = planDunhuaRows((byName.get(DUNHUA.name) ?? []).flatMap(segmentsOf), height);
@@ -82,7 +81,7 @@ export function* planMedianLampSiteSteps(
     raised.map(([x, , z]): PlanPoint => [x, z]),
   );
   const placed = createProximity(
-    SPACING_M.least,
+    SPACING_M.min,
     sites.map(({ x, z }): PlanPoint => [x, z]),
   );
   yield;
@@ -91,7 +90,7 @@ export function* planMedianLampSiteSteps(
   const isLit = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
-  function place(station: LineStation, name: string, width: number): void {
+  function place(station: PointOnLine, name: string, width: number): void {
     const { point: due, direction, from, to } = station;
     const namesakes = segments.at(...due).filter((segment) => segment.name === name);
     const twin = nearestTwin(namesakes, station, width);
@@ -99,7 +98,7 @@ export function* planMedianLampSiteSteps(
     let [x, z] = midpoint(due, twin ?? due);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
     if (isByJunction(from, due) || isByJunction(to, due)) return;
-    const kerb = placeFrom([x, z], direction, 0, distance(due, twin ?? due) / 2 + width / 2 + 1);
+    const kerb = offsetPoint([x, z], direction, 0, distance(due, twin ?? due) / 2 + width / 2 + 1);
     if (viaducts.isNear(x, z)) {
       [x, z] = kerb;
       if (!isLit(x, z)) return;
@@ -112,7 +111,7 @@ export function* planMedianLampSiteSteps(
   for (const [name, pieces] of byName) {
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
-      for (const station of stationsAlong(points, SPACING_M.first, SPACING_M.every)) place(station, name, width);
+      for (const station of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every)) place(station, name, width);
     }
   }
   return sites;
@@ -121,17 +120,17 @@ export function* planMedianLampSiteSteps(
 /** The nearest point of the carriageway that runs beside this one. */
 function nearestTwin(
   namesakes: readonly Segment[],
-  { point: place, direction: [dx, dz] }: LineStation,
+  { point: place, direction: [dx, dz] }: PointOnLine,
   width: number,
 ): PlanPoint | undefined {
   let twin: PlanPoint | undefined;
   let nearest: number = TWIN.reachM;
   for (const { from, to, length } of namesakes) {
     if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
-    const point = between(from, to, nearestOnSegment(from, to, ...place));
+    const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...place));
     const across = Math.abs((point[1] - place[1]) * dx - (point[0] - place[0]) * dz);
     const apart = distance(point, place);
-    if (across >= TWIN.leastWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
+    if (across >= TWIN.minWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
   }
   return twin;
 }
@@ -148,7 +147,7 @@ function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): Med
     }
     crossings.sort((one, other) => one.x - other.x);
     const gaps = crossings.slice(1).map((east, i) => ({ west: crossings[i], east, width: east.x - crossings[i].x }));
-    if (gaps.length !== 2 || gaps.some(({ width }) => width < DUNHUA.gapM.least || width > DUNHUA.gapM.most)) return [];
+    if (gaps.length !== 2 || gaps.some(({ width }) => width < DUNHUA.gapM.min || width > DUNHUA.gapM.max)) return [];
     return gaps.flatMap(({ west, east }, row) => {
       const [x, dx, dz] = [(west.x + east.x) / 2, (west.dx + east.dx) / 2, (west.dz + east.dz) / 2];
       const ground = height(x, z);
@@ -159,14 +158,14 @@ function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): Med
 }
 
 /** `group` holds the city's roads already. */
-export function* buildMedianLampsSteps(
+export function* buildMedianLampsInSlices(
   group: Object3D,
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
   houses: readonly Polyline[] = [],
-): BuildSteps<RoadLampNetwork> {
-  const sites = yield* planMedianLampSiteSteps(roads, height, tracks);
+): SlicedBuild<RoadLampNetwork> {
+  const sites = yield* planMedianLampSitesInSlices(roads, height, tracks);
   const places = sites.map(
     ({ x, y, z, kerb }): LampToPlace => ({
       candidates: kerb ? [[x, z], kerb] : [[x, z]],
@@ -175,7 +174,7 @@ export function* buildMedianLampsSteps(
       onMedian: true,
     }),
   );
-  const stands = yield* standLampsSteps(places, { roads: group, houses });
+  const stands = yield* placeLampsInSlices(places, { roads: group, houses });
   const lamps = sites.flatMap((site, i) => {
     const stand = stands[i];
     if (!stand) return [];

@@ -7,7 +7,7 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
-import { clipRing, type PlanPoint, type Polyline, series, seriesBelow } from '../../../core/plan';
+import { clipRing, type PlanPoint, type Polyline, range, rangeInclusive } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -83,7 +83,7 @@ function lift(geometry: BufferGeometry, heightOf: (x: number, y: number, z: numb
 }
 
 const openingRing = (inset: number): PlanPoint[] =>
-  seriesBelow(0, 2 * Math.PI, Math.PI / 24).map((angle) => [
+  range(0, 2 * Math.PI, Math.PI / 24).map((angle) => [
     OPENING.x + (OPENING.radiusX - inset) * Math.cos(angle),
     OPENING.z + (OPENING.radiusZ - inset) * Math.sin(angle),
   ]);
@@ -91,7 +91,7 @@ const openingRing = (inset: number): PlanPoint[] =>
 function addTerraces({ slab, box }: MergedShapes, { roof, glass }: MallMaterials): void {
   for (let k = 0; k < 3; k++) {
     const [middleZ, y] = [-1524 + 14 * k, 10 + 5 * k];
-    const outline = series(0, Math.PI, Math.PI / 16).map(
+    const outline = rangeInclusive(0, Math.PI, Math.PI / 16).map(
       (angle): PlanPoint => [506 + 25 * Math.sin(angle), middleZ + 5.8 * Math.cos(angle)],
     );
     slab(outline, y - 0.4, y, roof);

@@ -13,9 +13,9 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { placeAnew } from '../../../scene/contracts/resting-matrices';
+import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
@@ -77,7 +77,7 @@ export function buildMiramarWheel(
   function update(dt = 0): void {
     if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * TURN) / TURN_S) % TURN;
     rim.rotation.z = -angle;
-    placeAnew(rim);
+    updatePartMatrices(rim);
     for (let part = 0; part < gondolas.length; part++) {
       for (let k = 0; k < cabins; k++) {
         const at = (TURN * k) / cabins + angle;
@@ -154,6 +154,6 @@ function addRainbow(rim: Group, radius: number): Group {
       tubes.push(tube.rotateZ(k * sector).setAttribute('color', new Float32BufferAttribute(colours, 3)));
     }
   }
-  const lights = new Mesh(mergeAndRelease(tubes), new MeshBasicMaterial({ vertexColors: true }));
+  const lights = new Mesh(mergeAndDispose(tubes), new MeshBasicMaterial({ vertexColors: true }));
   return addGroup(rim, 'Miramar rainbow illumination').add(lights);
 }

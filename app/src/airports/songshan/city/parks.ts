@@ -6,11 +6,12 @@ import {
   type PlanPoint,
   type Polyline,
   pointInPolygon,
-  seriesBelow,
+  range,
 } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
@@ -22,41 +23,41 @@ import { buildRiversidePaths } from './riverside-paths';
 const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
-const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, most: 1801 };
+const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, max: 1801 };
 const HOUSE_CELL_M = 50;
 const HOUSES_PER_STEP = 500;
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
 /** No tree grows in a landmark or a house, nor into its walls. */
-export function* buildCityParksAndPathsSteps(
+export function* buildCityParksAndPathsInSlices(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
-  dress: GroundLook['addGroundDetail'] = (material) => material,
+  addGroundDetail: GroundLook['addGroundDetail'] = (material) => material,
   landmarks: readonly Polyline[] = [],
   houses: readonly Polyline[] = [],
-): BuildSteps<CityParks> {
+): SlicedBuild<CityParks> {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
   if (parks.length > 0) {
-    const lawn = dress(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
+    const lawn = addGroundDetail(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
     const outlines = parks.map(({ points }) => [points]);
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
     yield;
   }
-  addTrees(root, yield* planTreesSteps(parks, landmarks, houses), height);
+  addTrees(root, yield* planTreesInSlices(parks, landmarks, houses), height);
   yield;
   return { root, lighting: buildRiversidePaths(root, paths, water, height) };
 }
 
 type Tree = { place: PlanPoint; size: number };
 
-function* planTreesSteps(
+function* planTreesInSlices(
   parks: readonly CityPark[],
   landmarks: readonly Polyline[],
   houses: readonly Polyline[],
-): BuildSteps<Tree[]> {
+): SlicedBuild<Tree[]> {
   const walls = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.fromWallsM);
   for (const [i, outline] of houses.entries()) {
     if (i % HOUSES_PER_STEP === 0) yield;
@@ -75,14 +76,14 @@ function* planTreesSteps(
         if (!pointInPolygon(points, x, z) || landmarks.some((ring) => pointInPolygon(ring, x, z))) continue;
         if (walls.at(x, z).some((outline) => isAt(outline, x, z))) continue;
         trees.push({ place: [x, z], size: 3.5 + Math.sin(a + b) });
-        if (trees.length === TREES.most) return trees;
+        if (trees.length === TREES.max) return trees;
       }
     }
   }
   return trees;
 }
 
-const lattice = (least: number, most: number) => seriesBelow(least + TREES.insetM, most, TREES.spacingM);
+const lattice = (min: number, max: number) => range(min + TREES.insetM, max, TREES.spacingM);
 
 const isAt = (outline: Polyline, x: number, z: number): boolean =>
   pointInPolygon(outline, x, z) ||

@@ -1,12 +1,12 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, type PlanPoint, resample, series, seriesBelow, smoothstep } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { distance, type PlanPoint, range, rangeInclusive, resample, smoothstep } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
-import { indexRoadSteps, type RoadLine } from '../../../scene/blocks/roads/road-index';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
@@ -40,8 +40,8 @@ const DOUBLE_DECK_Y = 13;
 const RAMP_FOOT_Y = 0.06;
 const BEYOND_BANKS_M = 17;
 const LONG_ARCH_M = 210;
-const SHORTEST_STRUCTURE_M = 30;
-const BESIDE_LANES_M = { step: 0.5, most: 18 };
+const MIN_STRUCTURE_M = 30;
+const BESIDE_LANES_M = { step: 0.5, max: 18 };
 const ON_PIERS = new Set<RiverBridge['style']>(['beam', 'arch-m1', 'double-arch', 'eye']);
 const STREET_LIGHT = {
   color: 0xffe1b3,
@@ -66,20 +66,20 @@ type Site = BridgeMembers &
   };
 
 /** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
-export function* buildTaipeiRiverBridgesSteps(
+export function* buildTaipeiRiverBridgesInSlices(
   parent: Object3D,
   roads: readonly RoadSegment[],
   height: BasinHeight,
-): BuildSteps<RiverBridges> {
+): SlicedBuild<RiverBridges> {
   const root = addGroup(parent, '臺北跨河橋梁');
   const flyovers = roads.filter(({ bridge }) => bridge);
   const isLane = createLaneTest(
-    yield* indexRoadSteps(
+    yield* indexRoadsInSlices(
       flyovers.map((road) => ({
         road,
         points: road.points,
         heights: road.points.map(([x, z]) => height(x, z) + ROAD_BRIDGE.deckY),
-        width: road.width ?? USUAL_ROAD_WIDTH_M,
+        width: road.width ?? DEFAULT_ROAD_WIDTH_M,
       })),
     ),
   );
@@ -123,7 +123,7 @@ export function* buildTaipeiRiverBridgesSteps(
     decks.push({ road: bridge, width, ...addGirders(site) });
     if (ON_PIERS.has(style)) addPiers(site);
     streetLights.push(...addLampPosts(site));
-    if (style !== 'beam' && end - start >= SHORTEST_STRUCTURE_M) {
+    if (style !== 'beam' && end - start >= MIN_STRUCTURE_M) {
       SIGNATURE_STRUCTURES[style]({
         ...site,
         material: materials[style],
@@ -164,8 +164,8 @@ export function* buildTaipeiRiverBridgesSteps(
 
 /** The mapped carriageways may be wider than their bridge: what stands on its edge moves outward until it is clear. */
 function besideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
-  const { step, most } = BESIDE_LANES_M;
-  const free = series(0, most, step).find((out) => {
+  const { step, max } = BESIDE_LANES_M;
+  const free = rangeInclusive(0, max, step).find((out) => {
     const [x, y, z] = deck.at(along, aside + Math.sign(aside) * out);
     return !isLane(x, z, y);
   });
@@ -246,7 +246,7 @@ function addLampPosts({
   beam,
   rod,
 }: Site): SoftLightSource[] {
-  return seriesBelow(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
+  return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
     const foot = besideLanes(along, -0.93 * edge);
     const tip = foot + Math.min(1.65, 0.3 * width);
     const top = deck.at(along, foot, kind.poleM);

@@ -1,6 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute, Mesh, MeshBasicMaterial, type Object3D } from 'three';
-import { type PolygonSet, placeFrom, pointInPolygonSet, stationsAlong } from '../../../core/plan';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { offsetPoint, type PolygonSet, pointInPolygonSet, pointsAlongPolyline } from '../../../core/plan';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addSurface } from '../build-tools';
@@ -37,14 +37,14 @@ export function buildRiversidePaths(
   const ribbons = paths.map(({ points, width }) => {
     const draped = drapeRibbonOnTerrain(points, width, PATH_LIFT_M, height);
     const offset = width / 2 + LAMPS.besideM;
-    for (const { point, direction } of stationsAlong(draped.points, LAMPS.firstM, LAMPS.everyM)) {
-      const [x, z] = placeFrom(point, direction, 0, offset);
+    for (const { point, direction } of pointsAlongPolyline(draped.points, LAMPS.firstM, LAMPS.everyM)) {
+      const [x, z] = offsetPoint(point, direction, 0, offset);
       const isCrowded = lamps.some((lamp) => Math.hypot(lamp[0] - x, lamp[1] - z) < LAMPS.apartM);
       if (!isCrowded && !pointInPolygonSet(water, x, z)) lamps.push([x, z, height(x, z)]);
     }
     return draped.geometry;
   });
-  if (ribbons.length > 0) addSurface(root, mergeAndRelease(ribbons), materials.path, 'Dadaocheng riverside paths');
+  if (ribbons.length > 0) addSurface(root, mergeAndDispose(ribbons), materials.path, 'Dadaocheng riverside paths');
 
   const shapes = createMergedShapes(root);
   for (const [x, z, y] of lamps) {

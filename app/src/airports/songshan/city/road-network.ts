@@ -1,8 +1,8 @@
-import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { heightOnRamp, measureFromBridgesSteps, rampLength, roadPointKey } from '../../../scene/blocks/roads/ramps';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
+import { heightOnRamp, measureFromBridgesInSlices, rampLength, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { facts } from '../facts';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
 
@@ -26,9 +26,9 @@ type Graph = { width: number; y: number; nodes: Map<number, Node>; edges: Edge[]
 export const isElevated = ({ y }: { y: number }): boolean => y >= 1;
 
 /** Joins mapped pieces into long rounded streets that pass straight through junctions and climb to their flyovers. */
-export const stitchRoadNetwork = atOnce(stitchRoadSteps);
+export const stitchRoadNetwork = withoutPauses(stitchRoadsInSlices);
 
-export function* stitchRoadSteps(pieces: readonly RoadSegment[]): BuildSteps<RoadNetwork> {
+export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuild<RoadNetwork> {
   const roads = pieces.filter((road) => !isInTunnel(road) && road.points.length > 1);
   const flyoverEnds = roads.flatMap(({ bridge, points }) => (bridge ? [points[0], points.at(-1)!] : []));
   const flyoverKeys = new Set(flyoverEnds.map(roadPointKey));
@@ -56,7 +56,7 @@ export function* stitchRoadSteps(pieces: readonly RoadSegment[]): BuildSteps<Roa
   }
 
   const ground = paths.filter((path) => !isElevated(path));
-  const fromFlyover = yield* measureRampSteps(ground, flyoverEnds);
+  const fromFlyover = yield* measureRampsInSlices(ground, flyoverEnds);
   for (const [index, path] of ground.entries()) {
     layOnRamps(path, fromFlyover);
     if (index % ITEMS_PER_STEP === 0) yield;
@@ -66,7 +66,7 @@ export function* stitchRoadSteps(pieces: readonly RoadSegment[]): BuildSteps<Roa
 }
 
 function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, road: RoadSegment): void {
-  const { points, width = USUAL_ROAD_WIDTH_M } = road;
+  const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
   const y = road.bridge ? LEVEL_M.bridge : LEVEL_M.pavement;
   const graph: Graph = graphs.get(`${width}|${y}`) ?? { width, y, nodes: new Map(), edges: [] };
   graphs.set(`${width}|${y}`, graph);
@@ -131,10 +131,10 @@ function* walkChains(edges: readonly Edge[]): Generator<PlanPoint[]> {
 }
 
 /** Tells the metres of street from a path's point to the next flyover. Only streets near one are searched. */
-function* measureRampSteps(
+function* measureRampsInSlices(
   ground: readonly RoadPath[],
   flyoverEnds: Polyline,
-): BuildSteps<(point: PlanPoint) => number> {
+): SlicedBuild<(point: PlanPoint) => number> {
   const cellOf = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
   const near = new Set<number>();
   for (const [x, z] of flyoverEnds) {
@@ -151,7 +151,7 @@ function* measureRampSteps(
     }
     yield;
   }
-  const measure = yield* measureFromBridgesSteps(searched as RoadSegment[]);
+  const measure = yield* measureFromBridgesInSlices(searched as RoadSegment[]);
   return (point) => (isNear(point) ? measure(point) : Infinity);
 }
 
@@ -169,7 +169,7 @@ function layOnRamps(path: RoadPath, fromFlyover: (point: PlanPoint) => number): 
     const ahead = fromFlyover(corners[i]);
     for (let piece = 1; piece <= pieces; piece++) {
       const share = piece / pieces;
-      points.push(piece === pieces ? corners[i] : between(corners[i - 1], corners[i], share));
+      points.push(piece === pieces ? corners[i] : lerpPlanPoint(corners[i - 1], corners[i], share));
       heights.push(rampHeight(Math.min(behind + length * share, ahead + length * (1 - share))));
     }
     behind = ahead;

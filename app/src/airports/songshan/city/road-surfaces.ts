@@ -1,8 +1,8 @@
 import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { type PlanPoint, type Polyline, range } from '../../../core/plan';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import {
   addBridgeRailings,
@@ -12,13 +12,13 @@ import {
   type LaneTest,
 } from '../../../scene/blocks/roads/bridge-railings';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
-import { indexRoadSteps, type RoadLine } from '../../../scene/blocks/roads/road-index';
+import { indexRoadsInSlices, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addSurface, type SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
 import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
-import { isElevated, type RoadCap, type RoadPath, stitchRoadSteps } from './road-network';
+import { isElevated, type RoadCap, type RoadPath, stitchRoadsInSlices } from './road-network';
 
 type Course = { points: Polyline };
 
@@ -41,14 +41,14 @@ const CAP = { segments: 32, liftM: 0.06 };
 const CAPS_PER_STEP = 128;
 
 /** Lays the city's streets into the batches; returns their asphalt, which glows faintly under street lamps. */
-export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): BuildSteps<MeshStandardMaterial> {
+export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): SlicedBuild<MeshStandardMaterial> {
   const { group, roads, height, railedDecks, paint, batches } = options;
   const asphalt = options.asphalt.clone();
   asphalt.name = 'City road ambient bounce';
   asphalt.emissive.setHex(0x34404a);
   asphalt.emissiveIntensity = 0;
 
-  const { paths, caps } = yield* stitchRoadSteps(roads);
+  const { paths, caps } = yield* stitchRoadsInSlices(roads);
   const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
   /** By point: the widest street on the ground that passes through it, and so covers the caps of those that end there. */
   const passing = new Map<number, number>();
@@ -56,7 +56,7 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
   /** Where no railing stands: on what else lies as high as a flyover, and where one stands already. */
   const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_ASIDE_M }));
   yield;
-  const isMeeting = yield* findMeetingSteps(paths);
+  const isMeeting = yield* findMeetingPointsInSlices(paths);
   const lines: { tile: string; line: BufferGeometry }[] = [];
 
   for (const path of paths) {
@@ -79,12 +79,12 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
     yield;
   }
   for (const near of groupBy(lines, ({ tile }) => tile).values()) {
-    const geometry = mergeAndRelease(near.map(({ line }) => line));
-    drawWithin(CENTRE_LINE.seenM, addSurface(group, geometry, paint, 'City road centre lines'));
+    const geometry = mergeAndDispose(near.map(({ line }) => line));
+    hideBeyond(CENTRE_LINE.seenM, addSurface(group, geometry, paint, 'City road centre lines'));
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();
-  const isLane = createLaneTest(yield* indexRoadSteps(raised));
+  const isLane = createLaneTest(yield* indexRoadsInSlices(raised));
   for (const { path, draped } of flyovers) {
     addRailings(railings, draped, path, height, isLane);
     yield;
@@ -115,7 +115,7 @@ function middleLine({ points, elevations }: DrapedLine, drawn: Polyline, isMeeti
   };
 }
 
-function* findMeetingSteps(paths: readonly RoadPath[]): BuildSteps<(point: PlanPoint) => boolean> {
+function* findMeetingPointsInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
   const seen = new Set<number>();
   const meetings = new Set<number>();
   for (const { points } of paths) {
@@ -136,7 +136,7 @@ function addRailings(
   height: BasinHeight,
   isLane: LaneTest,
 ): void {
-  for (const first of seriesBelow(0, line.points.length - 1, RAILING_STRETCH)) {
+  for (const first of range(0, line.points.length - 1, RAILING_STRETCH)) {
     const end = first + RAILING_STRETCH + 1;
     const stretch = { points: line.points.slice(first, end), elevations: line.elevations.slice(first, end) };
     const tile = tileOf(stretch.points);

@@ -1,15 +1,15 @@
 import { Box3, Group, type Mesh, MeshStandardMaterial } from 'three';
 import { expect, test } from 'vitest';
-import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { createSurfaceBatches } from '../build-tools';
 import { drapeRibbonOnTerrain } from './draping';
-import { planMedianLampSiteSteps } from './median-lamps';
+import { planMedianLampSitesInSlices } from './median-lamps';
 import { stitchRoadNetwork } from './road-network';
-import { buildTaipeiRoadSurfacesSteps } from './road-surfaces';
+import { buildTaipeiRoadSurfacesInSlices } from './road-surfaces';
 
-const buildTaipeiRoadSurfaces = atOnce(buildTaipeiRoadSurfacesSteps);
-const planMedianLampSites = atOnce(planMedianLampSiteSteps);
+const buildTaipeiRoadSurfaces = withoutPauses(buildTaipeiRoadSurfacesInSlices);
+const planMedianLampSites = withoutPauses(planMedianLampSitesInSlices);
 
 /** "0,0 100,0" */
 const road = (line: string, more: Partial<RoadSegment> = {}): RoadSegment => ({
@@ -76,7 +76,7 @@ test('flyovers get railings by tile, but for the decks of river bridges; a level
   const { points } = road('0,0 1210,0');
   const railedDecks = [{ road: { points }, points, heights: [8, 8], width: 12 }];
   buildTaipeiRoadSurfaces({ group, roads, height: flat, railedDecks, asphalt, paint, batches });
-  finishSteps(batches.finish());
+  finishNow(batches.finish());
   const barriers = group.children.filter(({ name }) => name.includes('barriers'));
   expect(barriers.map(({ name }) => name)).toEqual(['Bridge deck concrete barriers 1,0']);
   expect(new Box3().setFromObject(barriers[0]).min.x).toBeCloseTo(1210, -1);

@@ -1,7 +1,7 @@
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // about 1.15 degrees
-const CUT_BACK = { widths: 2, ofSegment: 0.45, leastM: 0.01 };
+const CUT_BACK = { widths: 2, ofSegment: 0.45, minM: 0.01 };
 const CURVE_STEP_M = 0.75;
 
 /** Replaces the bends of a road by curves. The point objects in `keep` stay as they are. */
@@ -29,7 +29,7 @@ function curveAt(before: PlanPoint, corner: PlanPoint, after: PlanPoint, width: 
   const [x, z] = corner;
   const [inM, outM] = [distance(before, corner), distance(corner, after)];
   const cutBack = Math.min(CUT_BACK.widths * width, CUT_BACK.ofSegment * Math.min(inM, outM));
-  if (cutBack < CUT_BACK.leastM) return [corner];
+  if (cutBack < CUT_BACK.minM) return [corner];
   const [backX, backZ] = [(before[0] - x) / inM, (before[1] - z) / inM];
   const [onX, onZ] = [(after[0] - x) / outM, (after[1] - z) / outM];
   if (-(backX * onX + backZ * onZ) > STRAIGHT_COS) return [corner];

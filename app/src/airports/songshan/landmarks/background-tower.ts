@@ -1,4 +1,4 @@
-import { mean, type PlanPoint, series, seriesBelow } from '../../../core/plan';
+import { meanPoint, type PlanPoint, range, rangeInclusive } from '../../../core/plan';
 import type { LandmarkSite } from '../scene-data';
 import {
   addPanel,
@@ -9,7 +9,6 @@ import {
   carryInto,
   DETAIL,
   type FootprintFrame,
-  facesOf,
   indices,
   type LandmarkShapeBuilder,
   level,
@@ -17,6 +16,7 @@ import {
   rectRing,
   type Surface,
   type WindowBandOptions,
+  wallsOf,
 } from './kit';
 
 const TALL_FROM_M = 150;
@@ -91,7 +91,7 @@ function addBands(
   { storeyM, band, bandsUpToM = Infinity, spandrels }: Dress,
 ): void {
   if (spandrels && top - bottom > 30) {
-    for (const y of seriesBelow(bottom + 11, top - 1.25, 12)) {
+    for (const y of range(bottom + 11, top - 1.25, 12)) {
       addWindowBand(b, ring, y, 1.25, {
         glass: spandrels,
         frame: null,
@@ -105,12 +105,12 @@ function addBands(
   if (top - bottom > 0.9) b.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL);
   // One rhythm from the ground up, whatever the tiers.
   const first = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
-  for (const y of series(first, Math.min(bandsUpToM, top - 0.2 - band.heightM), storeyM))
+  for (const y of rangeInclusive(first, Math.min(bandsUpToM, top - 0.2 - band.heightM), storeyM))
     addWindowBand(b, ring, y, band.heightM, { ...band, frame: null });
 }
 
 function addFins(b: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { fins = FINS }: Dress): void {
-  for (const face of facesOf(ring)) {
+  for (const face of wallsOf(ring)) {
     const count = Math.floor(face.length / fins.spacingM);
     for (const k of indices(count))
       addPost(b, fins.surface, face, k / count, [bottom + 0.4, top - 0.4], fins.outM, fins.thickM);
@@ -119,18 +119,18 @@ function addFins(b: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { fins = 
 
 function addSpire(b: LandmarkShapeBuilder, { ring, top }: Tier): void {
   const apexM = 194;
-  const [x, z] = mean(ring);
+  const [x, z] = meanPoint(ring);
   for (const foot of level(rectRing(10, 10, x, z), top)) b.bar('silver', foot, [x, apexM, z], 0.64, BODY);
   b.cylinder('silver', 1.4, 29.5, x, top, z, BODY, 0.58);
   b.cylinder('silver', 0.58, 14.3, x, apexM, z, BODY, 0.15);
 }
 
 function addBalconies(b: LandmarkShapeBuilder, ring: Ring): void {
-  for (const { at } of facesOf(ring, 17)) {
+  for (const { at } of wallsOf(ring, 17)) {
     const slab = [at(0.12, 0, 1.8), at(0.88, 0, 1.8), at(0.88, 0, -0.35), at(0.12, 0, -0.35)].map(
       ([x, , z]): PlanPoint => [x, z],
     );
-    for (const y of seriesBelow(5, 150, 8)) {
+    for (const y of range(5, 150, 8)) {
       b.prism('concrete', slab, y, 0.62, [], DETAIL);
       b.bar('greenTile', at(0.19, y + 1, 1.25), at(0.81, y + 1, 1.25), 0.55);
     }
@@ -146,7 +146,7 @@ function addSigns(
   [foot, head]: readonly number[],
 ): void {
   const { ring } = bestOf(tiers, (tier) => (tier.bottom === 0 ? tier.ring.length : 0));
-  const face = bestOf(facesOf(ring), ({ a, b: end }) => Math.abs(end[0] - a[0]) + 0.48 * (a[1] + end[1]));
+  const face = bestOf(wallsOf(ring), ({ a, b: end }) => Math.abs(end[0] - a[0]) + 0.48 * (a[1] + end[1]));
   for (const [k, surface] of panels.entries()) {
     const from = 0.16 + 0.21 * k;
     addPanel(b, 'shade', face, [from, from + width], [foot, head], 0.28);
@@ -163,8 +163,8 @@ function addGlazedBase(b: LandmarkShapeBuilder, { ring, bottom, top }: Tier): vo
 function addWalkway(b: LandmarkShapeBuilder, ring: Ring): void {
   b.prism('concrete', ring, 6.2, 0.65);
   b.prism('silver', ring, 10.3, 0.4);
-  for (const edge of facesOf(ring, 8)) {
+  for (const edge of wallsOf(ring, 8)) {
     b.bar('silver', edge.at(0, 8), edge.at(1, 8), 0.18);
-    for (const share of seriesBelow(0, 1, 0.25)) addPost(b, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
+    for (const share of range(0, 1, 0.25)) addPost(b, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
   }
 }

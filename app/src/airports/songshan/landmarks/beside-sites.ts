@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { midpoint, type PlanPoint, seriesBelow } from '../../../core/plan';
+import { midpoint, type PlanPoint, range } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import {
@@ -9,11 +9,11 @@ import {
   bestOf,
   DETAIL,
   edgeFrame,
-  facesOf,
   type Ring,
   roundedRectRing,
   scaleRing,
   type TaipeiLandmarkKit,
+  wallsOf,
 } from './kit';
 
 // What stands beside the sites of the file, and is no model of one of their outlines.
@@ -38,10 +38,9 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
     );
     b.prism('darkGlass', scaleRing(plan, 0.82), 0, lobbyM);
     b.prism('curtainBlue', plan, lobbyM, top - lobbyM);
-    for (const y of seriesBelow(lobbyM, top, storeyM))
-      b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
-    for (const face of facesOf(plan)) {
-      for (const share of seriesBelow(0, 1, 1 / Math.ceil(face.length / 3)))
+    for (const y of range(lobbyM, top, storeyM)) b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
+    for (const face of wallsOf(plan)) {
+      for (const share of range(0, 1, 1 / Math.ceil(face.length / 3)))
         addPost(b, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
     }
     b.prism('roofSteel', scaleRing(plan, 0.98), top, 0.35);
@@ -68,7 +67,7 @@ export function addLinkBridge(
 }
 
 export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {
-  const walls = facesOf(ring).filter(({ a, b }) => a[1] > LETTERED_WALL_Z && b[1] > LETTERED_WALL_Z);
+  const walls = wallsOf(ring).filter(({ a, b }) => a[1] > LETTERED_WALL_Z && b[1] > LETTERED_WALL_Z);
   if (walls.length === 0) return;
   const [x, z] = bestOf(walls, ({ a }) => -a[0]).a;
   const letters = paintTexture(512, 112, (pen) => {

@@ -1,6 +1,6 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { createMeshBatch, type MeshBatch } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, type MeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';
@@ -30,11 +30,11 @@ const HILL_LOWER_M = 0.04; // so much lower than measured hills are drawn; one w
 /** The larger a building, the farther its detail is seen. */
 const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 * Math.max(width, depth) + 380);
 
-export function* buildTaipeiLandmarkSteps(
+export function* buildTaipeiLandmarksInSlices(
   parent: Object3D,
   sites: readonly LandmarkSite[],
   terrainHeight: GroundHeight,
-): BuildSteps<TaipeiLandmarkGroup> {
+): SlicedBuild<TaipeiLandmarkGroup> {
   const root = addGroup(parent, '臺北地標');
   const kit = createTaipeiLandmarkKit();
   addBackdropOfficeTowers(parent, kit, terrainHeight);
@@ -66,7 +66,7 @@ export function* buildTaipeiLandmarkSteps(
 }
 
 /** The scene pools plain surfaces by itself, but not glass with lit windows: its bodies become one draw a surface. */
-function* drawGlassTogether(root: Object3D, ringGroups: readonly Group[]): BuildSteps<void> {
+function* drawGlassTogether(root: Object3D, ringGroups: readonly Group[]): SlicedBuild<void> {
   const bySurface = new Map<Material, MeshBatch>();
   for (const body of ringGroups.flatMap(({ children }) => children)) {
     if (!(body instanceof Mesh) || !body.material.userData.cityWindowLighting) continue;

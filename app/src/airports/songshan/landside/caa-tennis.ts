@@ -14,7 +14,7 @@ import {
   TorusGeometry,
   Vector3,
 } from 'three';
-import { type Polyline, series, seriesBelow } from '../../../core/plan';
+import { type Polyline, range, rangeInclusive } from '../../../core/plan';
 import { createMergedShapes, type FaceOutline, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -35,7 +35,7 @@ const COURTS = {
 };
 /** Edges of the office's outline, by their place in it. */
 const EDGES = { front: 9, emblems: [9, 20], lettering: 4 };
-const SHORTEST_FRONT_M = 5;
+const MIN_FRONT_M = 5;
 const OFFICE_M = 12;
 // biome-ignore format: an outline
 const EMBLEM_BIRD: FaceOutline = [
@@ -56,7 +56,7 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
 
   const edges = wallEdges(outline);
   for (const { length, yaw, at } of edges.slice(0, EDGES.front)) {
-    if (length < SHORTEST_FRONT_M) continue;
+    if (length < MIN_FRONT_M) continue;
     const fix = (size: [number, number, number], along: number, y: number, out: number, material: Material) => {
       const [x, z] = at(along, out);
       shapes.box(...size, x, y, z, material, yaw);
@@ -64,7 +64,7 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
     fix([length - 0.25, 5.6, 0.18], length / 2, 4, 0.14, glazing);
     fix([length - 0.25, 2.6, 0.18], length / 2, 9, 0.14, glazing);
     for (const y of [1.1, 6.95, 10.8, 11.8]) fix([length, 0.45, 0.42], length / 2, y, 0.3, wall);
-    for (const along of seriesBelow(1.4, length, 3.2)) {
+    for (const along of range(1.4, length, 3.2)) {
       fix([0.25, 10.4, 0.48], along, 6, 0.36, fin);
       fix([0.1, 5.5, 0.14], along, 3.9, 0.47, fin);
     }
@@ -113,7 +113,7 @@ function buildEmblem(blue: Material, light: MeshStandardMaterial): Group {
 
   const globe = 1.8;
   const meridians = [0.7, 1.3, globe].flatMap((radius) =>
-    seriesBelow(0, 40, 1)
+    range(0, 40, 1)
       .flatMap((k) => [k, k + 1].map((end) => (end * Math.PI) / 20))
       .map((angle) => new Vector3(radius * Math.cos(angle), globe * Math.sin(angle), 0.04)),
   );
@@ -154,7 +154,7 @@ function buildCourts(group: Object3D, { box, mats: { concrete, white, dark } }: 
     box(group, 10, 0.95, 0.08, dark, x, 0.9, middle);
     for (const side of BOTH_SIDES) {
       box(group, 0.1, 0.04, 24, white, x + side * 4.1, 0.43, middle);
-      for (const z of series(north, south, 6)) box(group, 0.25, 7, 0.25, dark, x + side * 9.5, 3.5, z);
+      for (const z of rangeInclusive(north, south, 6)) box(group, 0.25, 7, 0.25, dark, x + side * 9.5, 3.5, z);
     }
     for (const z of [north, south]) box(group, 19, 0.25, 0.25, dark, x, 6.9, z);
     const onVault = (z: number, k: number): Point => {

@@ -1,4 +1,4 @@
-import { series, seriesBelow } from '../../../core/plan';
+import { range, rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import type { ExitKit } from './exit-kit';
@@ -34,7 +34,7 @@ function addGlazing({ box, quad, tube, glass, steel }: ExitKit, { centerX, lengt
   for (const side of BOTH_SIDES) {
     const [z, frameZ] = [side * halfWidthM, side * 4.9];
     quad(corner(-1, footY, z), corner(1, footY, z), corner(1, topY, z), corner(-1, topY, z), glass);
-    for (const x of series(endAt(-1, footY), endAt(1, footY), 3.5)) {
+    for (const x of rangeInclusive(endAt(-1, footY), endAt(1, footY), 3.5)) {
       const top = footY + (topY - footY) * Math.min(1, Math.abs(x - endAt(outward, footY)) / slopeM);
       if (top > 1.1) box(0.12, top - footY, 0.18, x, (top + footY) / 2, frameZ, steel);
     }
@@ -61,14 +61,14 @@ function addRoof({ box, tube, strut, white, dark }: ExitKit, { centerX, length }
     const z = -7.5 + 0.95 * k;
     box(length + 4, 0.18, 1, centerX, 8.4 + arch(z), z, white);
   }
-  for (const x of series(centerX - half - 1, centerX + half + 1, 3.5)) {
+  for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) {
     const onPurlin = (k: number): Point => [x, 8.15 + arch(-7 + 1.2 * k), -7 + 1.2 * k];
     for (let k = 0; k < 12; k++) tube(onPurlin(k), onPurlin(k + 1), 0.09, white);
   }
   for (const side of BOTH_SIDES) {
     box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white);
     box(length + 1, 0.7, 0.55, centerX, 7.7, side * 4.8, white);
-    for (const x of seriesBelow(centerX - half + 1, centerX + half, 1.4)) {
+    for (const x of range(centerX - half + 1, centerX + half, 1.4)) {
       strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
     }
     tube([centerX + side * (half + 1.5), 0.9, -7], [centerX + side * (half - 0.3), 7.6, -4.9], 0.15, white);

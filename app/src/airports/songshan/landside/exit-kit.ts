@@ -22,7 +22,7 @@ const MATERIALS = {
   wood: { color: 0x6a5845 },
 };
 const SIGN_PX = 1024;
-const LONGEST_NAME_PX = 980;
+const MAX_NAME_PX = 980;
 const signFont = (size: number) => `900 ${size}px Inter, "Songti TC", "Noto Serif TC", "PMingLiU", serif`;
 
 export type ExitKit = ReturnType<typeof createExitKit>;
@@ -53,7 +53,7 @@ export function createExitKit(root: Group) {
     addSign(text, new PlaneGeometry(width, 1.1), center, '#183d48', (pen, widthPx, heightPx) => {
       let size = Math.floor(0.68 * heightPx);
       do pen.font = signFont(size--);
-      while (size > 0 && pen.measureText(text).width > LONGEST_NAME_PX);
+      while (size > 0 && pen.measureText(text).width > MAX_NAME_PX);
       pen.fillStyle = '#ffffff';
       pen.fillText(text, widthPx / 2, heightPx / 2);
     });

@@ -1,9 +1,10 @@
 import { type Group, type Material, type Object3D, PointLight } from 'three';
-import { type PlanPoint, seriesBelow } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type PlanPoint, range } from '../../../core/plan';
+
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
-import { type LampToPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
+import { type LampToPlace, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { buildSongshanFloodlights } from '../airfield/floodlights';
 import { addGroup } from '../build-tools';
@@ -36,15 +37,15 @@ const KERB_LIGHTS = [
 ];
 
 /** The night lighting of the airport proper: forecourt, terminal kerb and aprons. Built dark. */
-export function* buildSongshanForecourtLampsSteps(
+export function* buildSongshanForecourtLampsInSlices(
   buildings: Object3D,
   { data, roadParent = buildings, apronParent = buildings, apronMaterial, pavingMaterial }: ForecourtLampOptions,
-): BuildSteps<{ root: Group; night(on: boolean): void }> {
+): SlicedBuild<{ root: Group; night(on: boolean): void }> {
   const { metal, lens } = createMaterials(MATERIALS);
   const places = lampPlaces(data.forecourt).map(
     ([x, z]): LampToPlace => ({ candidates: ASIDE_M.map((aside) => [x + aside, z]), y: 0, height: LAMP.poleM }),
   );
-  const stands = yield* standLampsSteps(places, { roads: roadParent });
+  const stands = yield* placeLampsInSlices(places, { roads: roadParent });
   const lamps = stands.flatMap((stand) => (stand ? [stand.foot] : []));
   const posts = createMergedShapes(addGroup(roadParent, 'Songshan forecourt lamp posts'));
   for (const [x, z] of lamps) {
@@ -65,7 +66,7 @@ export function* buildSongshanForecourtLampsSteps(
   root.visible = false;
   const sources: SoftLightSource[] = [
     ...pools.map(({ source }) => ({ position: source, color: LAMP.color })),
-    ...seriesBelow(-300, 150, 36).map((x) => ({ position: [x, 12, 570] as const, color: 0xe6f0ff })),
+    ...range(-300, 150, 36).map((x) => ({ position: [x, 12, 570] as const, color: 0xe6f0ff })),
   ];
   root.add(createSoftLights(sources, GLOW));
   for (const { x, z, intensity } of KERB_LIGHTS) {
@@ -88,7 +89,7 @@ export function* buildSongshanForecourtLampsSteps(
 function lampPlaces({ plaza: { center, radii }, walkway }: Forecourt): PlanPoint[] {
   const [x0, z0, x1, z1] = walkway.bounds;
   return [
-    ...seriesBelow(-278, 55, 28).map((x): PlanPoint => [x, 732]),
+    ...range(-278, 55, 28).map((x): PlanPoint => [x, 732]),
     ...[0.18, 0.34, 0.66, 0.82].map((share): PlanPoint => {
       const angle = Math.PI * (1 + share);
       return [center[0] + (radii[0] - 6) * Math.cos(angle), center[1] + (radii[1] - 4) * Math.sin(angle)];

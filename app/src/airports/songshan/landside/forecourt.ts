@@ -8,10 +8,10 @@ import {
   type Object3D,
   PlaneGeometry,
 } from 'three';
-import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type PlanPoint, type Polyline, range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { createParkedCoaches } from '../../../transit/buses/parked-coaches';
@@ -46,7 +46,7 @@ type Ground = ForecourtMaterials & {
 };
 
 /** Car parks, plaza, bus lanes, garden and drives before the terminals. */
-export function* buildSongshanForecourtSteps(roads: Object3D, forecourt: Forecourt): BuildSteps<SongshanForecourt> {
+export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Forecourt): SlicedBuild<SongshanForecourt> {
   const root = addGroup(roads, 'Songshan parking, plaza and terminal drives');
   const materials = createMaterials(MATERIALS, { roughness: 0.9 });
   const shapes = createMergedShapes(root);
@@ -140,12 +140,12 @@ function addCarPark(ground: Ground, { id, bounds, rows_axis, entry }: CarPark): 
   const [length, depth] = alongZ ? [z1 - z0, x1 - x0] : [x1 - x0, z1 - z0];
   const place = (along: number, across: number): PlanPoint =>
     alongZ ? [x0 + across, z0 + along] : [x0 + along, z0 + across];
-  const rows = seriesBelow(BAYS.firstRowM, depth, BAYS.pairM)
+  const rows = range(BAYS.firstRowM, depth, BAYS.pairM)
     .flatMap((pair) => [pair, pair + BAYS.secondRowM])
     .filter((across) => across + BAYS.depthM < depth - 2);
   const cars: ParkedCarSpot[] = [];
   for (const across of rows) {
-    for (const along of seriesBelow(BAYS.firstM, length - 5.5, BAYS.widthM)) {
+    for (const along of range(BAYS.firstM, length - 5.5, BAYS.widthM)) {
       strip([place(along, across), place(along, across + BAYS.depthM)], 0.12, 0.2, ground.white);
       if ((Math.round(10 * along) + Math.round(across)) % 4 === 0) continue;
       const [x, z] = place(along + BAYS.widthM / 2, across + BAYS.depthM / 2);
@@ -173,7 +173,7 @@ function addPlaza(ground: Ground, { plaza, walkway }: Forecourt): void {
   area(outline, Y.paving, paving);
   strip(outline, 0.7, 0.2, kerb);
   for (const inset of [5, 11, 17]) strip(halfEllipse(plaza, Math.PI, -inset, -0.65 * inset), 0.16, 0.18, kerb);
-  for (const k of seriesBelow(3, outline.length, 9)) addTree(ground, outline[k]);
+  for (const k of range(3, outline.length, 9)) addTree(ground, outline[k]);
 
   area(rectangle(walkway.bounds), Y.paving, paving);
   for (const x of [-83, -42]) for (const z of [776, 786, 796, 806]) addTree(ground, [x, z]);
@@ -216,5 +216,5 @@ function addGarden(ground: Ground, garden: HalfEllipse): void {
 function addDomesticDrive(ground: Ground, { points, width }: Forecourt['domestic_drive']): void {
   addDrive(ground, roundPolylineCorners(points, width), width);
   paintWords(ground, 'T2', [-247, 695], 9, 2.3);
-  for (const z of seriesBelow(690, 726, 2.5)) ground.shapes.box(6, 0.025, 1.2, -84, 0.3, z, ground.white);
+  for (const z of range(690, 726, 2.5)) ground.shapes.box(6, 0.025, 1.2, -84, 0.3, z, ground.white);
 }

@@ -1,5 +1,5 @@
 import { type Material, Mesh, MeshBasicMaterial, type Object3D, PlaneGeometry } from 'three';
-import { type Polyline, series, seriesBelow } from '../../../core/plan';
+import { type Polyline, range, rangeInclusive } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -10,7 +10,7 @@ import type { SongshanMaterials } from '../palette';
 export type GarageFeature = SceneFeature & { mapped_points?: Polyline; rotation_y?: number };
 
 const WALLS_M = 12.8;
-const SHORTEST_OPEN_WALL_M = 14;
+const MIN_OPEN_WALL_M = 14;
 const DECKS_Y = [2.1, 5.7, 9.3];
 const YAW = 0.02;
 
@@ -20,7 +20,7 @@ export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon
   group.userData.architecture = 'P3';
   group.add(polygon(outline, mats.garageStone, WALLS_M), polygon(outline, mats.roof, 0.35, WALLS_M));
   const shapes = createMergedShapes(group);
-  for (const edge of wallEdges(outline)) if (edge.length > SHORTEST_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
+  for (const edge of wallEdges(outline)) if (edge.length > MIN_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
   addStairTower(shapes, mats);
   addEntrance(shapes, mats);
   shapes.finish();
@@ -38,14 +38,14 @@ function addOpenWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats:
     box(...size, x, y, z, material, yaw);
   };
   for (const y of DECKS_Y) {
-    for (const along of seriesBelow(4, length - 2, 6)) {
+    for (const along of range(4, length - 2, 6)) {
       fix([4.8, 2.45, 0.24], along, y, dark);
       for (const aside of [-2.1, 0, 2.1]) fix([0.085, 2.5, 0.3], along + aside, y, white);
       for (const above of [-0.8, 0, 0.8]) fix([4.85, 0.065, 0.32], along, y + above, white);
     }
   }
   fix([length, 2.05, 0.24], length / 2, 14.15, dark);
-  for (const along of series(0, length, 6)) fix([0.32, 2.5, 0.32], along, 14.2, white);
+  for (const along of rangeInclusive(0, length, 6)) fix([0.32, 2.5, 0.32], along, 14.2, white);
   fix([length, 1, 0.35], length / 2, 13.35, mats.garageStone);
   fix([length + 1, 0.35, 2.2], length / 2, 15.6, mats.roof);
 }

@@ -1,5 +1,5 @@
 import { BoxGeometry, type Group, type Object3D } from 'three';
-import { series, seriesBelow } from '../../../core/plan';
+import { range, rangeInclusive } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES } from '../build-tools';
@@ -56,7 +56,7 @@ function addWaysDown({ add, box, tube, steel, dark }: ExitKit): void {
   for (const x of [-24, -20]) {
     add(new BoxGeometry(1.5, 0.4, 8).rotateX(-0.32).translate(x, -0.1, 0), steel);
     for (const side of BOTH_SIDES) tube([x + side * 0.8, 1.6, -3.8], [x + side * 0.8, -0.8, 3.8], 0.09, dark);
-    for (const z of seriesBelow(-3.5, 4, 0.45)) box(1.5, 0.08, 0.3, x, 1.1 - (z + 3.5) * 0.3, z, dark);
+    for (const z of range(-3.5, 4, 0.45)) box(1.5, 0.08, 0.3, x, 1.1 - (z + 3.5) * 0.3, z, dark);
   }
   box(3, 6, 3, 6, 3.8, 1, steel);
   box(2.2, 3, 0.08, 6, 2.6, -0.55, dark);
@@ -77,7 +77,7 @@ function addRamp({ add, tube, stone, steel }: ExitKit): void {
   add(new BoxGeometry(25, 0.16, 2.3).rotateZ(RAMP_SLOPE).translate(15, 0.48, 7), stone);
   for (const z of [5.8, 8.2]) {
     tube([2.5, 1.15, z], [27.5, 1.95, z], 0.05, steel);
-    for (const x of series(3, 27, 3)) {
+    for (const x of rangeInclusive(3, 27, 3)) {
       const rise = (x - 2.5) * RAMP_SLOPE;
       tube([x, 0.18 + rise, z], [x, 1.15 + rise, z], 0.04, steel);
     }
@@ -107,6 +107,6 @@ function addStreetFurniture({ box, tube, lightBar, stone, leaf, wood, steel, whi
 function addKiosk({ box, mappedPolygon, green, stone, wood, white }: ExitKit): void {
   box(5, 4.6, 12, -48, 2.4, 2, green);
   box(5.4, 0.25, 12.4, -48, 4.9, 2, stone);
-  for (const y of seriesBelow(1, 5.5, 0.32)) box(0.2, 0.21, 12, -43, y, 2, wood);
+  for (const y of range(1, 5.5, 0.32)) box(0.2, 0.21, 12, -43, y, 2, wood);
   mappedPolygon(AIRCRAFT, (u, v) => [-42.85, 3 + v, 2 - u], white);
 }

@@ -1,4 +1,4 @@
-import { seriesBelow } from '../../../core/plan';
+import { range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../build-tools';
 import { closedRow, indices, raised, unitSquareRing } from '../landmarks/kit';
@@ -85,10 +85,10 @@ function addGable(hotel: Hotel, end: number): void {
     shapes.rail(raised(verge, 0.12), 0.4, vermilion);
   }
   const lattice = end * (x + 0.12);
-  for (const y of seriesBelow(sill + 2, 77, 2.4)) {
+  for (const y of range(sill + 2, 77, 2.4)) {
     const t = ((y - UPPER.eaveM) / UPPER.riseM) ** (1 / UPPER.power);
     const halfSpan = 0.72 * ((depth + 14) / 2) * (1 - t);
-    for (const z of seriesBelow(-halfSpan, halfSpan, 3.2)) {
+    for (const z of range(-halfSpan, halfSpan, 3.2)) {
       shapes.rail(
         closedRow([
           [lattice, y - 0.6, z],

@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
@@ -25,7 +25,7 @@ const FULL_HOUSE = 0.11;
 type HotelLighting = { decorative?: number; windows?: number | readonly number[] };
 
 /** Its porch lies on the −z side of the rectangle that fits its outline. */
-export function* buildGrandHotelSteps(
+export function* buildGrandHotelInSlices(
   parent: Object3D,
   { points = [] }: CityLandmarkRecord,
   ground = 0,
@@ -48,12 +48,12 @@ export function* buildGrandHotelSteps(
 
   const footOf = (base: Polyline) =>
     Math.min(0, ...base.map((corner) => heightAt(...carryOut(frame, corner)) - ground - 0.35));
-  yield* addBuildingSteps(hotel, footOf(rectRing(width, depth)));
+  yield* addBuildingsInSlices(hotel, footOf(rectRing(width, depth)));
   addForecourt(hotel, footOf);
   yield;
   for (const mesh of hotel.shapes.finish()) {
     mesh.receiveShadow = mesh.material !== hotel.fixtures;
-    if (mesh.material === hotel.courses) drawWithin(COURSES_SEEN_M, mesh);
+    if (mesh.material === hotel.courses) hideBeyond(COURSES_SEEN_M, mesh);
   }
 
   function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
@@ -66,7 +66,7 @@ export function* buildGrandHotelSteps(
   return { root, frame, lighting };
 }
 
-function* addBuildingSteps(hotel: Hotel, footY: number): BuildSteps<void> {
+function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   const { shapes, width, depth } = hotel;
   shapes.box(width, 1 - footY, depth, 0, (footY + 1) / 2, 0, hotel.stone);
   shapes.box(width - 4, 5, depth - 6, 0, 3.5, 0, hotel.glazing);

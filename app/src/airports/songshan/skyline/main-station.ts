@@ -1,5 +1,5 @@
 import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'three';
-import { seriesBelow } from '../../../core/plan';
+import { range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { addFrameGroup, closedRow, indices, level, raised, rectRing, through } from '../landmarks/kit';
@@ -96,10 +96,10 @@ function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth
     for (const y of [10.5, 15.5]) {
       box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
       for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
-      for (const along of seriesBelow(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
+      for (const along of range(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
     }
     for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
-    for (const along of seriesBelow(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
+    for (const along of range(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
     box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
   }
 }
@@ -109,12 +109,12 @@ function addHall({ shapes, materials, width, depth }: Station): void {
   for (const { length, box } of wallsOf(shapes, w, d)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
-      for (const along of seriesBelow(2 - length / 2, length / 2, 3.4))
+      for (const along of range(2 - length / 2, length / 2, 3.4))
         box(along, y, -0.08, 2.3, 2.3, 0.08, materials.windows);
     }
   }
-  for (const [column, x] of seriesBelow(-w / 2, w / 2, FLOOR_TILE_M).entries()) {
-    for (const [row, z] of seriesBelow(-d / 2, d / 2, FLOOR_TILE_M).entries()) {
+  for (const [column, x] of range(-w / 2, w / 2, FLOOR_TILE_M).entries()) {
+    for (const [row, z] of range(-d / 2, d / 2, FLOOR_TILE_M).entries()) {
       const [wide, deep] = [Math.min(FLOOR_TILE_M, w / 2 - x), Math.min(FLOOR_TILE_M, d / 2 - z)];
       shapes.box(
         wide,
@@ -157,12 +157,12 @@ function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, dep
     [halfD, -halfD].map((z) => [halfW, 0, -halfW].map((x) => onGlass(x, z))),
     skylight,
   );
-  for (const x of seriesBelow(-halfW, halfW + 0.1, 2.5))
+  for (const x of range(-halfW, halfW + 0.1, 2.5))
     shapes.strut(onGlass(x, -halfD, 0.06), onGlass(x, halfD, 0.06), 0.065, steel, STRUT_SIDES);
   for (const eave of [-halfW, halfW]) {
-    for (const z of seriesBelow(-halfD, halfD + 0.1, 3.1))
+    for (const z of range(-halfD, halfD + 0.1, 3.1))
       shapes.strut(onGlass(0, z, 0.07), onGlass(eave, z, 0.07), 0.065, steel, STRUT_SIDES);
-    for (const z of seriesBelow(-halfD, halfD + 0.1, 0.4 * halfD))
+    for (const z of range(-halfD, halfD + 0.1, 0.4 * halfD))
       shapes.strut(onGlass(0, z, -0.25), onGlass(eave, z, -0.25), 0.4, ivory, STRUT_SIDES);
   }
 }

@@ -1,5 +1,5 @@
 import type { Group, Object3D } from 'three';
-import { series, seriesBelow } from '../../../core/plan';
+import { range, rangeInclusive } from '../../../core/plan';
 import { addGroup, BOTH_SIDES, box } from '../build-tools';
 import { NANSHAN_PLAZA_ID } from '../city/tables';
 import {
@@ -59,12 +59,12 @@ function addWing(b: LandmarkShapeBuilder, side: number): void {
   const rows = [0, 110, stepM, 251, topM].map((y) => level(rectRing(widthM, thickness(y), 0, middle(y)), y));
   b.loft('curtainBlue', rows);
   b.cap('roofSteel', rows[4]);
-  for (const y of seriesBelow(6, topM, 4.5)) {
+  for (const y of range(6, topM, 4.5)) {
     b.block('roofSteel', widthM, 0.45, 0.28, 0, y, face(y), DETAIL);
     for (const end of BOTH_SIDES)
       b.block('roofSteel', 0.25, 0.4, thickness(y), (end * widthM) / 2, y, middle(y), DETAIL);
   }
-  for (const x of series(-widthM / 2, widthM / 2, 4)) {
+  for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
     b.bar('skylightFrame', [x, 0, face(0)], [x, topM, face(topM)], 0.26);
     b.bar('silver', [x, topM, face(topM)], [x, 271.5, face(HEIGHT_M)], 0.42, BODY);
   }
@@ -73,8 +73,7 @@ function addWing(b: LandmarkShapeBuilder, side: number): void {
 
 function addCore(b: LandmarkShapeBuilder): void {
   b.block('darkGlass', 60, 245, 17.6, 0, 0, 0);
-  for (const end of BOTH_SIDES)
-    for (const y of seriesBelow(7, 233, 4.5)) b.block('seam', 0.35, 2.8, 13.2, 30 * end, y, 0);
+  for (const end of BOTH_SIDES) for (const y of range(7, 233, 4.5)) b.block('seam', 0.35, 2.8, 13.2, 30 * end, y, 0);
   b.block('curtainBlue', 56, 15, 17.6, 0, 245, 0);
   for (const y of [246, 250, 254, 259]) b.block('roofSteel', 56.3, 0.45, 17.9, 0, y, 0);
 }

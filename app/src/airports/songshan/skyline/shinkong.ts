@@ -1,5 +1,5 @@
 import { CylinderGeometry, type Object3D } from 'three';
-import { boxCentre } from '../../../core/plan';
+import { boundsCentre } from '../../../core/plan';
 import { addSurface } from '../build-tools';
 import { shinkongSlabs } from '../city/tables';
 import { bestOf, type Ring } from '../landmarks/kit';
@@ -37,7 +37,7 @@ export function buildSteppedTower(
   const { points, top } = bestOf(slabs, (slab) => slab.top);
   const spireM = (record.height ?? top) - top;
   if (spireM > 0) {
-    const [x, z] = boxCentre(points);
+    const [x, z] = boundsCentre(points);
     const spire = new CylinderGeometry(0.7, 1.2, spireM, 6).translate(x, ground + top + spireM / 2, z);
     addSurface(group, spire.toNonIndexed(), shinkongBase);
   }

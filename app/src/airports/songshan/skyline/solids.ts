@@ -7,9 +7,9 @@ import {
   type MeshStandardMaterialParameters,
   type Object3D,
 } from 'three';
-import { mean } from '../../../core/plan';
+import { meanPoint } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface, BOTH_SIDES } from '../build-tools';
 import type { Ring } from '../landmarks/kit';
@@ -35,7 +35,7 @@ export function extrudeTapered(
 ): Mesh | undefined {
   if (points.length < 3 || !(top > bottom)) return undefined;
   const geometry = extrudeOutline(points, top - bottom, bottom, holes);
-  const [x, z] = mean(points);
+  const [x, z] = meanPoint(points);
   const { position } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {
     const scale = bottomScale + ((topScale - bottomScale) * (position.getY(i) - bottom)) / (top - bottom);
@@ -55,7 +55,7 @@ export function mergeAlike(group: Object3D): void {
   for (const [material, meshes] of alike) {
     if (meshes.length < 2) continue;
     group.remove(...meshes);
-    addSurface(group, mergeAndRelease(meshes.map(({ geometry }) => geometry)), material, material.name);
+    addSurface(group, mergeAndDispose(meshes.map(({ geometry }) => geometry)), material, material.name);
   }
 }
 

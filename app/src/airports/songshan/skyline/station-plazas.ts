@@ -10,12 +10,12 @@ import {
 } from 'three';
 import {
   boundsOf,
-  mean,
+  meanPoint,
   type PlanPoint,
   pointInPolygon,
   pointInPolygonSet,
+  range,
   scaleAbout,
-  seriesBelow,
 } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -67,7 +67,10 @@ export function buildStationPlazas(parent: Object3D): StationPlazaModel {
   for (const { points, width } of coveredPaths) addCoveredWalk(plaza, points, width);
   for (const { points } of roofs) addCanopyRoof(plaza, points);
   shapes.add(buildPolygonGeometry([[fountain.points]], 0.2), plaza.stone);
-  shapes.add(buildPolygonGeometry([[scaleAbout(fountain.points, mean(fountain.points), 0.83)]], 0.22), plaza.water);
+  shapes.add(
+    buildPolygonGeometry([[scaleAbout(fountain.points, meanPoint(fountain.points), 0.83)]], 0.22),
+    plaza.water,
+  );
   for (const { points } of utilities) addUtility(plaza, points);
 
   const isPaved = ([x, z]: PlanPoint) => pointInPolygonSet(paving, x, z);
@@ -115,8 +118,8 @@ function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
   const [minX, maxX, minZ, maxZ] = boundsOf(ring);
   const posts =
     maxX - minX > maxZ - minZ
-      ? grid(seriesBelow(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
-      : grid([minX + 0.5, maxX - 0.5], seriesBelow(minZ + 1, maxZ, POST_SPACING_M));
+      ? grid(range(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
+      : grid([minX + 0.5, maxX - 0.5], range(minZ + 1, maxZ, POST_SPACING_M));
   for (const [x, z] of posts) if (pointInPolygon(ring, x, z)) shapes.box(0.28, 4.1, 0.28, x, 2.05, z, steel);
 }
 

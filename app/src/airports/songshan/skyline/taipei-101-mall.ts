@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import { addGroup } from '../build-tools';
 import {
   addFrameGroup,
@@ -27,7 +27,7 @@ const WINDOW_BANDS = [
 ];
 const STRING_COURSES = [0.237, 0.454, 0.643, 0.826, 0.975];
 
-export function* buildTaipei101MallSteps(
+export function* buildTaipei101MallInSlices(
   parent: Object3D,
   parts: readonly { points: Ring; base: number; top: number }[],
   ground: number,
@@ -67,6 +67,6 @@ function addStoneBlock(b: LandmarkShapeBuilder, { ring }: FootprintFrame, height
 
 function addRoofGlass(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, height: number): void {
   b.block('mallGlass', 0.34 * w, 0.38, 0.167 * d, 0.06 * w, height + 0.1, 0.095 * d);
-  for (const k of series(-5, 5, 1))
+  for (const k of rangeInclusive(-5, 5, 1))
     b.block('silver', 0.14, 0.2, 0.169 * d, w * (0.06 + 0.03 * k), height + 0.46, 0.095 * d, DETAIL);
 }

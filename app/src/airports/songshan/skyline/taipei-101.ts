@@ -1,16 +1,16 @@
 import { Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } from 'three';
-import { mean, type PlanPoint, scaleAbout, seriesBelow } from '../../../core/plan';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { meanPoint, type PlanPoint, range, scaleAbout } from '../../../core/plan';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup } from '../build-tools';
-import { bestOf, dot, facesOf, indices, level, type Ring } from '../landmarks/kit';
+import { bestOf, dot, indices, level, type Ring, wallsOf } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
 import { CROWN_RED, type SkylineMaterials } from './materials';
 import { extrudeTapered, mergeAlike } from './solids';
-import { buildTaipei101MallSteps } from './taipei-101-mall';
+import { buildTaipei101MallInSlices } from './taipei-101-mall';
 
 // Heights in metres above the ground.
 const MALL_TOP_M = 42;
@@ -35,7 +35,7 @@ type Tower = {
   ground: number;
 };
 
-export function* buildTaipei101Steps(
+export function* buildTaipei101InSlices(
   group: Object3D,
   record: CityLandmarkRecord,
   ground: number,
@@ -43,7 +43,7 @@ export function* buildTaipei101Steps(
 ) {
   const { parts = [], tower_points: outline = [] } = record;
   group.userData.featureId = 'TAIPEI101';
-  const mall = yield* buildTaipei101MallSteps(
+  const mall = yield* buildTaipei101MallInSlices(
     group,
     parts.filter(({ top }) => top <= MALL_TOP_M),
     ground,
@@ -96,11 +96,11 @@ function addEdgeLighting(
   const shapes = createMergedShapes(group);
   const [crownSegments, tierSegments]: number[][] = [[], []];
   const rowAt = (ring: Ring, height: number, scale: number) =>
-    level(scaleAbout(ring, mean(ring), scale), ground + height);
+    level(scaleAbout(ring, meanPoint(ring), scale), ground + height);
 
   function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
     const y = ground + height;
-    for (const edge of facesOf(scaleAbout(ring, mean(ring), scale))) {
+    for (const edge of wallsOf(scaleAbout(ring, meanPoint(ring), scale))) {
       (material === crown ? crownSegments : tierSegments).push(...edge.at(0, y), ...edge.at(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
@@ -111,7 +111,7 @@ function addEdgeLighting(
     const band = base + TIER.heightM - TIER.bandM / 2;
     addEdgeRing(outline, band, 1.025, tierEdges);
     const [feet, heads] = [rowAt(outline, base, 0.875), rowAt(outline, band, 1.025)];
-    for (const i of seriesBelow(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
+    for (const i of range(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
       addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {
@@ -134,10 +134,10 @@ function addEdgeLighting(
 
 function addObstructionLights(parent: Object3D, { outline, pinnacle, ground }: Tower) {
   const { color, heightsM, brightness } = OBSTRUCTION;
-  const clear = scaleAbout(outline, mean(outline), 1.045);
+  const clear = scaleAbout(outline, meanPoint(outline), 1.045);
   const corners = clear.length > 0 ? DIAGONALS.map((way) => bestOf(clear, (corner) => dot(corner, way))) : [];
   const places = heightsM.flatMap((height) => level(corners, ground + height));
-  if (pinnacle) places.push(...level([mean(pinnacle)], ground + PINNACLE.lightM));
+  if (pinnacle) places.push(...level([meanPoint(pinnacle)], ground + PINNACLE.lightM));
 
   const lights = createSoftLights(
     places.map((position) => ({ position, color })),
@@ -147,7 +147,7 @@ function addObstructionLights(parent: Object3D, { outline, pinnacle, ground }: T
   lights.userData.runtimeLighting = true;
   const bulbs = places.map((place) => new SphereGeometry(0.38, 6, 4).translate(...place));
   if (bulbs.length > 0)
-    lights.add(new Mesh(mergeAndRelease(bulbs), new MeshBasicMaterial({ color, toneMapped: false })));
+    lights.add(new Mesh(mergeAndDispose(bulbs), new MeshBasicMaterial({ color, toneMapped: false })));
   parent.add(lights);
   return lights;
 }

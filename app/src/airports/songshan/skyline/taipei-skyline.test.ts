@@ -9,13 +9,13 @@ import {
   SpotLight,
 } from 'three';
 import { expect, test } from 'vitest';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { rectRing } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
-import { buildTaipeiSkylineSteps } from './taipei-skyline';
+import { buildTaipeiSkylineInSlices } from './taipei-skyline';
 
-const buildTaipeiSkyline = atOnce(buildTaipeiSkylineSteps);
+const buildTaipeiSkyline = withoutPauses(buildTaipeiSkylineInSlices);
 
 const outline = (width: number, depth = width) => rectRing(width, depth).map(([x, z]): [number, number] => [x, z]);
 const record = (kind: string, more: Partial<CityLandmarkRecord> = {}): CityLandmarkRecord => ({

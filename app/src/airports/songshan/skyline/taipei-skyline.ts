@@ -1,15 +1,15 @@
 import type { Group, Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneLight } from '../../../scene/contracts/scene-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { CityLandmarkRecord } from '../scene-data';
-import { buildGrandHotelSteps } from './grand-hotel';
+import { buildGrandHotelInSlices } from './grand-hotel';
 import { buildTaipeiMainStation } from './main-station';
 import { createSkylineMaterials } from './materials';
 import { buildNanshanPlaza } from './nanshan-plaza';
 import { buildSteppedTower } from './shinkong';
-import { buildTaipei101Steps } from './taipei-101';
+import { buildTaipei101InSlices } from './taipei-101';
 import { buildPlannedTower } from './taipei-twins';
 
 type Lit = { lighting(light: Partial<SceneLight>): void };
@@ -23,11 +23,11 @@ export type TaipeiSkylineContext = Lit & {
 };
 
 /** The high buildings by which the city is known from the airport. */
-export function* buildTaipeiSkylineSteps(
+export function* buildTaipeiSkylineInSlices(
   parent: Object3D,
   records: readonly CityLandmarkRecord[] = [],
   heightAt: GroundHeight = () => 0,
-): BuildSteps<TaipeiSkylineContext> {
+): SlicedBuild<TaipeiSkylineContext> {
   const root = addGroup(parent, 'Taipei skyline context · no labels');
   const materials = createSkylineMaterials();
   const lit: Lit[] = [];
@@ -54,7 +54,7 @@ export function* buildTaipeiSkylineSteps(
     const ground = heightAt(...record.center);
     switch (record.kind) {
       case 'bamboo_tower': {
-        const tower = yield* buildTaipei101Steps(group, record, ground, materials);
+        const tower = yield* buildTaipei101InSlices(group, record, ground, materials);
         skyline.taipei101 = group;
         skyline.taipei101Mall = tower.mall;
         lit.push(tower);
@@ -79,7 +79,7 @@ export function* buildTaipeiSkylineSteps(
         break;
       }
       case 'grand_hotel':
-        lit.push(yield* buildGrandHotelSteps(group, record, ground, heightAt));
+        lit.push(yield* buildGrandHotelInSlices(group, record, ground, heightAt));
         break;
       case 'nanshan_plaza': {
         const { setWindowLighting } = buildNanshanPlaza(group, record, ground);

@@ -1,5 +1,5 @@
 import { BoxGeometry, type Group, InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { addFrameGroup } from '../landmarks/kit';
@@ -60,7 +60,7 @@ function buildTwinsSnapshot(parent: Object3D, { name = '', points = [] }: CityLa
   }
 
   const [w, d] = [0.83 * frame.width, 0.82 * frame.depth];
-  const slabs = series(35, h, STOREY_M);
+  const slabs = rangeInclusive(35, h, STOREY_M);
   const columnsUnder = (y: number) =>
     [-w / 2, 0, w / 2].flatMap((x) => BOTH_SIDES.map((side): Point => [x, y - STOREY_M / 2, (side * d) / 2]));
   boxes('Construction podium', [frame.width, 34, frame.depth], concrete, [[0, 17, 0]]);

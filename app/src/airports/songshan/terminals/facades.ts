@@ -1,11 +1,11 @@
 import type { Material, Object3D } from 'three';
-import { type Polyline, seriesBelow, signedArea } from '../../../core/plan';
+import { type Polyline, range, signedArea } from '../../../core/plan';
 import { box, type SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
 
 export type Wall = { points: Polyline; base: number; height: number };
 
-const SHORTEST_EDGE_M = 2;
+const MIN_EDGE_M = 2;
 const FACES_APRON_Z = -0.58;
 const BAY_M = 3.65;
 
@@ -28,7 +28,7 @@ export function edgeBox(
 /** Bands, glazing and pilasters round an outline; a concourse shows its gates' windows to the apron. */
 export function dressFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, isConcourse = false): void {
   for (const edge of outwardEdges(wall.points)) {
-    if (edge.length < SHORTEST_EDGE_M) continue;
+    if (edge.length < MIN_EDGE_M) continue;
     const dress = isConcourse && edge.normal[1] < FACES_APRON_Z ? dressApronSide : dressPlainSide;
     dress(group, edge, wall, tools);
   }
@@ -52,7 +52,7 @@ function dressPlainSide(group: Object3D, edge: WallEdge, { base, height }: Wall,
   for (const y of [1, height - 0.65]) edgeBox(group, edge, mats.white, [0.35, 0.6], base + y, 0.19);
   edgeBox(group, edge, mats.glass, [0.22, 2], base + 0.62 * height, 0.33);
   if (height > 7) edgeBox(group, edge, mats.glass, [0.22, 1.9], base + 2.8, 0.33);
-  for (const along of seriesBelow(3, edge.length, 7)) {
+  for (const along of range(3, edge.length, 7)) {
     const [x, z] = edge.at(along, 0);
     box(group, 0.28, height - 0.7, 0.55, mats.white, x, base + height / 2, z);
   }

@@ -1,5 +1,5 @@
 import { type Material, MeshBasicMaterial, type Object3D } from 'three';
-import { seriesBelow } from '../../../core/plan';
+import { range } from '../../../core/plan';
 import { BOTH_SIDES, type SongshanBuildTools } from '../build-tools';
 import { addFacadeSign } from './facade-signs';
 
@@ -31,14 +31,14 @@ export function buildInternationalFront(group: Object3D, { box, mats }: Songshan
   const before = (x: number, out: number, y: number, size: [number, number, number], material: Material, yaw = 0) =>
     box(group, ...size, material, x, y, wallZ(x) + out, yaw);
 
-  for (const x of seriesBelow(-154, 45, 9)) {
+  for (const x of range(-154, 45, 9)) {
     before(x, 0.17, 8, [7.7, 6.7, 0.22], mats.brick, YAW.panels);
     if (ENTRANCES_X.some((entrance) => Math.abs(x - entrance) < 12)) continue;
     before(x, 0.17, 1.9, [7.7, 2.9, 0.22], mats.brick, YAW.panels);
   }
   before(MIDDLE_X, 1.4, 12.45, [215, 1.05, 5.8], mats.gold, YAW.front);
   before(MIDDLE_X, 0.8, 13.1, [217, 0.24, 7.4], mats.gold, YAW.front);
-  for (const x of seriesBelow(-163, 46, 9)) {
+  for (const x of range(-163, 46, 9)) {
     before(x, 2, 5.7, [0.85, 11.1, 1.25], mats.white);
     box(group, 7.6, 0.4, 1.3, mats.white, x + 4.5, 8.5, wallZ(x) + 2);
   }
@@ -49,7 +49,7 @@ export function buildInternationalFront(group: Object3D, { box, mats }: Songshan
   }
 
   before(MIDDLE_X, 4.16, 15.25, [217, 4.2, 0.25], new MeshBasicMaterial({ color: 0x173b54 }), YAW.front);
-  for (const x of seriesBelow(-150, 50, 8)) before(x, 2.9, 14.7, [0.13, 3.4, 0.16], mats.dark);
+  for (const x of range(-150, 50, 8)) before(x, 2.9, 14.7, [0.13, 3.4, 0.16], mats.dark);
   for (const { x, y, ...sign } of SIGNS) {
     addFacadeSign(group, { ...sign, center: [x, y, wallZ(x) + 4.45], tint: 0xe8edf2, yaw: YAW.front });
   }

@@ -7,7 +7,7 @@ import {
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import { type Polyline, seriesBelow } from '../../../core/plan';
+import { type Polyline, range } from '../../../core/plan';
 import { BOTH_SIDES, type SongshanBuildTools } from '../build-tools';
 import { createMaterials } from '../palette';
 import { addFacadeSign } from './facade-signs';
@@ -38,11 +38,11 @@ export function buildDomesticTerminal(group: Object3D, outline: Polyline, { box,
   box(group, 115, 0.45, 0.8, white, MIDDLE_X, 11.7, 684);
   for (const x of [-291, -177]) box(group, 0.65, 7.4, 0.85, white, x, 8.1, 684);
   box(group, 112, 3.8, 0.25, mats.glass, MIDDLE_X, 2.25, 684.2);
-  for (const x of seriesBelow(-288, -179, 4.5)) box(group, 0.18, 3.9, 0.38, white, x, 2.3, 684.5);
+  for (const x of range(-288, -179, 4.5)) box(group, 0.18, 3.9, 0.38, white, x, 2.3, 684.5);
 
   box(group, 114, 0.65, 8.6, white, MIDDLE_X, 4.4, 688.2, YAW);
   box(group, 114, 1.2, 0.22, white, MIDDLE_X, 4.5, 692.7);
-  for (const x of seriesBelow(-288, -179, 9)) {
+  for (const x of range(-288, -179, 9)) {
     box(group, 0.38, 4.2, 0.38, white, x, 2.1, 691.8, YAW);
     box(group, 0.24, 4.6, 0.24, white, x + 1.7, 2.2, 691.8).rotation.z = -0.36;
     for (const side of BOTH_SIDES) box(group, 9.1, 0.045, 0.06, tie, x + 4.5, 4.5, 692.85).rotation.z = side * 0.12;
@@ -59,8 +59,8 @@ function buildMosaic(material: MeshStandardMaterial): Mesh {
   const positions: number[] = [];
   const colors: number[] = [];
   let state = MOSAIC.seed;
-  for (const left of seriesBelow(across.from, across.to, across.step)) {
-    for (const bottom of seriesBelow(up.from, up.to, up.step)) {
+  for (const left of range(across.from, across.to, across.step)) {
+    for (const bottom of range(up.from, up.to, up.step)) {
       state = (Math.imul(state, 1664525) + 1013904223) >>> 0; // the same wall on every visit
       const { r, g, b } = shades[Math.floor((shades.length * state) / 2 ** 32)];
       const [right, top] = [Math.min(across.to, left + across.tile), Math.min(up.to, bottom + up.tile)];

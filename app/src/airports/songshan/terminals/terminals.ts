@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { seriesBelow } from '../../../core/plan';
+import { range } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SongshanBuildTools } from '../build-tools';
 import { dressFacade, edgeBox, outwardEdges, type Wall } from './facades';
@@ -64,5 +64,5 @@ function buildObservationDeck(group: Object3D, walls: readonly NamedWall[], tool
     dressFacade(group, { points, base, height: DECK.roofY - base }, tools);
   }
   box(group, 90, 0.35, 6.7, mats.deck, -211, 12.6, 596, 0.013);
-  for (const x of seriesBelow(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, x, 13.2, 592.7);
+  for (const x of range(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, x, 13.2, 592.7);
 }

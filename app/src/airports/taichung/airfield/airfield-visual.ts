@@ -1,10 +1,10 @@
 import { type BufferGeometry, Group, type Material, Mesh } from 'three';
-import { distance, type PlanPoint, type Polyline, resample, stepsOf } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline, resample, segmentsOf } from '../../../core/plan';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { matte, type TaichungSite } from '../site';
@@ -18,7 +18,7 @@ export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
 type Ground = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
 
 const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
-const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, shortestM: 0.01, seenM: 2000 };
+const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, seenM: 2000 };
 const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
 const LIT_FROM_STREET = 0.1;
 
@@ -85,16 +85,16 @@ function buildCentrePaint(
     if (run.length > 1) strips.push(buildRibbonGeometry(run, TAXI_PAINT.width, heights));
     run = [];
   };
-  for (const [from, to] of lines.flatMap(({ points }) => stepsOf(points))) {
-    if (distance(from, to) < TAXI_PAINT.shortestM) continue;
+  for (const [from, to] of lines.flatMap(({ points }) => segmentsOf(points))) {
+    if (distance(from, to) < TAXI_PAINT.minLengthM) continue;
     for (const point of resample([from, to], TAXI_PAINT.pieceM)) {
       if (runway.holds(point)) endRun();
       else run.push(point);
     }
     endRun();
   }
-  const mesh = new Mesh(mergeAndRelease(strips), material);
+  const mesh = new Mesh(mergeAndDispose(strips), material);
   mesh.name = 'Mapped taxiway centre paint · visual only';
   mesh.receiveShadow = true;
-  return drawWithin(TAXI_PAINT.seenM, mesh);
+  return hideBeyond(TAXI_PAINT.seenM, mesh);
 }

@@ -1,4 +1,4 @@
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -34,13 +34,13 @@ const STEADY_BARS = {
   36: [
     {
       role: 'approach-barrette',
-      at: series(90, 900, SPACING_M),
+      at: rangeInclusive(90, 900, SPACING_M),
       across: [-2.4, -1.2, 0, 1.2, 2.4],
       color: COLORS.white,
     },
-    { role: 'approach-crossbar', at: [300], across: bothSides(series(4.5, 15, 1.5)), color: COLORS.white },
-    { role: 'approach-terminating-bar', at: [60], across: series(-7.5, 7.5, 1.5), color: COLORS.red },
-    { role: 'approach-prethreshold-wing', at: [30], across: bothSides(series(12, 18, 1.5)), color: COLORS.red },
+    { role: 'approach-crossbar', at: [300], across: bothSides(rangeInclusive(4.5, 15, 1.5)), color: COLORS.white },
+    { role: 'approach-terminating-bar', at: [60], across: rangeInclusive(-7.5, 7.5, 1.5), color: COLORS.red },
+    { role: 'approach-prethreshold-wing', at: [30], across: bothSides(rangeInclusive(12, 18, 1.5)), color: COLORS.red },
   ],
 };
 
@@ -56,7 +56,7 @@ export function layoutTaichungApproachLights(
       return { position: [x, heightAt(x, z) + LIFT_M, z], direction: outward, color, role, runway: name, lateral };
     };
     const { nearest, farthest } = FLASHERS[name];
-    for (const distance of series(nearest, farthest, SPACING_M)) {
+    for (const distance of rangeInclusive(nearest, farthest, SPACING_M)) {
       const phase = (farthest - distance) / (farthest - nearest + SPACING_M);
       layout.flashers.push({ ...light('sequenced-flasher', distance, 0, COLORS.flash), distance, phase });
     }

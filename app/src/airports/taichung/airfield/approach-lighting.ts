@@ -3,7 +3,7 @@ import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { addFlashers } from '../../../scene/blocks/lights/approach-lights';
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { matte } from '../site';
@@ -70,5 +70,5 @@ function addHousings(parent: Object3D, { steady, flashers, papi }: ApproachLight
   const [housings] = finish();
   housings.name = 'Estimated approach and PAPI fixture housings';
   housings.castShadow = false;
-  return drawWithin(HOUSINGS_SEEN_M, housings);
+  return hideBeyond(HOUSINGS_SEEN_M, housings);
 }

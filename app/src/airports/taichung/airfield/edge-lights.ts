@@ -1,4 +1,4 @@
-import { type PlanPoint, type Polyline, placeFrom, series, stationsAlong } from '../../../core/plan';
+import { offsetPoint, type PlanPoint, type Polyline, pointsAlongPolyline, rangeInclusive } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { bothSides, type RunwayEnd, type RunwayFrame } from './runway-frame';
@@ -31,7 +31,7 @@ export function layoutRunwayLamps({ length, width, ends, at }: RunwayFrame): Air
     lamps.push({ role, position: [x, role === 'edge' ? EDGE.y : BAR.y, z], direction, color });
 
   ends.forEach(({ outward, inward }, far) => {
-    for (const right of series(-width / 2, width / 2, BAR.apartM)) {
+    for (const right of rangeInclusive(-width / 2, width / 2, BAR.apartM)) {
       add('threshold', at(far * length, right), outward, COLORS.green);
       add('end', at(far * length, right), inward, COLORS.red);
     }
@@ -41,7 +41,7 @@ export function layoutRunwayLamps({ length, width, ends, at }: RunwayFrame): Air
   });
   // Each edge light is two: a pilot sees yellow only where the runway ahead is about to end.
   const [from18, from36] = ends;
-  for (const along of series(0, length, EDGE.apartM)) {
+  for (const along of rangeInclusive(0, length, EDGE.apartM)) {
     for (const right of bothSides([width / 2 + EDGE.outsideM])) {
       add('edge', at(along, right), from18.outward, along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white);
       add('edge', at(along, right), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
@@ -57,10 +57,10 @@ export function layoutTaxiLamps(
 ): AirfieldLamp[] {
   const cells = new Map<string, AirfieldLamp>();
   for (const { points, width } of lines) {
-    for (const { point, direction } of stationsAlong(points, 0, TAXI.apartM)) {
+    for (const { point, direction } of pointsAlongPolyline(points, 0, TAXI.apartM)) {
       if (runway.holds(point)) continue;
       for (const right of bothSides([width / 2 + TAXI.outsideM])) {
-        const [x, z] = placeFrom(point, direction, 0, right);
+        const [x, z] = offsetPoint(point, direction, 0, right);
         const cell = `${Math.round(x / TAXI.cellM)}/${Math.round(z / TAXI.cellM)}`;
         if (cells.has(cell) || runway.holds([x, z])) continue;
         cells.set(cell, { role: 'taxi-edge', position: [x, heightAt(x, z) + TAXI.liftM, z], color: COLORS.blue });

@@ -7,10 +7,10 @@ import {
   MeshStandardMaterial,
   RepeatWrapping,
 } from 'three';
-import { boundsRing, distance, edgesOf, type PlanPoint, type Polyline, series } from '../../../core/plan';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { createMergedShapes, type MergedShapes, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
-import { raised } from '../sheets';
+import { boundsRing, distance, edgesOf, type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { createMergedShapes, lerpPoint, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { atHeight } from '../sheets';
 import { matte, paintedTexture } from '../site';
 import { buildCamouflageTexture } from './camouflage';
 import { taichungTowerProfile as profile } from './tower-records';
@@ -86,7 +86,7 @@ export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStanda
     if (own !== material) own.dispose();
     mesh.removeFromParent();
   }
-  const merged = new Mesh(mergeAndRelease(meshes.map(({ geometry }) => geometry)), material);
+  const merged = new Mesh(mergeAndDispose(meshes.map(({ geometry }) => geometry)), material);
   merged.name = name;
   merged.castShadow = merged.receiveShadow = true;
   return merged;
@@ -103,7 +103,7 @@ function addShaft(root: Group): PlainMesh {
   let u = 0;
   for (const [from, to] of edgesOf(towerFootprint)) {
     const next = u + distance(from, to) / girth;
-    shapes.quad(raised(to, 0), raised(from, 0), raised(from, top), raised(to, top), paint, [next, 0, u, 1]);
+    shapes.quad(atHeight(to, 0), atHeight(from, 0), atHeight(from, top), atHeight(to, top), paint, [next, 0, u, 1]);
     u = next;
   }
   return shapes.finish()[0] as PlainMesh;
@@ -131,7 +131,7 @@ function addFittings(root: Group): PlainMesh {
     strut(sill[0], lintel[0], 0.085, paints.frame);
     strut(...sill, 0.085, paints.frame);
     strut(...lintel, 0.085, paints.lintel);
-    if (side % 2 === 0) strut(pointBetween(...sill, 0.5), pointBetween(...lintel, 0.5), 0.07, paints.frame);
+    if (side % 2 === 0) strut(lerpPoint(...sill, 0.5), lerpPoint(...lintel, 0.5), 0.07, paints.frame);
   });
 
   const roof = octagon(11.2, 9.55);
@@ -139,7 +139,7 @@ function addFittings(root: Group): PlainMesh {
   addRailing(shapes, octagon(10.95, 9.3), roofY, paints);
 
   for (const { x, z, length, radius } of ANTENNAS) strut([x, roofY, z], [x, roofY + length, z], radius, paints.antenna);
-  for (const y of series(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail); // the mast's rungs
+  for (const y of rangeInclusive(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail); // the mast's rungs
   strut([0, 28.3, 0], [-1.6, 28.3, 1.4], 0.025, paints.rail); // its stay
   for (const y of [5, 10.5, 16]) box(0.035, 1.05, 0.26, 4.025, y, 0.9, paints.louvre);
   for (const x of [-3, -1, 1, 3]) box(0.65, 0.5, 0.15, x, 23, -3.78, paints.panel);
@@ -155,18 +155,18 @@ function addFittings(root: Group): PlainMesh {
 
 function addRailing({ strut }: MergedShapes, ring: Polyline, base: number, { rail }: Paints): void {
   for (const [from, to] of edgesOf(ring)) {
-    for (const height of RAILING.rails) strut(raised(from, base + height), raised(to, base + height), 0.035, rail);
+    for (const height of RAILING.rails) strut(atHeight(from, base + height), atHeight(to, base + height), 0.035, rail);
     const posts = Math.ceil(distance(from, to) / RAILING.apartM);
     for (let post = 0; post < posts; post++) {
-      const foot = pointBetween(raised(from, base), raised(to, base), post / posts);
+      const foot = lerpPoint(atHeight(from, base), atHeight(to, base), post / posts);
       strut(foot, [foot[0], base + RAILING.post, foot[2]], 0.04, rail);
     }
   }
 }
 
 function cabSides() {
-  const lintels = edgesOf(octagon(10.8, 9.15).map((corner) => raised(corner, CAB.lintel)));
-  const sills = edgesOf(octagon(8.7, 7.4).map((corner) => raised(corner, CAB.sill)));
+  const lintels = edgesOf(octagon(10.8, 9.15).map((corner) => atHeight(corner, CAB.lintel)));
+  const sills = edgesOf(octagon(8.7, 7.4).map((corner) => atHeight(corner, CAB.sill)));
   return sills.map((sill, side) => ({ sill, lintel: lintels[side] }));
 }
 

@@ -17,9 +17,9 @@ import {
   paintedBox,
   setVertexColor,
 } from '../../../scene/blocks/airfield/bridge-shapes';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
-import { placeAnew } from '../../../scene/contracts/resting-matrices';
+import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addMesh } from '../sheets';
 import type { StudyPlacement } from '../terminals/appearance';
@@ -38,9 +38,9 @@ export type TaichungBridgeRecord = Record<'tunnel' | 'cabin' | 'support', Mesh> 
   blockedOwner: Object3D | null;
 };
 
-const CABIN = { toTunnelM: 1.5, gapM: 0.15, lowestM: 2 };
+const CABIN = { toTunnelM: 1.5, gapM: 0.15, minHeightM: 2 };
 const TUNNEL_AXIS_M = 1.4;
-const SHORTEST_SUPPORT_M = 0.5;
+const MIN_SUPPORT_M = 0.5;
 const MOVING_PARTS = { seenWithin: 4000 } satisfies DistanceFlags;
 
 /** The eight bridges of both terminals. They rest at home until `sync` hands them aircraft. */
@@ -56,7 +56,7 @@ export function buildTaichungBridges(
   groups.buildings.add(root);
 
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.65 });
-  const fixed = mergeAndRelease(taichungBridges.flatMap(fixedParts));
+  const fixed = mergeAndDispose(taichungBridges.flatMap(fixedParts));
   addMesh(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
   const shapes = [buildBridgeTunnelGeometry(), buildBridgeCabinGeometry(), buildDriveColumnGeometry()];
   const all = taichungBridges.map((bridge): TaichungBridgeRecord => {
@@ -96,7 +96,7 @@ function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircr
   const [x, z] = cabinAtDoor(model, pose);
   const sill = object.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
   record.owner = object;
-  record.motion.set({ x: x + CABIN.gapM, y: Math.max(CABIN.lowestM, sill), z, yaw: Math.PI / 2 }, true);
+  record.motion.set({ x: x + CABIN.gapM, y: Math.max(CABIN.minHeightM, sill), z, yaw: Math.PI / 2 }, true);
   /** True once the bridge is back at rest, and the aircraft may move. */
   object.userData.releaseBoardingBridge = () => {
     record.blockedOwner = object;
@@ -131,10 +131,10 @@ function poseMovingParts({ pivot, tunnel, cabin, support, motion }: TaichungBrid
   cabin.userData.docked = motion.state === 'docked';
   cabin.userData.dockingState = motion.state;
   support.position.set(x, 0, z);
-  support.scale.y = Math.max(SHORTEST_SUPPORT_M, y);
-  placeAnew(tunnel);
-  placeAnew(cabin);
-  placeAnew(support);
+  support.scale.y = Math.max(MIN_SUPPORT_M, y);
+  updatePartMatrices(tunnel);
+  updatePartMatrices(cabin);
+  updatePartMatrices(support);
 }
 
 function fixedParts(bridge: TaichungBridge): BufferGeometry[] {

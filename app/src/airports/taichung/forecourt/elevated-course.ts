@@ -1,6 +1,6 @@
 import { MathUtils, Path } from 'three';
-import { distance, evenSteps, type PlanPoint } from '../../../core/plan';
-import { raised } from '../sheets';
+import { distance, evenlySpaced, type PlanPoint } from '../../../core/plan';
+import { atHeight } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { LaneSection } from './lanes';
 import { FORECOURT_Y } from './layout';
@@ -30,8 +30,8 @@ export function layUphillRoad(
     .bezierCurveTo(x - 50, -33, 147, -33, 147, -20)
     .lineTo(147, 0);
   const course: Heading[] = [
-    ...headingsOf(approach, evenSteps(0, 1, STEPS.approach)),
-    ...evenSteps(0, 1, STEPS.straight)
+    ...headingsOf(approach, evenlySpaced(0, 1, STEPS.approach)),
+    ...evenlySpaced(0, 1, STEPS.straight)
       .slice(1)
       .map((t): Heading => ({ point: [entryX, entryZ * t], tangent: [0, 1] })),
     ...platform.platformRoadChannel.slice(1),
@@ -41,7 +41,7 @@ export function layUphillRoad(
     if (i > 0) driven += distance(course[i - 1].point, point);
     const climbed = p.elevated_entry_height_m * MathUtils.smoothstep(driven, 0, p.elevated_entry_rise_length_m);
     const width = lane + MOUTH.widerM * (1 - Math.min(1, driven / MOUTH.lengthM)) ** 2;
-    return { point: raised(point, FORECOURT_Y.road + climbed), tangent, width };
+    return { point: atHeight(point, FORECOURT_Y.road + climbed), tangent, width };
   });
 }
 
@@ -52,14 +52,14 @@ export function layLongRoad(p: TerminalParameters, platform: EntrancePlatform): 
   const straight = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
   const merge = new Path().moveTo(downAt, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
   return [
-    ...evenSteps(exitX, levelTo, STEPS.level).map((x) => straight(x, top)),
-    ...evenSteps(0, 1, STEPS.descent)
+    ...evenlySpaced(exitX, levelTo, STEPS.level).map((x) => straight(x, top)),
+    ...evenlySpaced(0, 1, STEPS.descent)
       .slice(1)
       .map((t) =>
         straight(MathUtils.lerp(levelTo, downAt, t), top - p.elevated_entry_height_m * MathUtils.smoothstep(t, 0, 1)),
       ),
-    ...headingsOf(merge, evenSteps(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
-      point: raised(point, FORECOURT_Y.road),
+    ...headingsOf(merge, evenlySpaced(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
+      point: atHeight(point, FORECOURT_Y.road),
       tangent,
       width,
     })),

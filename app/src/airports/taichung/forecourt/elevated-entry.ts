@@ -1,10 +1,10 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
-import { type PlanPoint, stepsOf } from '../../../core/plan';
+import { type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addInstances, createSheet, inPlan, lowered, placedAt, raised } from '../sheets';
+import { addInstances, atHeight, createSheet, lowered, placedAt, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';
-import { type LaneSection, laneEdge, paveLane, ringAround, SIDES, sweepEdge } from './lanes';
+import { BOTH_SIDES, type LaneSection, laneEdge, paveLane, ringAround, sweepEdge } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
 import { type EntrancePlatform, SLAB_M } from './platform';
@@ -25,18 +25,18 @@ const FACADE_SHARE_OF_WIDTH = 0.48;
 
 /** The road up to the entrance level, the long road along both terminals, and the walkway between it and them. */
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
-  const { root, p, materials } = build;
-  const uphill = layUphillRoad(p, forecourt, platform);
-  const long = layLongRoad(p, platform);
+  const { root, parameters, materials } = build;
+  const uphill = layUphillRoad(parameters, forecourt, platform);
+  const long = layLongRoad(parameters, platform);
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
-  for (const [a, b] of [uphill, long].flatMap(stepsOf)) {
+  for (const [a, b] of [uphill, long].flatMap(segmentsOf)) {
     paveLane(road, a, b);
     const under = (section: LaneSection, side: 1 | -1) => lowered(laneEdge(section, side), SLAB_M);
     deck.quad(under(a, -1), under(b, -1), under(b, 1), under(a, 1));
     const isMerging = a.point[0] <= LONG_ROAD.downAt && Math.max(a.point[1], b.point[1]) < ON_GROUND_M;
-    for (const side of SIDES) {
+    for (const side of BOTH_SIDES) {
       sweepEdge(deck, a, b, side, (y) => [
         [0, y],
         [0, y - SLAB_M],
@@ -61,9 +61,9 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
     ),
     uphillVehicleEntry: {
       ...shared,
-      width: p.forecourt_lane_width_m,
-      mouthWidth: p.forecourt_lane_width_m + MOUTH.widerM,
-      height: p.elevated_entry_height_m,
+      width: parameters.forecourt_lane_width_m,
+      mouthWidth: parameters.forecourt_lane_width_m + MOUTH.widerM,
+      height: parameters.elevated_entry_height_m,
       slabThickness: SLAB_M,
       samples: uphill.map(({ point }) => point),
       platformEntryContact: [entryX, top, entryZ],
@@ -74,7 +74,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
       samples: long.map(({ point }) => point),
       northExitDirection: 'tangent-near-carriageway',
       northMergeSource: '491706490',
-      northMergePoint: raised(LONG_ROAD.mergeAt, FORECOURT_Y.road),
+      northMergePoint: atHeight(LONG_ROAD.mergeAt, FORECOURT_Y.road),
       northEndHeightStatus: 'estimated; not surveyed',
     },
   };
@@ -110,7 +110,7 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
     const { point, tangent, width } = section;
     if (i % every !== 0 || point[1] <= fromHeightM) return [];
     const height = point[1] - SLAB_M;
-    const feet = SIDES.map((side) => inPlan(laneEdge(section, side, outsideM))).filter(isFree);
+    const feet = BOTH_SIDES.map((side) => toPlanPoint(laneEdge(section, side, outsideM))).filter(isFree);
     const beam = box(
       lowered(point, SLAB_M - 0.025),
       Math.atan2(-tangent[0], -tangent[1]),
@@ -118,18 +118,20 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
       beamHeight,
       size,
     );
-    return feet.length === 0 ? [] : [...feet.map((foot) => box(raised(foot, height / 2), 0, size, height, size)), beam];
+    return feet.length === 0
+      ? []
+      : [...feet.map((foot) => box(atHeight(foot, height / 2), 0, size, height, size)), beam];
   });
 }
 
-function addWalkway({ root, p, materials }: TerminalBuild, platform: EntrancePlatform): void {
+function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {
   const { top, underside, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const [hallZ, domesticZ] = [FACADE_SHARE_OF_WIDTH * p.roof_plan_width_m, p.roof_plan_width_m / 2];
-  const kerbZ = exitZ - p.forecourt_lane_width_m / 2;
+  const [hallZ, domesticZ] = [FACADE_SHARE_OF_WIDTH * parameters.roof_plan_width_m, parameters.roof_plan_width_m / 2];
+  const kerbZ = exitZ - parameters.forecourt_lane_width_m / 2;
   const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);
   // biome-ignore format: round the outline
   walkway.slab([
-    [exitX, hallZ], [p.roof_start_road_m, hallZ], [p.rear_deck_road_m, domesticZ],
+    [exitX, hallZ], [parameters.roof_start_road_m, hallZ], [parameters.rear_deck_road_m, domesticZ],
     [LONG_ROAD.levelTo, domesticZ], [LONG_ROAD.levelTo, kerbZ], [exitX, kerbZ],
   ], underside, top);
   walkway.finish();

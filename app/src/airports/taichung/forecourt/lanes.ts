@@ -1,16 +1,16 @@
-import { type PlanPoint, placeFrom } from '../../../core/plan';
+import { offsetPoint, type PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { inPlan, raised, type Sheet } from '../sheets';
+import { atHeight, type Sheet, toPlanPoint } from '../sheets';
 
 /** A cross-section of a lane: its middle, its unit direction in the plan, and its width. */
 export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
 /** 1 is the side of (−dz, dx). */
 export type Side = 1 | -1;
-export const SIDES: readonly Side[] = [1, -1];
+export const BOTH_SIDES: readonly Side[] = [1, -1];
 
 /** On one edge of a lane, `out` metres beyond it; at the lane's height unless `y` says otherwise. */
 export function laneEdge({ point, tangent, width }: LaneSection, side: Side, out = 0, y = point[1]): Point {
-  return raised(placeFrom(inPlan(point), tangent, 0, side * (width / 2 + out)), y);
+  return atHeight(offsetPoint(toPlanPoint(point), tangent, 0, side * (width / 2 + out)), y);
 }
 
 export function paveLane(sheet: Sheet, a: LaneSection, b: LaneSection): void {
@@ -36,4 +36,4 @@ export const ringAround = (lane: readonly LaneSection[], out: number): PlanPoint
   [
     ...lane.map((section) => laneEdge(section, 1, out)),
     ...lane.map((section) => laneEdge(section, -1, out)).reverse(),
-  ].map(inPlan);
+  ].map(toPlanPoint);

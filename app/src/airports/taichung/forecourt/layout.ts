@@ -19,8 +19,8 @@ export function markAsGround(...meshes: Mesh[]): void {
 export const isOnCarriageway = ({ outer, holes }: ForecourtLayout, [x, z]: PlanPoint): boolean =>
   pointInPolygonSet([[outer, ...holes]], x, z);
 
-export function buildTerminalForecourt({ root, p, materials }: TerminalBuild): ForecourtLayout {
-  const layout = layoutForecourt(p);
+export function buildTerminalForecourt({ root, parameters, materials }: TerminalBuild): ForecourtLayout {
+  const layout = layoutForecourt(parameters);
   const { outer, holes, paving, planted } = layout;
   const beds = planted.map((outline) => [outline]);
   markAsGround(

@@ -2,15 +2,15 @@ import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import {
   distance,
   edgesOf,
-  mean,
+  meanPoint,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   planLine,
   pointInPolygon,
-  series,
+  rangeInclusive,
+  segmentsOf,
   signedArea,
-  stepsOf,
 } from '../../../core/plan';
 import { addMesh } from '../sheets';
 import { annexEnd, canopyLines } from '../terminals/appearance';
@@ -29,7 +29,7 @@ const ZEBRA = { fromZ: 6, toZ: 9, beforeEndM: [9, 2], apartM: 1.3, width: 0.5 };
 
 /** Kerb lines, bus bays, hatching and a zebra crossing: only where they lie on the carriageway and under no deck. */
 export function paintForecourtMarkings(
-  { root, p, materials }: TerminalBuild,
+  { root, parameters, materials }: TerminalBuild,
   forecourt: ForecourtLayout,
   decks: readonly Polyline[],
 ): void {
@@ -40,7 +40,7 @@ export function paintForecourtMarkings(
   const corners = new Map<string, number>();
 
   function addTriangle(triangle: Polyline, color: Color): void {
-    if (![...triangle, mean(triangle)].every(isOpen)) return;
+    if (![...triangle, meanPoint(triangle)].every(isOpen)) return;
     for (const [x, z] of signedArea(triangle) > 0 ? triangle.toReversed() : triangle) {
       const key = `${x},${z},${color.getHex()}`;
       if (!corners.has(key)) {
@@ -60,16 +60,16 @@ export function paintForecourtMarkings(
   }
 
   for (const island of forecourt.islands) {
-    const middle = mean(island.slice(0, -1));
+    const middle = meanPoint(island.slice(0, -1));
     const ring = island.slice(0, -1).map((point) => towards(point, middle, -KERB_LINE.outsideM));
     const pairs = ring.map((point, i) => across(point, ring.at(i - 1)!, ring[(i + 1) % ring.length], KERB_LINE.width));
     for (const [from, to] of edgesOf(pairs)) addBand(from, to, YELLOW);
   }
 
   const [[open], [closed]] = [fromReference([BAY.from, 0]), fromReference([BAY.to, 0])];
-  for (const z of canopyLines(p)) {
+  for (const z of canopyLines(parameters)) {
     const [left, right] = [z - BAY.halfWidth, z + BAY.halfWidth];
-    for (const line of stepsOf<PlanPoint>([
+    for (const line of segmentsOf<PlanPoint>([
       [open, left],
       [closed, left],
       [closed, right],
@@ -85,14 +85,14 @@ export function paintForecourtMarkings(
     [from, baseZ],
   ];
   for (const line of edgesOf(outline.map(fromReference))) addLine(...line, YELLOW);
-  for (const x of series(from, to - apartM, apartM)) {
+  for (const x of rangeInclusive(from, to - apartM, apartM)) {
     const z = tipZ + ((x - from) / (to - from)) * (baseZ - tipZ);
     addLine(fromReference([x, z]), fromReference([x + slantM, baseZ]), YELLOW, width);
   }
 
   const [[, nearZ], [, farZ]] = [fromReference([0, ZEBRA.fromZ]), fromReference([0, ZEBRA.toZ])];
-  const [first, last] = ZEBRA.beforeEndM.map((metres) => annexEnd(p) - metres);
-  for (const x of series(first, last, ZEBRA.apartM)) addLine([x, nearZ], [x, farZ], WHITE, ZEBRA.width);
+  const [first, last] = ZEBRA.beforeEndM.map((metres) => annexEnd(parameters) - metres);
+  for (const x of rangeInclusive(first, last, ZEBRA.apartM)) addLine([x, nearZ], [x, farZ], WHITE, ZEBRA.width);
 
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
@@ -104,5 +104,5 @@ export function paintForecourtMarkings(
 /** Both edges of a line of paint at a point, square to the direction from one place to another. */
 function across(point: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
   const { ux, uz } = planLine(from, to);
-  return [width / 2, -width / 2].map((right) => placeFrom(point, [ux, uz], 0, right));
+  return [width / 2, -width / 2].map((right) => offsetPoint(point, [ux, uz], 0, right));
 }

@@ -1,11 +1,11 @@
-import { between, distance, evenSteps, mean, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, evenlySpaced, lerpPlanPoint, meanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
 import { annexEnd, type TerminalParameters } from '../terminals/appearance';
 
 export type ForecourtLayout = ReturnType<typeof layoutForecourt>;
 
 const CORNER_M = 1.2;
 const BAND_M = 1.2;
-const KERB = { widestM: 0.65, share: 0.25 };
+const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
 // In the reference layout, whose annex ends at x = 180 and whose feeder runs along z = 36.
 // biome-ignore format: round the outline
@@ -52,8 +52,10 @@ export function layoutForecourt(p: TerminalParameters) {
   const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromReference), CORNER_M);
   const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
   const planted = islands.map((island) => {
-    const middle = mean(island);
-    return island.map((point) => towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.widestM)));
+    const middle = meanPoint(island);
+    return island.map((point) =>
+      towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.maxWidthM)),
+    );
   });
   const stripZ = feederZ - lane / 2 - 1.3;
   // biome-ignore format: round the outline
@@ -87,7 +89,7 @@ function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
   const points = ring.flatMap((corner, i) => {
     const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]];
     const cut = Math.min(radius, 0.22 * distance(corner, before), 0.22 * distance(corner, after));
-    return evenSteps(0, 1, 4).map((t) =>
+    return evenlySpaced(0, 1, 4).map((t) =>
       bezier([towards(corner, before, cut), corner, towards(corner, after, cut)], t),
     );
   });
@@ -97,13 +99,15 @@ function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
 function traceCurves(controls: Polyline): PlanPoint[] {
   const points = [controls[0]];
   for (let first = 0; first + 3 < controls.length; first += 3) {
-    for (const t of evenSteps(0, 1, CURVE_STEPS).slice(1)) points.push(bezier(controls.slice(first, first + 4), t));
+    for (const t of evenlySpaced(0, 1, CURVE_STEPS).slice(1)) points.push(bezier(controls.slice(first, first + 4), t));
   }
   return points;
 }
 
 const bezier = (controls: Polyline, t: number): PlanPoint =>
-  controls.length === 1 ? controls[0] : between(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
+  controls.length === 1
+    ? controls[0]
+    : lerpPlanPoint(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
 
 export const towards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
-  between(from, to, metres / (distance(from, to) || 1));
+  lerpPlanPoint(from, to, metres / (distance(from, to) || 1));

@@ -1,5 +1,5 @@
-import { distance, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
-import { createSheet, inPlan, raised } from '../sheets';
+import { distance, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core/plan';
+import { atHeight, createSheet, toPlanPoint } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { laneEdge } from './lanes';
@@ -18,7 +18,7 @@ const COLUMNS = { thickness: 0.4, insetM: 3, fromFaceM: [2, 10] };
 /** A quarter circle that begins at `entryX` heading +z and ends at (`exitX`, `exitZ`) heading −x. */
 function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
   const radius = entryX - exitX;
-  return evenSteps(0, 1, TURN.steps).map((t) => {
+  return evenlySpaced(0, 1, TURN.steps).map((t) => {
     const [cos, sin] = [Math.cos((Math.PI / 2) * t), Math.sin((Math.PI / 2) * t)];
     const at = (reach: number): PlanPoint => [exitX + reach * cos, exitZ - radius + reach * sin];
     return { point: at(radius), tangent: [-sin, cos], left: at(radius - width / 2), right: at(radius + width / 2) };
@@ -38,16 +38,16 @@ export function planEntrancePlatform(p: TerminalParameters) {
 }
 
 /** The raised entrance beside the annex, inside the curve of the elevated road. */
-export function buildEntrancePlatform({ root, p, materials, members }: TerminalBuild): EntrancePlatform {
-  const plan = planEntrancePlatform(p);
+export function buildEntrancePlatform({ root, parameters, materials, members }: TerminalBuild): EntrancePlatform {
+  const plan = planEntrancePlatform(parameters);
   const { top, underside, entryZ, exitX, exitZ } = plan.elevatedEntrancePlatform;
-  const halfLane = p.forecourt_lane_width_m / 2;
+  const halfLane = parameters.forecourt_lane_width_m / 2;
   const edgeX = exitX + PLATFORM.lengthM;
-  const faceZ = p.annex_z_offset_m + p.annex_width_m / 2;
+  const faceZ = parameters.annex_z_offset_m + parameters.annex_width_m / 2;
   const corner = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - faceZ));
   const inner = TURN.radiusM - halfLane;
   const arc = ([x, z]: PlanPoint, radius: number, from: number, to: number, steps: number) =>
-    evenSteps(0, 1, steps).map(
+    evenlySpaced(0, 1, steps).map(
       (t): PlanPoint => [x + radius * Math.cos(from + (to - from) * t), z + radius * Math.sin(from + (to - from) * t)],
     );
   const [laneStart, ...laneSide] = arc(
@@ -67,13 +67,13 @@ export function buildEntrancePlatform({ root, p, materials, members }: TerminalB
   slab.slab([...guarded, ...laneSide], underside, top);
   slab.finish();
   const parapet = createSheet(root, 'Estimated entrance platform parapet', materials.portico);
-  for (const [from, to] of stepsOf(guarded)) {
+  for (const [from, to] of segmentsOf(guarded)) {
     const length = distance(from, to);
     if (length < 1e-6) continue;
     const tangent: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    const [a, b] = [from, to].map((point) => ({ point: raised(point, top), tangent, width: PARAPET.width }));
+    const [a, b] = [from, to].map((point) => ({ point: atHeight(point, top), tangent, width: PARAPET.width }));
     parapet.slab(
-      [laneEdge(a, 1), laneEdge(b, 1), laneEdge(b, -1), laneEdge(a, -1)].map(inPlan),
+      [laneEdge(a, 1), laneEdge(b, 1), laneEdge(b, -1), laneEdge(a, -1)].map(toPlanPoint),
       top,
       top + PARAPET.height,
     );
@@ -81,7 +81,7 @@ export function buildEntrancePlatform({ root, p, materials, members }: TerminalB
   parapet.finish();
   for (const fromFace of COLUMNS.fromFaceM) {
     const foot: PlanPoint = [edgeX - COLUMNS.insetM, faceZ + fromFace];
-    members.push({ a: raised(foot, 0), b: raised(foot, underside), thickness: COLUMNS.thickness });
+    members.push({ a: atHeight(foot, 0), b: atHeight(foot, underside), thickness: COLUMNS.thickness });
   }
   return plan;
 }

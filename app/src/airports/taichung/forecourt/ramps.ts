@@ -1,9 +1,9 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
-import { evenSteps, type Polyline, stepsOf } from '../../../core/plan';
+import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { type LaneSection, laneEdge, paveLane, ringAround, SIDES, sweepEdge } from './lanes';
+import { BOTH_SIDES, type LaneSection, laneEdge, paveLane, ringAround, sweepEdge } from './lanes';
 import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';
 
@@ -24,16 +24,16 @@ export function layParkingLane(p: TerminalParameters, { feederEndX: x, feederZ: 
 }
 
 /** The parking lane between its retaining walls, and the short ramp with rails by which people reach the terminal. */
-export function buildForecourtRamps({ root, p, materials }: TerminalBuild, forecourt: ForecourtLayout) {
+export function buildForecourtRamps({ root, parameters, materials }: TerminalBuild, forecourt: ForecourtLayout) {
   const road = createSheet(root, 'Estimated descending parking lane', materials.road);
   const paving = createSheet(root, 'Estimated raised pedestrian ramp', materials.paving);
   const walls = createSheet(root, 'Estimated ramp retaining walls', materials.portico);
 
-  const lane = layParkingLane(p, forecourt);
+  const lane = layParkingLane(parameters, forecourt);
   let driven = 0;
-  for (const [a, b] of stepsOf(lane)) {
+  for (const [a, b] of segmentsOf(lane)) {
     paveLane(road, a, b);
-    if (driven >= PARKING.withoutWallsM) for (const side of SIDES) sweepEdge(walls, a, b, side, retainingWall);
+    if (driven >= PARKING.withoutWallsM) for (const side of BOTH_SIDES) sweepEdge(walls, a, b, side, retainingWall);
     driven += new Vector3(...a.point).distanceTo(new Vector3(...b.point));
   }
   // The lane's end is closed, or one would look through it under the ground.
@@ -45,21 +45,21 @@ export function buildForecourtRamps({ root, p, materials }: TerminalBuild, forec
     WALK_LINE,
     WALK.steps,
     WALK.width,
-    (t) => WALK.foot + p.pedestrian_ramp_rise_m * Math.min(1, t / WALK.risingShare),
+    (t) => WALK.foot + parameters.pedestrian_ramp_rise_m * Math.min(1, t / WALK.risingShare),
   );
   const rails: FrameMember[] = [];
-  for (const [a, b] of stepsOf(walk)) {
+  for (const [a, b] of segmentsOf(walk)) {
     paveLane(paving, a, b);
-    for (const side of SIDES)
+    for (const side of BOTH_SIDES)
       sweepEdge(walls, a, b, side, (y) => [
         [0, y],
         [0, FORECOURT_Y.paving],
       ]);
   }
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const { height, thickness, postEvery } = RAIL;
     const tops = walk.map((section) => lowered(laneEdge(section, side), -height));
-    for (const [a, b] of stepsOf(tops)) rails.push({ a, b, thickness });
+    for (const [a, b] of segmentsOf(tops)) rails.push({ a, b, thickness });
     for (const b of tops.filter((_, i) => i % postEvery === 0)) rails.push({ a: lowered(b, height), b, thickness });
   }
   markAsGround(road.finish(), paving.finish(), walls.finish());
@@ -70,15 +70,15 @@ export function buildForecourtRamps({ root, p, materials }: TerminalBuild, forec
     parkingRamp: {
       estimated: true,
       operationalNetwork: false,
-      depth: p.parking_ramp_depth_m,
+      depth: parameters.parking_ramp_depth_m,
       samples: lane.map(({ point }) => point),
-      width: p.forecourt_lane_width_m,
+      width: parameters.forecourt_lane_width_m,
       footprint: ringAround(lane, 0),
       levelApronLength: PARKING.withoutWallsM,
     },
     pedestrianRamp: {
       estimated: true,
-      rise: p.pedestrian_ramp_rise_m,
+      rise: parameters.pedestrian_ramp_rise_m,
       samples: walk.map(({ point }) => point),
       width: WALK.width,
     },
@@ -88,7 +88,7 @@ export function buildForecourtRamps({ root, p, materials }: TerminalBuild, forec
 
 function layRamp(line: Polyline, steps: number, width: number, heightAt: (t: number) => number): LaneSection[] {
   const curve = new CatmullRomCurve3(line.map(([x, z]) => new Vector3(x, 0, z)));
-  return evenSteps(0, 1, steps).map((t) => {
+  return evenlySpaced(0, 1, steps).map((t) => {
     const [{ x, z }, tangent] = [curve.getPoint(t), curve.getTangent(t)];
     return { point: [x, heightAt(t), z], tangent: [tangent.x, tangent.z], width };
   });

@@ -1,29 +1,32 @@
-import { type PlanPoint, pointInPolygonSet, seriesBelow, stepsOf } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type PlanPoint, pointInPolygonSet, range, segmentsOf } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { rectangleFrame } from '../rectangle-frame';
 import type { TaichungLandsideRecord } from '../surroundings/data';
 import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';
 
-const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, most: 900 };
+const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, max: 900 };
 /** The shape of a car begins above its origin. */
 const CARS = { everyStall: 12, liftM: -0.15 };
 
 /** Rows of stalls along the length of each car park, with a car in every twelfth; returns how many stalls. */
-export function* markCarParkSteps(street: Street, areas: TaichungLandsideRecord['parking_areas']): BuildSteps<number> {
-  const { width, depth, rowsApartM, marginM, lineM, most } = STALL;
+export function* markCarParksInSlices(
+  street: Street,
+  areas: TaichungLandsideRecord['parking_areas'],
+): SlicedBuild<number> {
+  const { width, depth, rowsApartM, marginM, lineM, max } = STALL;
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
   for (const { rectangle, polygons } of areas) {
     const { length, span, yaw, at } = rectangleFrame(rectangle);
     const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
-    for (const row of seriesBelow(marginM - span / 2, span / 2 - depth, rowsApartM)) {
+    for (const row of range(marginM - span / 2, span / 2 - depth, rowsApartM)) {
       yield;
-      for (const side of seriesBelow(marginM - length / 2, length / 2 - width, width)) {
+      for (const side of range(marginM - length / 2, length / 2 - width, width)) {
         const outline = [at(side, row), at(side, row + depth), at(side + width, row + depth), at(side + width, row)];
-        if (stalls >= most || !outline.every(isFree)) continue;
-        for (const points of stepsOf(outline)) {
+        if (stalls >= max || !outline.every(isFree)) continue;
+        for (const points of segmentsOf(outline)) {
           street.paint.push(drapeRibbon({ points, width: lineM }, street.heightAt, STREET_Y.stallPaint));
         }
         if (stalls++ % CARS.everyStall > 0) continue;

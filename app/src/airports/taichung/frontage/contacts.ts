@@ -1,10 +1,10 @@
 import type { BufferGeometry } from 'three';
-import { evenSteps, nearestPointOnPolyline, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
-import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
+import { evenlySpaced, nearestPointOnPolyline, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { FORECOURT_Y } from '../forecourt/layout';
-import { inPlan, raised } from '../sheets';
+import { atHeight, toPlanPoint } from '../sheets';
 import { STREET_Y, type Street } from './street';
 
 export type FrontageConnection = {
@@ -17,7 +17,7 @@ export type FrontageConnection = {
   endWidth: number;
 };
 
-export const CONTACT = { width: 6, steps: 8, farthestM: 18 };
+export const CONTACT = { width: 6, steps: 8, maxDistanceM: 18 };
 
 /** Joins the three ends of the terminals' own roads to the street. Throws when one is too far from it. */
 export function planContacts(
@@ -33,27 +33,27 @@ export function planContacts(
   const streets = detailRoads.filter(({ service }) => service !== 'parking_aisle');
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
-    const nearest = nearestRoad(streets, inPlan(from));
-    if (!nearest || nearest.away > CONTACT.farthestM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
-    if (pointInPolygonSet(geometry.pavement_union, ...inPlan(from))) return [];
+    const nearest = nearestRoad(streets, toPlanPoint(from));
+    if (!nearest || nearest.away > CONTACT.maxDistanceM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
     const { road, place } = nearest;
-    const to = raised(place, heightAt(...place) + STREET_Y.pavement);
-    const points = evenSteps(0, 1, CONTACT.steps).map((t) => pointBetween(from, to, t));
+    const to = atHeight(place, heightAt(...place) + STREET_Y.pavement);
+    const points = evenlySpaced(0, 1, CONTACT.steps).map((t) => lerpPoint(from, to, t));
     return {
       name,
       sourceRoad: road.id,
       estimated: true,
       points,
       width: CONTACT.width,
-      endWidth: road.width ?? USUAL_ROAD_WIDTH_M,
+      endWidth: road.width ?? DEFAULT_ROAD_WIDTH_M,
     };
   });
 }
 
 export function contactRibbon({ points, width, endWidth }: FrontageConnection): BufferGeometry {
-  const widths = evenSteps(width, Math.min(width, endWidth), CONTACT.steps);
+  const widths = evenlySpaced(width, Math.min(width, endWidth), CONTACT.steps);
   return buildRibbonGeometry(
-    points.map(inPlan),
+    points.map(toPlanPoint),
     widths,
     points.map(([, y]) => y),
   );

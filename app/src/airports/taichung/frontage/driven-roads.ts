@@ -1,8 +1,8 @@
 import type { BufferGeometry, Object3D } from 'three';
-import { boundsOf, distance, mean, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { boundsOf, distance, meanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
-import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { STREET_Y, type Street } from './street';
 
 type DrivenRoads = {
@@ -18,11 +18,11 @@ type DrivenRoads = {
 const MOUTH_M = 14;
 
 /** Tells coaches where to drive on the street, and how to come onto it from the roads beside it. */
-export function* registerCarriagewaySteps(
+export function* registerCarriagewayInSlices(
   { heightAt }: Pick<Street, 'heightAt'>,
   { carriageways, roads, detailRoads, lineOf }: DrivenRoads,
   parent: Object3D,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const register = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
     const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
     registerDrivingSurface(parent, carriageways, { ...road, profilePoints, profileElevations });
@@ -39,7 +39,7 @@ export function* registerCarriagewaySteps(
   for (const road of roads) {
     if (detailRoads.includes(road)) continue;
     yield;
-    const { points, width = USUAL_ROAD_WIDTH_M } = road;
+    const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
     for (const end of [points[0], points.at(-1)!].filter(mayMeet)) {
       const corner = nearestCorner(corners, end);
       if (distance(corner, end) < MOUTH_M) register({ width }, [end, corner]);
@@ -65,7 +65,7 @@ function joinEnds(roads: readonly RoadSegment[], lineOf: DrivenRoads['lineOf']) 
   }
   return (mapped: PlanPoint): PlanPoint => {
     const key = roadPointKey(mapped);
-    return passed.get(key) ?? mean(ends.get(key)!);
+    return passed.get(key) ?? meanPoint(ends.get(key)!);
   };
 }
 

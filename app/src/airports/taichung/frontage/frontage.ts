@@ -1,33 +1,34 @@
 import { Group, type Material, type Mesh, type MeshStandardMaterial } from 'three';
-import { distanceToSegment, mean, type Polyline, stepsOf } from '../../../core/plan';
-import type { Built } from '../../../scene/blocks/geometry/build-steps';
+import { distanceToSegment, meanPoint, type Polyline, segmentsOf } from '../../../core/plan';
+
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
-import { addMesh, inPlan } from '../sheets';
+import { addMesh, toPlanPoint } from '../sheets';
 import { addSelectable, matte, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
 import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
-import { markCarParkSteps } from './car-parks';
+import { markCarParksInSlices } from './car-parks';
 import { contactRibbon, planContacts } from './contacts';
-import { registerCarriagewaySteps } from './driven-roads';
+import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, LIT_FROM_STREET, lightGround, placeLampSteps } from './lighting';
-import { addKerbFaces, dressSeparator, paintLaneSteps } from './roadside';
+import { addFixtures, LIT_FROM_STREET, lightGround, placeLampsInSlices } from './lighting';
+import { addKerbFaces, dressSeparator, paintLanesInSlices } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
-export type TaichungLandside = NonNullable<Built<typeof buildTaichungFrontageSteps>>;
+export type TaichungLandside = NonNullable<BuildResult<typeof buildTaichungFrontageInSlices>>;
 
 const ID = 'RCMQ-ZHONGHANG-1';
 const DECK = { fromHeightM: 0.12, marginM: 0.65 };
 
 /** The street before the terminals, joined to their roads. Without its record or without the terminals there is none. */
-export function* buildTaichungFrontageSteps(
+export function* buildTaichungFrontageInSlices(
   site: TaichungSite,
   { landside, roads }: Pick<TaichungSurroundingsData, 'landside' | 'roads'>,
   { height: heightAt }: { height: GroundHeight },
@@ -46,7 +47,7 @@ export function* buildTaichungFrontageSteps(
     .filter(({ name }) => name === STREET_NAME)
     .map((road) => ({
       points: lineOf(road),
-      width: road.width ?? USUAL_ROAD_WIDTH_M,
+      width: road.width ?? DEFAULT_ROAD_WIDTH_M,
       isOneWay: road.oneway === 'yes',
     }));
   const detailRoadIds = new Set<RoadSegment['id']>(landside.detail_road_ids);
@@ -56,8 +57,8 @@ export function* buildTaichungFrontageSteps(
   const asphalt = groundLook.addGroundDetail(matte(0x525b60, 0.94), 'paving');
   const materials = { stone: matte(0xb5b5a6, 0.96), planting: matte(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
-  yield* registerCarriagewaySteps(street, { carriageways, roads, detailRoads, lineOf }, groups.roads);
-  const paved = mergeAndRelease([carriageways, ...connections.map(contactRibbon)]);
+  yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, lineOf }, groups.roads);
+  const paved = mergeAndDispose([carriageways, ...connections.map(contactRibbon)]);
   const pavement = addMesh(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
   addSelectable(site, ID, pavement);
@@ -76,17 +77,17 @@ export function* buildTaichungFrontageSteps(
   const forecourt = matchForecourt(street, asphalt, groundLook);
   yield;
 
-  for (const road of main) yield* paintLaneSteps(street, road);
+  for (const road of main) yield* paintLanesInSlices(street, road);
   addKerbFaces(street, materials.stone);
   dressSeparator(street, materials);
   yield;
-  const parkingBays = yield* markCarParkSteps(street, landside.parking_areas);
+  const parkingBays = yield* markCarParksInSlices(street, landside.parking_areas);
   yield;
-  const lampPositions = yield* placeLampSteps(street, main);
+  const lampPositions = yield* placeLampsInSlices(street, main);
   yield;
   const { night, shelterLightCount } = addFixtures(street, lampPositions);
   const lines = groundLook.addGroundDetail(matte(0xe8e4d3), 'paint');
-  addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndRelease(street.paint), lines);
+  addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
   const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourt])];
   const lightUp = lightGround(ground, lampPositions, carParks);
@@ -114,9 +115,9 @@ export function* buildTaichungFrontageSteps(
 function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
   const reach = records.uphillVehicleEntry.width / 2 + DECK.marginM;
   const spans = [records.uphillVehicleEntry, records.longElevatedRoad]
-    .flatMap(({ samples }) => stepsOf(samples.map(toScene)))
+    .flatMap(({ samples }) => segmentsOf(samples.map(toScene)))
     .filter((span) => span.some(([, y]) => y > DECK.fromHeightM))
-    .map((span) => span.map(inPlan));
+    .map((span) => span.map(toPlanPoint));
   return ([x, z]) => spans.some((span) => distanceToSegment(span[0], span[1], x, z) < reach);
 }
 
@@ -144,7 +145,7 @@ function describeStreet(points: Polyline, { main_way_ids, main_length_m }: Taich
     name: STREET_NAME,
     ref: '台10乙',
     points,
-    center: mean(points),
+    center: meanPoint(points),
     focus_height: 0,
     focus_distance: 1800,
     road_context: true,

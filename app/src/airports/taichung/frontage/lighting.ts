@@ -9,15 +9,15 @@ import {
   Raycaster,
   Vector3,
 } from 'three';
-import { distance, type Polyline, pointInPolygonSet, seriesBelow } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { distance, type Polyline, pointInPolygonSet, range } from '../../../core/plan';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { FORECOURT_Y, isOnCarriageway } from '../forecourt/layout';
 import { rectangleFrame } from '../rectangle-frame';
-import { addInstances, inPlan, placedAt } from '../sheets';
+import { addInstances, placedAt, toPlanPoint } from '../sheets';
 import { matte } from '../site';
 import { alongStreet, type Carriageway, STREET_Y, type Street } from './street';
 
@@ -35,14 +35,14 @@ const GLAZING = { color: 0x66858b, strength: 0.4 };
 export const LIT_FROM_STREET = 0.01;
 
 /** Lamps stand on the pavement, apart from one another, and under no deck or roof. */
-export function* placeLampSteps(
+export function* placeLampsInSlices(
   { geometry, terminals, heightAt, isUnderDeck }: Street,
   roads: readonly Carriageway[],
-): BuildSteps<FrontageLamp[]> {
+): SlicedBuild<FrontageLamp[]> {
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
     const { length, at } = alongStreet(points);
-    for (const along of seriesBelow(LAMPS.firstM, length - LAMPS.lastM, LAMPS.apartM)) {
+    for (const along of range(LAMPS.firstM, length - LAMPS.lastM, LAMPS.apartM)) {
       const { place: site, direction } = at(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.fromKerbM));
       const isCrowded = lamps.some(({ x, z }) => distance(site, [x, z]) < LAMPS.closestM);
       if (isCrowded || isUnderDeck(site) || !pointInPolygonSet(geometry.sidewalks, ...site)) continue;
@@ -73,7 +73,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
   const atBenches = (y: number, aside = 0) =>
     benches.map((z) => placedAt(terminals.toScene([benchX, y, z + aside]), terminals.root.rotation.y));
 
-  const line = [-halfLength, halfLength].map((z) => inPlan(terminals.toScene([lineX, 0, z])));
+  const line = [-halfLength, halfLength].map((z) => toPlanPoint(terminals.toScene([lineX, 0, z])));
   paint.push(buildRibbonGeometry(line, 0.18, FORECOURT_Y.paint));
   addInstances(root, 'Estimated sheltered waiting benches', new BoxGeometry(0.65, 0.12, 1.8), metal, atBenches(0.44));
   const legs = [...atBenches(0.23, -0.65), ...atBenches(0.23, 0.65)];

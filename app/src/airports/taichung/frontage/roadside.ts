@@ -3,14 +3,14 @@ import {
   boundsOf,
   type PlanPoint,
   pointInPolygonSet,
+  range,
   resample,
-  seriesBelow,
+  segmentsOf,
   signedArea,
-  stepsOf,
 } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { addInstances, addMesh, createSheet, placedAt, raised } from '../sheets';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { addInstances, addMesh, atHeight, createSheet, placedAt } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import { drapeRibbon } from '../surroundings/draping';
 import { alongStreet, type Carriageway, distanceToPolygonSetEdges, STREET_Y, type Street } from './street';
@@ -18,10 +18,10 @@ import { alongStreet, type Carriageway, distanceToPolygonSetEdges, STREET_Y, typ
 const DASHES = { firstM: 8, apartM: 16, lengthM: 6, width: 0.13 };
 const EDGE_LINES = { firstM: 1, apartM: 4, lastM: 3, lengthM: 3.9, width: 0.12, insetM: 0.2, nearKerbM: 0.45 };
 const KERB = { pieceM: 5, width: 0.18 };
-const SHRUBS = { insetM: 2, apartM: 4, most: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
+const SHRUBS = { insetM: 2, apartM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
 
 /** Dashes along the middle, and lines along those edges of the road that are the edge of all pavement. */
-export function* paintLaneSteps(street: Street, { points, width }: Carriageway): BuildSteps<void> {
+export function* paintLanesInSlices(street: Street, { points, width }: Carriageway): SlicedBuild<void> {
   const { geometry, heightAt, isUnderDeck, paint } = street;
   const { length, at } = alongStreet(points);
   const isOpen = (point: PlanPoint) => pointInPolygonSet(geometry.pavement_union, ...point) && !isUnderDeck(point);
@@ -31,10 +31,9 @@ export function* paintLaneSteps(street: Street, { points, width }: Carriageway):
     const ends = [from, from + style.lengthM].map((along) => at(along, right).place);
     if (ends.every(fits)) paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
   }
-  for (const from of seriesBelow(DASHES.firstM, length - DASHES.firstM, DASHES.apartM))
-    addLine(from, DASHES, 0, isOpen);
+  for (const from of range(DASHES.firstM, length - DASHES.firstM, DASHES.apartM)) addLine(from, DASHES, 0, isOpen);
   for (const side of [-1, 1]) {
-    for (const from of seriesBelow(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.apartM)) {
+    for (const from of range(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.apartM)) {
       addLine(from, EDGE_LINES, side * (width / 2 - EDGE_LINES.insetM), isAtKerb);
       yield;
     }
@@ -46,22 +45,22 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
   const { root, geometry, heightAt, isUnderDeck } = street;
   const outlines = geometry.median.map(([outline]) => outline);
   const kerbs = outlines
-    .flatMap((ring) => stepsOf(resample(ring, KERB.pieceM)))
+    .flatMap((ring) => segmentsOf(resample(ring, KERB.pieceM)))
     .filter((ends) => !ends.some(isUnderDeck))
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
-  if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndRelease(kerbs), materials.stone);
+  if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
 
-  const { insetM, apartM, most, liftM, size } = SHRUBS;
+  const { insetM, apartM, max, liftM, size } = SHRUBS;
   const shrubs = outlines
     .map((ring) => boundsOf(ring))
     .flatMap(([minX, maxX, minZ, maxZ]) =>
-      seriesBelow(minX + insetM, maxX, apartM).flatMap((x) =>
-        seriesBelow(minZ + insetM, maxZ, apartM).map((z): PlanPoint => [x, z]),
+      range(minX + insetM, maxX, apartM).flatMap((x) =>
+        range(minZ + insetM, maxZ, apartM).map((z): PlanPoint => [x, z]),
       ),
     )
     .filter((point) => pointInPolygonSet(geometry.median, ...point) && !isUnderDeck(point))
-    .slice(0, most)
-    .map((point) => placedAt(raised(point, heightAt(...point) + liftM)));
+    .slice(0, max)
+    .map((point) => placedAt(atHeight(point, heightAt(...point) + liftM)));
   addInstances(
     root,
     'Estimated separator shrubs',
@@ -80,9 +79,9 @@ export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Materi
   ] as const) {
     for (const rings of surface) {
       rings.forEach((ring, hole) => {
-        const tops = ring.map((point) => raised(point, heightAt(...point) + lift));
+        const tops = ring.map((point) => atHeight(point, heightAt(...point) + lift));
         if (signedArea(ring) > 0 === hole > 0) tops.reverse();
-        for (const [from, to] of stepsOf(tops))
+        for (const [from, to] of segmentsOf(tops))
           faces.upright(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
       });
     }

@@ -2,10 +2,10 @@ import type { BufferGeometry, Group } from 'three';
 import {
   distancesAlong,
   distanceToSegment,
+  offsetPoint,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
-  placeFrom,
   planLine,
   pointAlongPolyline,
 } from '../../../core/plan';
@@ -60,7 +60,7 @@ export function alongStreet(line: Polyline) {
   function at(metres: number, right = 0) {
     const { point, segment } = pointAlongPolyline(line, Math.min(metres, length), distances);
     const { ux, uz } = planLine(line[segment], line[segment + 1]);
-    return { place: placeFrom(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
+    return { place: offsetPoint(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
   }
   return { length, at };
 }

@@ -1,6 +1,6 @@
 import { type BufferGeometry, type Material, Mesh, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
@@ -31,7 +31,7 @@ export function addMergedMesh(
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
   for (const part of parts) part.deleteAttribute('uv'); // ribbons have none
-  const geometry = mergeAndRelease(parts);
+  const geometry = mergeAndDispose(parts);
   geometry.computeBoundingSphere();
   const { x, z } = geometry.boundingSphere!.center;
   const mesh = new Mesh(geometry.translate(-x, 0, -z), material);

@@ -1,15 +1,15 @@
 import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import type { Built } from '../../../scene/blocks/geometry/build-steps';
-import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { matte, tagFeature } from '../site';
 import type { FacilityRecord } from './data';
 import { drawHangar, drawPillbox, type FacilityPlot, isVaulted } from './facility-shapes';
 
-export type TaichungFacilities = Built<typeof buildTaichungFacilitySteps>;
+export type TaichungFacilities = BuildResult<typeof buildTaichungFacilitiesInSlices>;
 
 const MODELS = new Map([
   ['hangar', { label: '機庫外觀', name: 'Mapped hangar exterior', draw: drawHangar }],
@@ -18,7 +18,7 @@ const MODELS = new Map([
 const NEAREST_FOCUS_M = 100;
 
 /** Hangars and pillboxes, each of which can be tapped, in four draws for all; other facilities are plain buildings. */
-export function* buildTaichungFacilitySteps(
+export function* buildTaichungFacilitiesInSlices(
   parent: Object3D,
   records: readonly FacilityRecord[],
   heightAt: GroundHeight,

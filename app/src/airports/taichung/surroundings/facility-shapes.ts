@@ -1,9 +1,9 @@
 import type { Material } from 'three';
-import { edgesOf, type Polyline, scaleAbout, series, signedArea, stepsOf } from '../../../core/plan';
+import { edgesOf, type Polyline, rangeInclusive, scaleAbout, segmentsOf, signedArea } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { rectangleFrame } from '../rectangle-frame';
-import { addWall, raised } from '../sheets';
+import { addWall, atHeight } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';
 
@@ -69,10 +69,13 @@ function addVault(
   { roof, dark, seam }: FacilityMaterials,
 ): void {
   const { length, span, at: inPlan } = rectangleFrame(rectangle, door_side);
-  const at = (along: number, across: number, y: number) => raised(inPlan(along, across), y);
+  const at = (along: number, across: number, y: number) => atHeight(inPlan(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
-  const arch = stepsOf(
-    series(0, 1, 1 / VAULT.strips).map((t) => ({ across: span * (t - 0.5), y: eave + rise * Math.sin(Math.PI * t) })),
+  const arch = segmentsOf(
+    rangeInclusive(0, 1, 1 / VAULT.strips).map((t) => ({
+      across: span * (t - 0.5),
+      y: eave + rise * Math.sin(Math.PI * t),
+    })),
   );
 
   const addArched = (from: number, to: number, lift: number, material: Material) => {
@@ -96,7 +99,7 @@ function addVault(
     }
     addPanel(DOORS.outM, -halfDoor, halfDoor, sill, lintel, dark);
     const { closestM, leaves, widthM, shorterM, outM } = DIVISIONS;
-    for (const across of series(-halfDoor, halfDoor, Math.max(closestM, span / leaves))) {
+    for (const across of rangeInclusive(-halfDoor, halfDoor, Math.max(closestM, span / leaves))) {
       addPanel(outM, across - widthM / 2, across + widthM / 2, sill + shorterM, lintel - shorterM, seam);
     }
   }

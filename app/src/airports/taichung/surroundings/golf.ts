@@ -22,12 +22,12 @@ export type GolfCourseOutline = TaichungFrame & {
 export const GOLF_ID = 'RCMQ-GOLF';
 
 const COLORS = { water: 0x527e87, bunker: 0xd9cc9e, green: 0x96b86e, fairway: 0x789f58, rough: 0x527348 };
-const MOST_PIECES = 5000;
+const MAX_PIECES = 5000;
 const LIFT_M = 0.055;
 
 /** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
-export function* buildTaichungGolfCourseSteps(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
-  if (layout.airport !== 'RCMQ' || layout.pieces.length > MOST_PIECES) throw new Error('Invalid golf layout');
+export function* buildTaichungGolfCourseInSlices(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
+  if (layout.airport !== 'RCMQ' || layout.pieces.length > MAX_PIECES) throw new Error('Invalid golf layout');
   const [positions, colors, index]: number[][] = [[], [], []];
   const corners = new Map<string, number>();
   const color = new Color();

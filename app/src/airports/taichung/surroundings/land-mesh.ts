@@ -1,5 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial, Vector3 } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -21,7 +21,7 @@ export function* buildLandMesh(
   { grid, piecesOf }: MeshCells,
   { height, cover }: Ground,
   name: string,
-): BuildSteps<Mesh<BufferGeometry, MeshStandardMaterial>> {
+): SlicedBuild<Mesh<BufferGeometry, MeshStandardMaterial>> {
   const sea = new Set(grid.sea_cells);
   const [positions, normals, colors, index]: number[][] = [[], [], [], []];
   const known = new Map<number, Color>();

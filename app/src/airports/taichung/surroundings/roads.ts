@@ -1,11 +1,11 @@
 import type { Material, Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import {
-  buildMappedRoadSteps,
+  buildMappedRoadsInSlices,
   type MappedRoadLook,
   type MappedRoadOptions,
 } from '../../../scene/blocks/roads/mapped-roads';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import { facts } from '../facts';
 import { matte } from '../site';
 import { addMergedMesh } from './draping';
@@ -21,17 +21,17 @@ const LOOK: MappedRoadLook = {
 const MARKINGS_SEEN_M = 1500;
 
 /** The public roads on the terrain, one mesh for each square kilometre. */
-export function* drawRoadSteps(
+export function* drawRoadInSlices(
   group: Object3D,
   { material, ...roads }: Omit<MappedRoadOptions, 'look' | 'pave'> & { material: Material },
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const markings = matte(0xd9d9cf, 0.95);
-  yield* buildMappedRoadSteps(group, {
+  yield* buildMappedRoadsInSlices(group, {
     ...roads,
     look: LOOK,
     pave(pavement, paint, tile) {
       const lines = addMergedMesh(group, paint, markings, `Mapped Taichung road markings ${tile}`);
-      if (lines) drawWithin(MARKINGS_SEEN_M, lines);
+      if (lines) hideBeyond(MARKINGS_SEEN_M, lines);
       return addMergedMesh(group, pavement, material, `Mapped Taichung road tile ${tile}`);
     },
   });

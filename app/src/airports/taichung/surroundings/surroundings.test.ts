@@ -1,16 +1,16 @@
 import { Box3, Group, type InstancedMesh, MeshBasicMaterial } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface, RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { TAICHUNG_FRAME } from '../frame';
 import { taichungPlaces } from '../places';
 import type { ElevationGrid, FacilityRecord } from './data';
-import { buildTaichungFacilitySteps } from './facilities';
-import { drawRoadSteps } from './roads';
+import { buildTaichungFacilitiesInSlices } from './facilities';
+import { drawRoadInSlices } from './roads';
 import { createTaichungTerrain } from './terrain';
 
-const buildTaichungFacilities = atOnce(buildTaichungFacilitySteps);
+const buildTaichungFacilities = withoutPauses(buildTaichungFacilitiesInSlices);
 
 function levelGrid(reach: number, step: number, height: number): ElevationGrid {
   const nodes = (2 * reach) / step + 1;
@@ -43,8 +43,8 @@ test('a road falls from a bridge with every metre of road, also past one that is
   const road = (id: string, ...points: Polyline): RoadSegment => ({ id, points, width: 6, bridge: id === 'bridge' });
   const group = new Group();
   const material = new MeshBasicMaterial();
-  finishSteps(
-    drawRoadSteps(group, {
+  finishNow(
+    drawRoadInSlices(group, {
       roads: [
         road('bridge', [-110, 0], [0, 0]),
         road('elsewhere', [0, 0], [0, 10]),

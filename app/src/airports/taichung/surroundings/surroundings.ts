@@ -1,12 +1,16 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
 import { boundsRing, offsetPolyline } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-steps';
-import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
+
+import {
+  drawSurroundingsTextureInSlices,
+  drawWearTextureInSlices,
+} from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import type { BuildResult, SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
+import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -14,20 +18,20 @@ import { taichungChartTaxiways } from '../airfield/chart-taxiways';
 import { buildLevelGround, PREVIEW_GROUND } from '../airfield/ground';
 import { taichungPerimeterPlan } from '../airfield/perimeter-plan';
 import { isSameFrame } from '../frame';
-import { buildTaichungFrontageSteps } from '../frontage/frontage';
+import { buildTaichungFrontageInSlices } from '../frontage/frontage';
 import { taichungFrontageGeometry } from '../frontage/frontage-geometry';
 import { addSelectable, matte, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from './data';
 import { addMergedMesh, drapePolygons, drapeRibbon } from './draping';
-import { buildTaichungFacilitySteps } from './facilities';
-import { buildTaichungGolfCourseSteps, GOLF_ID } from './golf';
+import { buildTaichungFacilitiesInSlices } from './facilities';
+import { buildTaichungGolfCourseInSlices, GOLF_ID } from './golf';
 import { taichungGolfCourse } from './golf-course';
 import { taichungRoadPatch } from './road-patch';
-import { drawRoadSteps } from './roads';
+import { drawRoadInSlices } from './roads';
 import { createTaichungTerrain, type TaichungTerrain } from './terrain';
-import { plantWoodlandSteps } from './woodland';
+import { plantWoodlandInSlices } from './woodland';
 
-export type TaichungSurroundings = Built<typeof buildTaichungSurroundingsSteps>;
+export type TaichungSurroundings = BuildResult<typeof buildTaichungSurroundingsInSlices>;
 
 /** Metres above the terrain's height; the sea's is above its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
@@ -36,7 +40,7 @@ const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
 /** Everything round the airport's own model, from the plateau down to the sea. Throws the sentence for the page. */
-export function* buildTaichungSurroundingsSteps(
+export function* buildTaichungSurroundingsInSlices(
   site: TaichungSite,
   airport: AirportSceneData,
   data: TaichungSurroundingsData,
@@ -47,12 +51,12 @@ export function* buildTaichungSurroundingsSteps(
   const { height } = terrain;
   const root = namedGroup('Taichung mapped plateau, coast and surroundings', groups.terrain);
   yield;
-  yield* addLandSteps(site, root, terrain);
-  const golf = yield* buildTaichungGolfCourseSteps(root, taichungGolfCourse, height);
+  yield* addLandInSlices(site, root, terrain);
+  const golf = yield* buildTaichungGolfCourseInSlices(root, taichungGolfCourse, height);
   groundLook.addGroundDetail(golf.mesh.material, 'lawn');
   addSelectable(site, GOLF_ID, golf.mesh);
   yield;
-  yield* addWaterSteps(site, root, data, terrain);
+  yield* addWaterInSlices(site, root, data, terrain);
 
   const buildings = yield* buildContextBuildingSteps(groups.buildings, data.buildings, {
     terrainHeight: height,
@@ -60,15 +64,15 @@ export function* buildTaichungSurroundingsSteps(
     lightingOptions: WINDOWS,
   });
   buildings.name = 'Taichung mapped surrounding buildings';
-  const facilities = yield* buildTaichungFacilitySteps(groups.buildings, data.facilities, height);
+  const facilities = yield* buildTaichungFacilitiesInSlices(groups.buildings, data.facilities, height);
   for (const [id, object] of facilities.objects) addSelectable(site, id, object);
   yield;
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
   const [paving, carParkPaving] = [0, 1].map(() => groundLook.addGroundDetail(matte(0x5c6568, 0.95), 'paving'));
-  const landside = yield* buildTaichungFrontageSteps(site, data, terrain, carParkPaving);
-  yield* drawRoadSteps(roads, {
+  const landside = yield* buildTaichungFrontageInSlices(site, data, terrain, carParkPaving);
+  yield* drawRoadInSlices(roads, {
     roads: patched,
     railings: taichungRoadPatch.railings,
     drawnElsewhere: landside?.detailRoadIds ?? new Set(),
@@ -80,17 +84,17 @@ export function* buildTaichungSurroundingsSteps(
   addMergedMesh(roads, [parking], carParkPaving, 'Mapped open parking areas');
   addAirfieldPaving(site, data, height);
   const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
-  const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain, { roads: groups.roads, houses });
+  const treeCount = yield* plantWoodlandInSlices(root, data.landcover, terrain, { roads: groups.roads, houses });
   const walls = taichungPerimeterPlan.lines.map((line) => [
     ...offsetPolyline(line, BESIDE_WALL_M),
     ...offsetPolyline(line, -BESIDE_WALL_M).reverse(),
   ]);
-  const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
+  const roadLights = yield* addRegionalRoadLightsInSlices(site, airport, data, height, {
     exclude: [boundsRing(terrain.core)],
     houses: [...houses, ...walls],
     name: 'Taichung regional public roads',
   });
-  yield* pictureGroundSteps(site, airport, data, [
+  yield* drawGroundTexturesInSlices(site, airport, data, [
     ...roadLights.lamps.map(({ center }) => center),
     ...(landside?.lampPositions ?? []).map(({ x, y, z }): Point => [x, y, z]),
   ]);
@@ -132,7 +136,7 @@ function namedGroup(name: string, parent: Group): Group {
 }
 
 /** The level core and the two terrain meshes, in the place of the preview ground. */
-function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain): BuildSteps<void> {
+function* addLandInSlices(site: TaichungSite, root: Group, terrain: TaichungTerrain): SlicedBuild<void> {
   const preview = site.groups.terrain.getObjectByName(PREVIEW_GROUND) as Mesh | undefined;
   preview?.removeFromParent().geometry.dispose();
   root.add(buildLevelGround(site, terrain.core, 'Taichung preserved airport plane and B1 opening'));
@@ -144,12 +148,12 @@ function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain
   }
 }
 
-function* addWaterSteps(
+function* addWaterInSlices(
   { groundLook }: TaichungSite,
   root: Group,
   { coastal_water, inland_water = [], streams }: TaichungSurroundingsData,
   { height, origin }: TaichungTerrain,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const water = groundLook.addGroundDetail(
     new MeshStandardMaterial({ color: 0x4b7b8e, roughness: 0.42, metalness: 0.06 }),
     'water',
@@ -187,16 +191,16 @@ function addAirfieldPaving(
 }
 
 /** Tyre marks, mown grass, shallow water and the glow of streets, which the ground's shaders read from two pictures. */
-function* pictureGroundSteps(
+function* drawGroundTexturesInSlices(
   { groundLook }: TaichungSite,
   airport: AirportSceneData,
   { meta, elevation, taxiways }: TaichungSurroundingsData,
   lamps: readonly Point[],
-): BuildSteps<void> {
+): SlicedBuild<void> {
   yield;
-  const wear = yield* pictureWearSteps({ features: airport.features, taxiways }, []);
+  const wear = yield* drawWearTextureInSlices({ features: airport.features, taxiways }, []);
   if (wear) groundLook.setWearTexture(wear);
   yield;
   const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };
-  groundLook.setSurroundingsTexture(yield* pictureAroundSteps({ ...airport, roads: [] }, around));
+  groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices({ ...airport, roads: [] }, around));
 }

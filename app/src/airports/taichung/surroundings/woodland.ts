@@ -1,28 +1,28 @@
 import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
-import { type LampSurroundings, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { addTiledInstances } from '../../../scene/blocks/geometry/tiled-instances';
+import { type LampSurroundings, placeLampsInSlices } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
 import { depthInside, type TaichungTerrain } from './terrain';
 
-const TREES = { apartM: 55, most: 4000, lowestM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
+const TREES = { apartM: 55, max: 4000, minHeightM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
 
 /** Trees on a lattice over the first "forest", outside the level core, the roads and the houses; returns how many. */
-export function* plantWoodlandSteps(
+export function* plantWoodlandInSlices(
   group: Object3D,
   landcover: readonly LandcoverArea[],
   { core, height: groundAt }: Pick<TaichungTerrain, 'core' | 'height'>,
   built: LampSurroundings,
-): BuildSteps<number> {
-  const { apartM, most } = TREES;
+): SlicedBuild<number> {
+  const { apartM, max } = TREES;
   const lattice: PlanPoint[] = [];
   for (const rings of landcover.find(({ kind }) => kind === 'forest')?.polygons ?? []) {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
     const wood = [rings];
-    for (let x = Math.ceil(minX / apartM) * apartM; x < maxX && lattice.length < most; x += apartM) {
-      for (let z = Math.ceil(minZ / apartM) * apartM; z < maxZ && lattice.length < most; z += apartM) {
+    for (let x = Math.ceil(minX / apartM) * apartM; x < maxX && lattice.length < max; x += apartM) {
+      for (let z = Math.ceil(minZ / apartM) * apartM; z < maxZ && lattice.length < max; z += apartM) {
         if (depthInside(core, x, z) < 0 && pointInPolygonSet(wood, x, z)) lattice.push([x, z]);
       }
       yield;
@@ -34,7 +34,7 @@ export function* plantWoodlandSteps(
     y: groundAt(x, z),
     height: heightOf(x, z),
   }));
-  const stands = yield* standLampsSteps(wanted, built);
+  const stands = yield* placeLampsInSlices(wanted, built);
   const places = stands
     .filter((stand) => stand !== undefined)
     .map(({ foot: [x, z], y }) => {
@@ -49,4 +49,4 @@ export function* plantWoodlandSteps(
 }
 
 const heightOf = (x: number, z: number): number =>
-  TREES.lowestM + TREES.spreadM * Math.abs(Math.sin(1.71 * x + 0.83 * z));
+  TREES.minHeightM + TREES.spreadM * Math.abs(Math.sin(1.71 * x + 0.83 * z));

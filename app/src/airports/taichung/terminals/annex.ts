@@ -1,11 +1,11 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
-import { evenSteps, type Polyline, stepsOf } from '../../../core/plan';
-import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
+import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
+import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { layUphillRoad } from '../forecourt/elevated-course';
 import { isOnCarriageway } from '../forecourt/layout';
 import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
 import { planEntrancePlatform } from '../forecourt/platform';
-import { addInstances, createSheet, inPlan, placedAt, type Sheet } from '../sheets';
+import { addInstances, createSheet, placedAt, type Sheet, toPlanPoint } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';
 import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
@@ -28,29 +28,27 @@ const PIERS = { size: 0.7, leanM: 2.3, outsideM: 1.3, insetM: 4, shiftsM: [0, 0,
 
 /** The lower building with its prow beyond the hall's end wall: it leans outward over a lobby and an open arcade. */
 export function addAnnex(build: TerminalBuild): void {
-  const { root, p, materials, walls } = build;
-  const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = p;
-  const [wallX, endX, half] = [p.length_m / 2, annexEnd(p), p.annex_width_m / 2];
+  const { root, parameters, materials, walls } = build;
+  const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
+  const [wallX, endX, half] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
   const prow = (halfWidth: number, end: number, y: number): Point[] => [
     [wallX, y, middle - halfWidth],
     [end, y, middle - halfWidth],
-    [end + p.annex_point_depth_m, y, middle],
+    [end + parameters.annex_point_depth_m, y, middle],
     [end, y, middle + halfWidth],
     [wallX, y, middle + halfWidth],
   ];
   const underside = LEVELS.underside * height;
   const upperBottom = prow(half - 1, endX, underside);
-  const upperTop = prow(half, endX + p.annex_upper_overhang_m, height);
-  const lowerTop = prow(half - 3, endX - p.annex_lower_setback_m, underside);
-  const lowerBottom = prow(half - 4, endX - p.annex_lower_setback_m - 1.5, clearance);
+  const upperTop = prow(half, endX + parameters.annex_upper_overhang_m, height);
+  const lowerTop = prow(half - 3, endX - parameters.annex_lower_setback_m, underside);
+  const lowerBottom = prow(half - 4, endX - parameters.annex_lower_setback_m - 1.5, clearance);
   const upperAt = (level: number) =>
-    upperBottom.map((corner, i) =>
-      pointBetween(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)),
-    );
+    upperBottom.map((corner, i) => lerpPoint(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)));
   const [sill, lintel] = [upperAt(LEVELS.sill), upperAt(LEVELS.lintel)];
 
   const addFace = (sheet: Sheet, bottom: Point[], top: Point[], edge: number, from = 0, to = 1) => {
-    const at = (line: Point[], t: number) => pointBetween(line[edge], line[edge + 1], t);
+    const at = (line: Point[], t: number) => lerpPoint(line[edge], line[edge + 1], t);
     sheet.quad(at(bottom, from), at(top, from), at(top, to), at(bottom, to));
   };
   const ROAD_SIDE = 3;
@@ -60,61 +58,64 @@ export function addAnnex(build: TerminalBuild): void {
     addFace(walls.wall, lowerBottom, lowerTop, edge);
     if (edge !== ROAD_SIDE) addFace(walls.wall, sill, lintel, edge);
   }
-  stepsOf(ROAD_SIDE_CUTS).forEach(([from, to], piece) => {
+  segmentsOf(ROAD_SIDE_CUTS).forEach(([from, to], piece) => {
     const isGlass = piece % 2 === 1;
     addFace(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, ROAD_SIDE, from, to);
-    for (const pane of isGlass ? evenSteps(0, 1, MULLIONS.panes).slice(1, -1) : []) {
+    for (const pane of isGlass ? evenlySpaced(0, 1, MULLIONS.panes).slice(1, -1) : []) {
       const [a, b] = [sill, lintel].map((line): Point => {
-        const [x, y, z] = pointBetween(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
+        const [x, y, z] = lerpPoint(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
         return [x, y, z + MULLIONS.proudM];
       });
       build.members.push({ a, b, thickness: MULLIONS.thickness });
     }
   });
 
-  const lobby = outlineLobby(p);
+  const lobby = outlineLobby(parameters);
   const [apronSide, apronEnd, roadEnd, roadSide] = lobby;
   /** Where the lobby is wider than the block above it. */
   const wedges = [
     [apronSide, apronEnd, [wallX, apronEnd[1]]],
     [[wallX, roadEnd[1]], roadEnd, roadSide],
   ] satisfies Polyline[];
-  const forecourt = layoutForecourt(p);
+  const forecourt = layoutForecourt(parameters);
   const roof = createSheet(root, 'Estimated lower projecting annex roof', materials.annexRoof);
-  roof.level(upperTop.map(inPlan), height);
+  roof.level(upperTop.map(toPlanPoint), height);
   for (const wedge of wedges) roof.level(wedge, clearance);
   roof.finish();
   const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
-  soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(inPlan), underside, 'down');
-  soffit.level(lowerBottom.map(inPlan), clearance, 'down');
+  soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(toPlanPoint), underside, 'down');
+  soffit.level(lowerBottom.map(toPlanPoint), clearance, 'down');
   for (const wedge of wedges) soffit.level(wedge, clearance, 'down');
   soffit.finish();
-  addLobbyWalls(build, lobby, layUphillRoad(p, forecourt, planEntrancePlatform(p)));
+  addLobbyWalls(build, lobby, layUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
   addCanopies(build, forecourt);
   addPiers(build);
   root.userData.annexMassing = {
     estimated: true,
-    upperTop: upperTop.map(inPlan),
-    upperBottom: upperBottom.map(inPlan),
-    lowerTop: lowerTop.map(inPlan),
-    lowerBottom: lowerBottom.map(inPlan),
+    upperTop: upperTop.map(toPlanPoint),
+    upperBottom: upperBottom.map(toPlanPoint),
+    lowerTop: lowerTop.map(toPlanPoint),
+    lowerBottom: lowerBottom.map(toPlanPoint),
     upperUnderside: underside,
     lowerUnderside: clearance,
   };
-  root.userData.arcade = { openingHeight: clearance, depth: p.annex_arcade_depth_m, estimated: true };
+  root.userData.arcade = { openingHeight: clearance, depth: parameters.annex_arcade_depth_m, estimated: true };
 }
 
 /** A row of slabs, each on one post with two braces, where that does not stand in a lane. */
-function addCanopies({ root, p, materials, members, braces }: TerminalBuild, forecourt: ForecourtLayout): void {
-  const { canopy_depth_m: depth, canopy_height_m: height } = p;
-  const x = annexEnd(p) + CANOPY.postAt * depth;
-  const lines = canopyLines(p).filter((z) => !isOnCarriageway(forecourt, [x, z]));
-  const width = (CANOPY.widthShare * p.annex_width_m) / p.canopy_count;
+function addCanopies(
+  { root, parameters, materials, members, braces }: TerminalBuild,
+  forecourt: ForecourtLayout,
+): void {
+  const { canopy_depth_m: depth, canopy_height_m: height } = parameters;
+  const x = annexEnd(parameters) + CANOPY.postAt * depth;
+  const lines = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
+  const width = (CANOPY.widthShare * parameters.annex_width_m) / parameters.canopy_count;
   const [half, cut] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
   const slab = createSheet(new Group(), '', materials.portico);
   // biome-ignore format: round the outline
   slab.slab([[0, cut - half], [cut, -half], [depth - cut, -half], [depth, cut - half], [depth, half - cut], [depth - cut, half], [cut, half], [0, half - cut]], 0, CANOPY.thickness);
-  const places = lines.map((z) => placedAt([annexEnd(p), height, z]));
+  const places = lines.map((z) => placedAt([annexEnd(parameters), height, z]));
   addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, places);
 
   for (const z of lines) {
@@ -127,14 +128,17 @@ function addCanopies({ root, p, materials, members, braces }: TerminalBuild, for
 }
 
 /** They lean in to the upper block's edge on the road side. */
-function addPiers({ root, p, materials }: TerminalBuild): void {
+function addPiers({ root, parameters, materials }: TerminalBuild): void {
   const { size, leanM, outsideM, insetM, shiftsM } = PIERS;
-  const height = LEVELS.underside * p.annex_height_m;
+  const height = LEVELS.underside * parameters.annex_height_m;
   // The shear is in the shape: an instance's matrix would bend its normals wrongly.
   const shear = new Matrix4().makeShear(0, 0, 0, -leanM / height, 0, 0);
   const shape = new BoxGeometry(size, height, size).translate(0, height / 2, 0).applyMatrix4(shear);
-  const [first, last] = [p.length_m / 2 + insetM, annexEnd(p) - p.annex_point_depth_m - insetM];
-  const z = p.annex_z_offset_m + p.annex_width_m / 2 + outsideM;
+  const [first, last] = [
+    parameters.length_m / 2 + insetM,
+    annexEnd(parameters) - parameters.annex_point_depth_m - insetM,
+  ];
+  const z = parameters.annex_z_offset_m + parameters.annex_width_m / 2 + outsideM;
   const places = shiftsM.map((shift, i) =>
     placedAt([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
   );

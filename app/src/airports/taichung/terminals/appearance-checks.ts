@@ -11,9 +11,8 @@ import type {
 // The record comes with the map package, so any member may be missing or of another type. Each check throws the
 // sentence for the page. A comparison with a missing number is false, which the rules count on.
 
-const within = (value: number, least: number, most: number) =>
-  Number.isFinite(value) && value >= least && value <= most;
-const counts = (value: number, least: number, most: number) => Number.isInteger(value) && within(value, least, most);
+const within = (value: number, min: number, max: number) => Number.isFinite(value) && value >= min && value <= max;
+const counts = (value: number, min: number, max: number) => Number.isInteger(value) && within(value, min, max);
 /** Each is less than the next. */
 const rises = (...values: number[]) =>
   values.every((value, i) => Number.isFinite(value) && (i === 0 || values[i - 1] < value));

@@ -1,7 +1,7 @@
 import { Group } from 'three';
-import { between, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
+import { evenlySpaced, lerpPlanPoint, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { createSheet, lowered, raised, type Sheet } from '../sheets';
+import { atHeight, createSheet, lowered, type Sheet } from '../sheets';
 import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';
 import { DOMESTIC_BASE_M, type DomesticMaterials } from './domestic-roof';
 
@@ -19,11 +19,11 @@ export function addShortRoof(
   const apex: PlanPoint = [p.roof_start_road_m, p.roof_plan_width_m / 2];
   const phase = (apex[0] - roadCorner[0]) / ((apronCorner[0] - far[0]) / bays);
   if (!(phase > 0 && phase < 1)) throw new Error('Short domestic roof must be a partial bay');
-  const sections = evenSteps(0, 1, SECTIONS).map((t) => {
+  const sections = evenlySpaced(0, 1, SECTIONS).map((t) => {
     const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * phase * t);
     return {
-      road: raised(between(roadCorner, apex, t), y),
-      front: raised(between(apronCorner, apex, t), y),
+      road: atHeight(lerpPlanPoint(roadCorner, apex, t), y),
+      front: atHeight(lerpPlanPoint(apronCorner, apex, t), y),
     };
   });
 
@@ -31,7 +31,7 @@ export function addShortRoof(
   const walls = createSheet(group, 'Estimated domestic short roof walls', materials.wall);
   const under = (point: Point) => lowered(point, SLAB_M);
   const addFascia = (from: Point, to: Point) => roof.quad(under(from), from, to, under(to));
-  for (const [a, b] of stepsOf(sections)) {
+  for (const [a, b] of segmentsOf(sections)) {
     roof.quad(a.road, b.road, b.front, a.front);
     roof.quad(under(a.front), under(b.front), under(b.road), under(a.road));
     for (const [from, to] of [
@@ -71,11 +71,11 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     createSheet(group, `Domestic end extension ${key}`, materials[key]),
   );
 
-  const arch = evenSteps(0, 1, SECTIONS).map(
+  const arch = evenlySpaced(0, 1, SECTIONS).map(
     (t): Point => [outerX, eave + end.roof_rise_m * Math.sin(Math.PI * t), apronZ + (roadZ - apronZ) * t],
   );
-  for (const [a, b] of stepsOf(arch)) {
-    roof.quad(a, b, raised(inner(b[2]), b[1]), raised(inner(a[2]), a[1]));
+  for (const [a, b] of segmentsOf(arch)) {
+    roof.quad(a, b, atHeight(inner(b[2]), b[1]), atHeight(inner(a[2]), a[1]));
     wall.upright(b, a, 0);
   }
   const sides: [PlanPoint, PlanPoint][] = [
@@ -84,13 +84,13 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
   ];
   for (const [from, to] of sides) {
     const add = (sheet: Sheet, start: number, stop: number, foot: number, top: number) =>
-      sheet.upright(raised(between(from, to, start), top), raised(between(from, to, stop), top), foot);
+      sheet.upright(atHeight(lerpPlanPoint(from, to, start), top), atHeight(lerpPlanPoint(from, to, stop), top), foot);
     const { window_bottom_m: sill, window_top_m: lintel } = end;
     const span = Math.abs(to[0] - from[0]);
     const frame = PANE.frameM / span;
     add(wall, 0, 1, 0, sill);
     add(wall, 0, 1, lintel, eave);
-    for (const [start, stop] of stepsOf(evenSteps(0, 1, Math.max(1, Math.round(span / PANE.widthM))))) {
+    for (const [start, stop] of segmentsOf(evenlySpaced(0, 1, Math.max(1, Math.round(span / PANE.widthM))))) {
       add(wall, start, start + frame, sill, lintel);
       add(glazing, start + frame, stop - frame, sill, lintel);
       add(wall, stop - frame, stop, sill, lintel);

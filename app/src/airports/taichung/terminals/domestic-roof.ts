@@ -1,5 +1,13 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
-import { between, clipAlong, edgesOf, type PlanPoint, series, signedArea, stepsOf } from '../../../core/plan';
+import {
+  clipAlong,
+  edgesOf,
+  lerpPlanPoint,
+  type PlanPoint,
+  rangeInclusive,
+  segmentsOf,
+  signedArea,
+} from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createSheet } from '../sheets';
 import type { DomesticRecord } from './appearance';
@@ -30,7 +38,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
   if (!(bayM > 0)) throw new Error('Degenerate domestic roof footprint');
   if (signedArea(ring) < 0) ring.reverse();
 
-  const folds = series(0, bays * facets).map((fold) => start + (bayM * fold) / facets);
+  const folds = rangeInclusive(0, bays * facets).map((fold) => start + (bayM * fold) / facets);
   const profile = (facet: number) => eave + (ridge - eave) * Math.sin(((Math.PI / 2) * facet) / facets);
   function onRoof(place: PlanPoint, bay: number): Point {
     const along = MathUtils.clamp((place[0] - start) / bayM - bay, 0, 1) * facets;
@@ -49,10 +57,10 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
     [],
   )) {
     const triangle = corners.map((corner) => ring[corner]);
-    stepsOf(folds).forEach(([from, to], strip) => {
+    segmentsOf(folds).forEach(([from, to], strip) => {
       const piece = clipAlong(triangle, from, to);
       const lay = (place: PlanPoint) => onRoof(place, Math.floor(strip / facets));
-      for (const [b, c] of stepsOf(piece.slice(1))) {
+      for (const [b, c] of segmentsOf(piece.slice(1))) {
         const area = signedArea([piece[0], b, c]);
         const [second, third] = area > 0 ? [c, b] : [b, c];
         if (Math.abs(2 * area) >= TINY) roof.triangle(lay(piece[0]), lay(second), lay(third));
@@ -67,7 +75,9 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
     const run = to[0] - from[0];
     const cuts =
       Math.abs(run) > TINY ? folds.map((fold) => (fold - from[0]) / run).filter((t) => t > TINY && t < 1 - TINY) : [];
-    for (const [a, b] of stepsOf([0, ...cuts.sort((one, other) => one - other), 1].map((t) => between(from, to, t)))) {
+    for (const [a, b] of segmentsOf(
+      [0, ...cuts.sort((one, other) => one - other), 1].map((t) => lerpPlanPoint(from, to, t)),
+    )) {
       const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayM), 0, bays - 1);
       wall.upright(onRoof(a, bay), onRoof(b, bay), DOMESTIC_BASE_M + lintel);
     }
@@ -77,7 +87,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
     const along = start + bay * bayM;
     const crossings = edgesOf(ring)
       .filter(([from, to]) => from[0] <= along !== to[0] <= along)
-      .map(([from, to]) => between(from, to, (along - from[0]) / (to[0] - from[0])))
+      .map(([from, to]) => lerpPlanPoint(from, to, (along - from[0]) / (to[0] - from[0])))
       .sort((one, other) => one[1] - other[1]);
     for (let i = 1; i < crossings.length; i += 2) {
       glazing.upright(at(crossings[i - 1], ridge), at(crossings[i], ridge), DOMESTIC_BASE_M + eave);

@@ -1,6 +1,6 @@
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { inPlan, lowered, raised } from '../sheets';
+import { atHeight, lowered, toPlanPoint } from '../sheets';
 import type { RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
@@ -19,33 +19,37 @@ const TRUSS = { bays: 5, belowRoof: 0.6, depth: 5.5, overAnnex: 0.45, strutsAt: 
 const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 0.7] };
 
 /** The columns of the facades, and the open truss with its ribs that carries the swept end of the roof. */
-export function addHallFrame({ p, members }: TerminalBuild, form: RoofForm): void {
+export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofForm): void {
   const { roofPoint, underside, endWallX } = form;
   const add = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
-  const addColumn = (top: Point, foot = 0) => add(raised(inPlan(top), foot), top, THICKNESS.column);
+  const addColumn = (top: Point, foot = 0) => add(atHeight(toPlanPoint(top), foot), top, THICKNESS.column);
 
-  for (const share of evenSteps(0, 1, Math.ceil(p.length_m / p.column_spacing_m))) {
+  for (const share of evenlySpaced(0, 1, Math.ceil(parameters.length_m / parameters.column_spacing_m))) {
     for (const across of [0, 1]) addColumn(form.facadeTopAlong(share, across));
   }
-  for (const across of evenSteps(0, 1, END_BAYS).slice(1, -1)) {
+  for (const across of evenlySpaced(0, 1, END_BAYS).slice(1, -1)) {
     addColumn(form.facadeTop('first', 0, across));
     const top = form.endWallTop(across);
-    addColumn(top, form.isOverAnnex(top[2]) ? p.annex_height_m : 0);
+    addColumn(top, form.isOverAnnex(top[2]) ? parameters.annex_height_m : 0);
   }
 
-  const joints = evenSteps(0, 1, TRUSS.bays).map((across) => {
+  const joints = evenlySpaced(0, 1, TRUSS.bays).map((across) => {
     const top = lowered(roofPoint('second', 1, across), TRUSS.belowRoof);
-    return { top, bottom: raised(inPlan(top), Math.max(top[1] - TRUSS.depth, p.annex_height_m + TRUSS.overAnnex)) };
+    return {
+      top,
+      bottom: atHeight(toPlanPoint(top), Math.max(top[1] - TRUSS.depth, parameters.annex_height_m + TRUSS.overAnnex)),
+    };
   });
-  stepsOf(joints).forEach(([from, to], bay) => {
+  segmentsOf(joints).forEach(([from, to], bay) => {
     add(from.top, to.top, THICKNESS.topChord);
     add(from.bottom, to.bottom, THICKNESS.bottomChord);
     if (bay % 2 === 0) add(from.bottom, to.top, THICKNESS.diagonal);
     else add(from.top, to.bottom, THICKNESS.diagonal);
-    if (TRUSS.strutsAt.includes(bay)) add([endWallX, p.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
+    if (TRUSS.strutsAt.includes(bay))
+      add([endWallX, parameters.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
   });
 
-  const ribs = evenSteps(0, 1, p.width_segments).map((share) => {
+  const ribs = evenlySpaced(0, 1, parameters.width_segments).map((share) => {
     const across = 0.5 + (share - 0.5) * RIBS.share;
     const outer = roofPoint('second', 1, across);
     const at = (outward: number): Point => {
@@ -56,6 +60,6 @@ export function addHallFrame({ p, members }: TerminalBuild, form: RoofForm): voi
     return at;
   });
   for (const outward of RIBS.purlinsAt) {
-    for (const [from, to] of stepsOf(ribs)) add(from(outward), to(outward), THICKNESS.purlin);
+    for (const [from, to] of segmentsOf(ribs)) add(from(outward), to(outward), THICKNESS.purlin);
   }
 }

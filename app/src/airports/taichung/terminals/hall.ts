@@ -1,7 +1,7 @@
 import { BufferGeometry, Float32BufferAttribute } from 'three';
-import { edgesOf, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
+import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addMesh, createSheet, lowered, raised } from '../sheets';
+import { addMesh, atHeight, createSheet, lowered } from '../sheets';
 import { FACADE_SHARE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
@@ -18,19 +18,19 @@ const BANDS = [
 const PART_OF_TEXTURE = 0.46;
 
 /** The two sheets of the roof, with their underside and the edge round them. */
-export function addRoof({ root, p, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
+export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
   const [positions, uvs, index]: number[][] = [[], [], []];
   const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
-  const under = (point: Point) => lowered(point, p.roof_shell_thickness_m);
-  const across = evenSteps(0, 1, p.width_segments);
+  const under = (point: Point) => lowered(point, parameters.roof_shell_thickness_m);
+  const across = evenlySpaced(0, 1, parameters.width_segments);
   for (const { part, steps, firstU } of parts) {
-    const rows = evenSteps(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
+    const rows = evenlySpaced(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
     rows.forEach((row, i) => {
       row.forEach((point, j) => {
         const corner = positions.length / 3;
         positions.push(...point);
         uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, across[j]);
-        if (i === steps || j === p.width_segments) return;
+        if (i === steps || j === parameters.width_segments) return;
         const ahead = corner + across.length;
         index.push(corner, corner + 1, ahead + 1, corner, ahead + 1, ahead);
         shell.quad(under(point), under(rows[i + 1][j]), under(rows[i + 1][j + 1]), under(row[j + 1]));
@@ -50,7 +50,7 @@ export function addRoof({ root, p, materials }: TerminalBuild, { parts, roofPoin
 }
 
 /** Both long facades, both end walls, and the glass in the step between the roof's parts. */
-export function addFacades({ p, walls }: TerminalBuild, form: RoofForm): void {
+export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
   const { facadeTop, roofPoint } = form;
   function addBanded(from: Point, to: Point, foot = 0): void {
     for (const { kind, top } of BANDS) {
@@ -62,43 +62,43 @@ export function addFacades({ p, walls }: TerminalBuild, form: RoofForm): void {
   }
 
   for (const { part, steps } of form.parts) {
-    for (const [from, to] of stepsOf(evenSteps(0, 1, steps))) {
+    for (const [from, to] of segmentsOf(evenlySpaced(0, 1, steps))) {
       addBanded(facadeTop(part, from, 0), facadeTop(part, to, 0));
       addBanded(facadeTop(part, to, 1), facadeTop(part, from, 1));
     }
   }
-  const across = evenSteps(0, 1, p.width_segments);
-  const above = (share: number) => lowered(roofPoint('first', 1, share), p.roof_shell_thickness_m);
-  for (const [from, to] of stepsOf(across)) {
-    addBanded(facadeTop('first', 0, to), facadeTop('first', 0, from), p.rear_deck_height_m);
+  const across = evenlySpaced(0, 1, parameters.width_segments);
+  const above = (share: number) => lowered(roofPoint('first', 1, share), parameters.roof_shell_thickness_m);
+  for (const [from, to] of segmentsOf(across)) {
+    addBanded(facadeTop('first', 0, to), facadeTop('first', 0, from), parameters.rear_deck_height_m);
     walls.glazing.quad(roofPoint('second', 0, from), above(from), above(to), roofPoint('second', 0, to));
   }
 
-  for (const [from, to] of stepsOf(across)) addBanded(form.endWallTop(from), form.endWallTop(to));
+  for (const [from, to] of segmentsOf(across)) addBanded(form.endWallTop(from), form.endWallTop(to));
 }
 
 /** The low flat roof between the hall and the domestic terminal. */
-export function addRearDeck({ root, p, materials, walls }: TerminalBuild): void {
-  const half = p.roof_plan_width_m / 2;
+export function addRearDeck({ root, parameters, materials, walls }: TerminalBuild): void {
+  const half = parameters.roof_plan_width_m / 2;
   const facade = FACADE_SHARE * half;
   const outline: PlanPoint[] = [
-    [p.rear_deck_apron_m, -half],
-    [p.roof_start_apron_m, -half],
-    [p.roof_start_road_m, half],
-    [p.rear_deck_road_m, half],
+    [parameters.rear_deck_apron_m, -half],
+    [parameters.roof_start_apron_m, -half],
+    [parameters.roof_start_road_m, half],
+    [parameters.rear_deck_road_m, half],
   ];
   const deck = createSheet(root, 'Exposed lower flat roof', materials.rearDeck);
-  deck.level(outline, p.rear_deck_height_m);
+  deck.level(outline, parameters.rear_deck_height_m);
   deck.finish();
-  const [apron, , road, rear] = edgesOf(outline.map((corner) => raised(corner, p.rear_deck_height_m)));
+  const [apron, , road, rear] = edgesOf(outline.map((corner) => atHeight(corner, parameters.rear_deck_height_m)));
   walls.wall.upright(...apron, 0);
   walls.wall.upright(...road, 0);
   // The deck is wider than the hall.
   for (const [x, from, to] of [
-    [p.roof_start_apron_m, -half, -facade],
-    [p.roof_start_road_m, facade, half],
+    [parameters.roof_start_apron_m, -half, -facade],
+    [parameters.roof_start_road_m, facade, half],
   ])
-    walls.wall.upright([x, p.rear_deck_height_m, from], [x, p.rear_deck_height_m, to], 0);
+    walls.wall.upright([x, parameters.rear_deck_height_m, from], [x, parameters.rear_deck_height_m, to], 0);
   const endWall = createSheet(root, REAR_END_WALL, materials.wall);
   endWall.upright(...rear, 0);
   endWall.finish();

@@ -1,5 +1,5 @@
 import { Group, type Mesh } from 'three';
-import type { Built } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import { buildElevatedEntry } from '../forecourt/elevated-entry';
 import { buildTerminalForecourt } from '../forecourt/layout';
 import { paintForecourtMarkings } from '../forecourt/markings';
@@ -16,12 +16,12 @@ import { createTerminalMaterials } from './materials';
 import { createRoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
-export type InternationalTerminalStudy = Built<typeof buildInternationalTerminalSteps>;
+export type InternationalTerminalStudy = BuildResult<typeof buildInternationalTerminalInSlices>;
 
 const PANEL_M = { width: 2.4, height: 1.3 };
 
 /** The international terminal with its forecourt and its roads, in the study frame. */
-export function* buildInternationalTerminalSteps(record: InternationalRecord) {
+export function* buildInternationalTerminalInSlices(record: InternationalRecord) {
   checkInternational(record);
   const p = record.estimated_parameters;
   const root = new Group();
@@ -31,7 +31,7 @@ export function* buildInternationalTerminalSteps(record: InternationalRecord) {
   const sheet = (key: keyof TerminalBuild['walls']) =>
     createSheet(root, `Estimated international ${key}`, materials[key]);
   const walls = { wall: sheet('wall'), glazing: sheet('glazing'), annexGlazing: sheet('annexGlazing') };
-  const build: TerminalBuild = { root, p, materials, walls, members: [], braces: [] };
+  const build: TerminalBuild = { root, parameters: p, materials, walls, members: [], braces: [] };
 
   const form = createRoofForm(p);
   addRoof(build, form);

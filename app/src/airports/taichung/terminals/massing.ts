@@ -9,7 +9,7 @@ import type { DomesticRecord } from './appearance';
 import { buildDomesticCurvedRoof } from './domestic-roof';
 
 const BASE_M = 0.05;
-const HEIGHT_M = { least: 3, most: 40 };
+const HEIGHT_M = { min: 3, max: 40 };
 
 /** A terminal of which no more is known than its outline and, perhaps, its height. */
 export function buildTerminalMassing(
@@ -28,7 +28,7 @@ export function buildTerminalMassing(
     addRoof(BASE_M);
     return;
   }
-  const isPlausible = Number.isFinite(height) && height >= HEIGHT_M.least && height <= HEIGHT_M.most;
+  const isPlausible = Number.isFinite(height) && height >= HEIGHT_M.min && height <= HEIGHT_M.max;
   if (terminal.height_status !== 'visual-estimate' || !isPlausible) throw new Error('航廈量體必須標示有效模型估計高度');
 
   if ('roof_study' in terminal) {

@@ -6,7 +6,7 @@ import type { TerminalMaterials } from './materials';
 /** The international terminal under construction, in the study frame. */
 export type TerminalBuild = {
   root: Group;
-  p: TerminalParameters;
+  parameters: TerminalParameters;
   materials: TerminalMaterials;
   /** All upright faces of one material end as one mesh. */
   walls: Record<'wall' | 'glazing' | 'annexGlazing', Sheet>;

@@ -2,17 +2,17 @@ import { Group, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { TERMINAL_APPEARANCE } from '../../../../../data/airports/taichung/terminal-appearance';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { createGroundLook } from '../../../scene/blocks/geometry/ground-look';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createTaichungMaterials } from '../site';
 import type { TerminalAppearance } from './appearance';
 import { buildDomesticCurvedRoof } from './domestic-roof';
 import { buildTerminalMassing } from './massing';
-import { assembleTerminalComplexSteps, placeTerminalAppearanceSteps } from './terminal-pair';
+import { assembleTerminalComplexInSlices, placeTerminalAppearanceInSlices } from './terminal-pair';
 
-const placeTerminalAppearance = atOnce(placeTerminalAppearanceSteps);
-const assembleTerminalComplex = atOnce(assembleTerminalComplexSteps);
+const placeTerminalAppearance = withoutPauses(placeTerminalAppearanceInSlices);
+const assembleTerminalComplex = withoutPauses(assembleTerminalComplexInSlices);
 
 const materials = createTaichungMaterials(createGroundLook({ countryside: 0, axis: [1, 0] }));
 const { international, complex } = TERMINAL_APPEARANCE;

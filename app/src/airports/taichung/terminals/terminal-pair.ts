@@ -1,19 +1,19 @@
 import { Box3, Group } from 'three';
-import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { VisualDescription } from '../../../scene/contracts/scene-model';
 import { takeInventory } from '../inventory';
-import { inPlan, raised } from '../sheets';
+import { atHeight, toPlanPoint } from '../sheets';
 import { matte, tagFeature } from '../site';
 import { type ComplexRecord, type InternationalRecord, studyFrame, type TerminalAppearance } from './appearance';
 import { checkComplex, checkPlacement } from './appearance-checks';
 import { addEndExtension, addShortRoof } from './domestic-ends';
 import { buildDomesticCurvedRoof } from './domestic-roof';
 import { REAR_END_WALL } from './hall';
-import { buildInternationalTerminalSteps } from './international';
+import { buildInternationalTerminalInSlices } from './international';
 
-export type TerminalComplexStudy = Built<typeof assembleTerminalComplexSteps>;
-export type PlacedTerminalStudy = Built<typeof placeTerminalAppearanceSteps>;
+export type TerminalComplexStudy = BuildResult<typeof assembleTerminalComplexInSlices>;
+export type PlacedTerminalStudy = BuildResult<typeof placeTerminalAppearanceInSlices>;
 
 /** What belongs to the roads' layer besides the surfaces on the ground. */
 const ROAD_STRUCTURES = new Set([
@@ -30,9 +30,9 @@ const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及�
 const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
 
 /** Both terminals side by side, in the study frame. */
-export function* assembleTerminalComplexSteps(internationalRecord: InternationalRecord, complex: ComplexRecord) {
+export function* assembleTerminalComplexInSlices(internationalRecord: InternationalRecord, complex: ComplexRecord) {
   checkComplex(complex, internationalRecord);
-  const international = yield* buildInternationalTerminalSteps(internationalRecord);
+  const international = yield* buildInternationalTerminalInSlices(internationalRecord);
   const materials = {
     roof: matte(0x94a8b4, 0.85),
     wall: matte(0x53616a, 0.85),
@@ -63,9 +63,9 @@ export function* assembleTerminalComplexSteps(internationalRecord: International
 }
 
 /** The pair in its place in the scene, with its roads apart. Throws when the record is outside its bounds. */
-export function* placeTerminalAppearanceSteps(appearance: TerminalAppearance) {
+export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance) {
   checkPlacement(appearance);
-  const study = yield* assembleTerminalComplexSteps(appearance.international, appearance.complex);
+  const study = yield* assembleTerminalComplexInSlices(appearance.international, appearance.complex);
   const { root, internationalRoot, domesticRoot } = study;
   const roads = new Group();
   root.name = 'Taichung terminal complex · approximate scene placement';
@@ -98,6 +98,6 @@ export function* placeTerminalAppearanceSteps(appearance: TerminalAppearance) {
   }
   const frame = studyFrame(appearance);
   const groundHoles = study.records.groundHoles.map((ring) => ring.map(frame.toScene));
-  const toScene = (point: Point): Point => raised(frame.toScene(inPlan(point)), point[1]);
+  const toScene = (point: Point): Point => atHeight(frame.toScene(toPlanPoint(point)), point[1]);
   return { root, roads, features, groundHoles, study, toScene };
 }

@@ -1,9 +1,9 @@
 import { Group, type Mesh } from 'three';
 import { expect, test } from 'vitest';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
-import { buildControlTowerSteps } from './control-tower';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
+import { buildControlTowerInSlices } from './control-tower';
 
-const buildControlTower = atOnce(buildControlTowerSteps);
+const buildControlTower = withoutPauses(buildControlTowerInSlices);
 
 const feature = { id: 'TOWER', kind: 'tower', center: [313, -79] as [number, number] };
 

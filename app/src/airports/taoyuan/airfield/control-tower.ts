@@ -10,8 +10,9 @@ import {
   SphereGeometry,
 } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -43,7 +44,7 @@ type TowerMaterials = ReturnType<typeof createTowerMaterials>;
 type TowerTools = MergedShapes & { mats: TowerMaterials };
 
 /** The new control tower. `bearing` is the airport's, in degrees. */
-export function* buildControlTowerSteps(group: Object3D, feature: SceneFeature, bearing = 53): BuildSteps<Group> {
+export function* buildControlTowerInSlices(group: Object3D, feature: SceneFeature, bearing = 53): SlicedBuild<Group> {
   const tower = new Group();
   tower.name = '新塔臺 · 對稱灰面、雙層窗帶與外傾管制室';
   tower.position.set(feature.center[0], 0, feature.center[1]);
@@ -143,7 +144,7 @@ function shaftGeometry(): BufferGeometry {
 }
 
 /** Thin rods over the grey face, and the mullions of the window bands. */
-function* buildLattice({ strut, mats }: TowerTools): BuildSteps<void> {
+function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
   const { firstRing, ringEvery, rodRadius, offset, mullionRadius, mullionOffset } = LATTICE;
   const rod = (a: Point, b: Point) => strut(a, b, rodRadius, mats.lattice, THIN_BAR_SIDES);
   for (let height = firstRing; height < SHAFT.height; height += ringEvery) {

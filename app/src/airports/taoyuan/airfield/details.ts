@@ -10,9 +10,9 @@ import {
 } from 'three';
 import { edgesOf, midpoint, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
 import { endPavingUserData } from '../../../scene/blocks/airfield/runway-end-paving';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanMaterials } from '../palette';
 import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
@@ -48,7 +48,7 @@ export function buildTaoyuanRunwayEndPaving(
   const plans = planRunwayEndPads(runway);
   if (plans.length === 0) return null;
   const add = (name: string, ribbons: ReturnType<typeof buildRibbonGeometry>[], material: Material) => {
-    const mesh = new Mesh(mergeAndRelease(ribbons), material);
+    const mesh = new Mesh(mergeAndDispose(ribbons), material);
     mesh.name = name;
     mesh.receiveShadow = true;
     Object.assign(mesh.userData, endPavingUserData);
@@ -129,7 +129,7 @@ export function addRunwayEdgeLights(
       estimatedFixtureDimensions: true,
       coreAirfieldDetail: true,
     });
-    group.add(drawWithin(EDGE_LIGHT_SEEN_M, mesh));
+    group.add(hideBeyond(EDGE_LIGHT_SEEN_M, mesh));
     return mesh;
   };
   return [

@@ -1,15 +1,15 @@
 import { Box3, Group, type InstancedMesh, type Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createBuildOperations, type TaoyuanSite } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { buildCanopy } from '../terminals/canopies';
 import { terminalToScene } from '../terminals/terminal-frames';
-import { buildGenericBuildingSteps } from './generic-buildings';
+import { buildGenericBuildingInSlices } from './generic-buildings';
 
-const buildGenericBuilding = atOnce(buildGenericBuildingSteps);
+const buildGenericBuilding = withoutPauses(buildGenericBuildingInSlices);
 
 const rectangle = (x0: number, x1: number, z0: number, z1: number): PlanPoint[] => [
   [x0, z0],

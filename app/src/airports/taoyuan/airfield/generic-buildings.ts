@@ -1,7 +1,7 @@
 import type { Mesh, Object3D } from 'three';
-import { between, edgesOf } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { edgesOf, lerpPlanPoint } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { buildConcourseRoofOpenings } from '../terminals/concourse-roofs';
@@ -23,7 +23,7 @@ const ROOF = { thickness: 0.8, below: 0.5 }; // its underside lies this far belo
 const LEGACY_UPPER_FLOOR_Y = 10.5;
 const TWO_STOREYS_M = 17;
 const FRAME = {
-  leastEdge: 1,
+  minEdge: 1,
   barHeight: 0.7,
   barDepth: 0.65,
   lowBarY: 2,
@@ -31,14 +31,14 @@ const FRAME = {
   column: 0.7,
   every: 9,
 };
-const FINS = { leastEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
+const FINS = { minEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
 
 /** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
-export function* buildGenericBuildingSteps(
+export function* buildGenericBuildingInSlices(
   site: TaoyuanSite,
   group: Object3D,
   feature: SceneFeature,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   if (!feature.points || feature.points.length < 3) return;
   const isPassenger = PASSENGER_KINDS.has(feature.kind);
   if (isPassenger) {
@@ -115,7 +115,7 @@ function buildRoof(
 /** White bars along a glass wall, and columns before it. */
 function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature, edge: OutlineEdge): void {
   const { length, yaw } = edge;
-  if (length < FRAME.leastEdge) return;
+  if (length < FRAME.minEdge) return;
   const height = heightOf(feature);
   const [x, z] = edge.toWorld(length / 2);
   for (const y of [FRAME.lowBarY, ...FRAME.barShares.map((share) => share * height)]) {
@@ -130,7 +130,7 @@ function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: S
 /** Steel fins along the long sides of Terminal 3's concourses. */
 function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: OutlineEdge): void {
   const { length, yaw } = edge;
-  if (length < FINS.leastEdge) return;
+  if (length < FINS.minEdge) return;
   const bays = Math.ceil(length / FINS.every);
   for (let bay = 0; bay < bays; bay++) {
     const [x, z] = edge.toWorld(((bay + 0.5) * length) / bays);
@@ -143,7 +143,7 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
 function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
   const middle = distanceFromAxis(...center);
-  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...between(a, b, 0.5)) < middle);
+  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < middle);
 }
 
 function heightOf(feature: SceneFeature): number {

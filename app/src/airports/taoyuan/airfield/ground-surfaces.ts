@@ -35,7 +35,7 @@ const PLANNED_APRONS: readonly Polyline[] = [
 
 export function buildTerrain(
   { data, groups: { terrain }, mats, batchBox }: TaoyuanSite,
-  dress: GroundLook['addGroundDetail'],
+  addGroundDetail: GroundLook['addGroundDetail'],
 ): void {
   const ground = flatSurface(data.surfaceLayout?.terrain ?? [[boundsRing(MODEL_BOUNDS)]], mats.grass, TERRAIN_Y);
   ground.name = 'Airport terrain with excavated road approaches';
@@ -43,7 +43,7 @@ export function buildTerrain(
   addOuterGround(terrain, mats.grass, MODEL_BOUNDS, TERRAIN_Y);
 
   // Fields under the surface: seen where the ground is cut open.
-  const fields = FIELD_COLORS.map((color) => dress(paletteMaterial(color), 'earth'));
+  const fields = FIELD_COLORS.map((color) => addGroundDetail(paletteMaterial(color), 'earth'));
   for (let i = 0; i < FIELD.count; i++) {
     const x = FIELD.firstX + (i % FIELD.columns) * FIELD.pitch;
     const z = FIELD.rowZ[i < FIELD.columns ? 0 : 1];

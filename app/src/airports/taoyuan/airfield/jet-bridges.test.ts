@@ -2,13 +2,13 @@ import { type BoxGeometry, Group, Mesh, type Object3D, Raycaster, Vector3 } from
 import { expect, test } from 'vitest';
 import type { Polyline } from '../../../core/plan';
 import { mergeFixedBridges } from '../../../scene/blocks/airfield/joined-bridges';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../../scene/contracts/scene-data';
 import { createBuildOperations, type TaoyuanSite } from '../build-operations';
 import { createTaoyuanMaterials, paletteMaterial } from '../palette';
-import { buildGateGroups, buildJetBridgeSteps } from './jet-bridges';
+import { buildGateGroups, buildJetBridgesInSlices } from './jet-bridges';
 
-const buildJetBridges = atOnce(buildJetBridgeSteps);
+const buildJetBridges = withoutPauses(buildJetBridgesInSlices);
 
 const gate = (ref: string, terminal: string, changes: Partial<SceneFeature> = {}): SceneFeature => ({
   id: `GATE-${ref}`,

@@ -2,13 +2,14 @@ import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasic
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
 import { type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
+
+import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 
-const SHORTEST_SEGMENT_M = 0.1;
+const MIN_SEGMENT_M = 0.1;
 /** The middle of a tunnel above the ground. */
 const DECK_M = { t3: 11, others: 7.5 };
 const TUNNEL = { width: 4.1, height: 3.2 };
@@ -30,7 +31,7 @@ type BridgeParts = {
 };
 
 /** The mapped bridges as fixed chains of tunnels. Those that move hide the ends that they replace. */
-export function* buildJetBridgeSteps(site: TaoyuanSite): BuildSteps<void> {
+export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const { data, groups, mats, planned, selectables } = site;
   const rotunda = new CylinderGeometry(ROTUNDA.radius, ROTUNDA.radius, ROTUNDA.height, ROTUNDA.sides);
   const rotundaRoof = new CylinderGeometry(
@@ -81,7 +82,7 @@ function addSegment(
   const { box, mats, jetBridgeWindows } = site;
   const { length, yaw, toWorld } = planLine(a, b);
   const key = bridgeSegmentKey(a, b);
-  if (length < SHORTEST_SEGMENT_M || drawn.has(key)) return false;
+  if (length < MIN_SEGMENT_M || drawn.has(key)) return false;
   drawn.add(key);
 
   const ofT3 = material === mats.t3bridge;

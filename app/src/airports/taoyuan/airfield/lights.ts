@@ -1,6 +1,6 @@
 import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
-import { type PlanLine, type PlanPoint, placeFrom, planLine, stationsAlong } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { offsetPoint, type PlanLine, type PlanPoint, planLine, pointsAlongPolyline } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import {
   applyApronIllumination,
   buildApronMasts,
@@ -33,12 +33,12 @@ export type AirfieldNightLightOptions = {
 };
 
 /** Everything that lights the airfield at night; dark until `night(true)`. */
-export function* addAirfieldNightLightsSteps({
+export function* addAirfieldNightLightsInSlices({
   data,
   groups,
   features,
   apronMaterials,
-}: AirfieldNightLightOptions): BuildSteps<{ night(on: boolean): void }> {
+}: AirfieldNightLightOptions): SlicedBuild<{ night(on: boolean): void }> {
   const runways = data.features.filter((feature) => feature.kind === 'runway' && (feature.points?.length ?? 0) > 1);
   const strips = runways.map(stripOf);
   const lights = new Group();
@@ -148,10 +148,10 @@ function taxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[]): 
   };
   for (const { points, width = TAXIWAY_M.width } of taxiways) {
     const side = width / 2 + TAXIWAY_M.edgeOffset;
-    for (const { point, direction } of stationsAlong(points, 0, TAXIWAY_M.every)) {
+    for (const { point, direction } of pointsAlongPolyline(points, 0, TAXIWAY_M.every)) {
       if (strips.some((strip) => onStrip(strip, point))) continue;
       add(point, TAXIWAY_M.centreY, TAXIWAY.centre);
-      for (const right of [-side, side]) add(placeFrom(point, direction, 0, right), TAXIWAY_M.edgeY, TAXIWAY.edge);
+      for (const right of [-side, side]) add(offsetPoint(point, direction, 0, right), TAXIWAY_M.edgeY, TAXIWAY.edge);
     }
   }
   return lights;

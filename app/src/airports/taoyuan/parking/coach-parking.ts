@@ -1,6 +1,6 @@
 import { type BufferGeometry, ExtrudeGeometry, Group, MathUtils, Mesh, type Object3D, Shape } from 'three';
-import { type PlanPoint, type Polyline, placeFrom } from '../../../core/plan';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { offsetPoint, type PlanPoint, type Polyline } from '../../../core/plan';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CoachParkingLayout, ParkingArea } from '../../../scene/contracts/scene-data';
@@ -78,7 +78,7 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
     }
   });
   if (lines.length > 0) {
-    group.add(new Mesh(mergeAndRelease(lines), paletteMaterial(BAY_LINE.color, { roughness: 1 })));
+    group.add(new Mesh(mergeAndDispose(lines), paletteMaterial(BAY_LINE.color, { roughness: 1 })));
   }
   createParkedCoaches(group, coaches);
   if (isP3) addP3ArchedShelter(group);
@@ -90,7 +90,7 @@ function planBay(layout: Omit<CoachParkingLayout, 'local_bounds'>, row: number, 
   const angle = MathUtils.degToRad(layout.angle_degrees) * (row % 2 === 0 ? 1 : -1);
   const direction: PlanPoint = [Math.cos(angle), Math.sin(angle)];
   const corner = (along: number, across: number) =>
-    placeFrom([x, z], direction, (along * layout.bay_length) / 2, (across * layout.bay_width) / 2);
+    offsetPoint([x, z], direction, (along * layout.bay_length) / 2, (across * layout.bay_width) / 2);
   return { corners: [corner(1, -1), corner(-1, -1), corner(-1, 1), corner(1, 1)], x, z, direction };
 }
 

@@ -42,7 +42,7 @@ const GRIDS = [
   { across: 15, along: 10.8, apart: 23 }, // fills what the first leaves dark
 ];
 const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, apart: 23 };
-const SHORTEST_PIECE_M = 0.01;
+const MIN_PIECE_M = 0.01;
 const STOREY_M = 3; // Terminal 2's roads lie above each other, and each has its own light
 const LOWEST_ROAD_M = -0.2;
 const CENTRAL_LANDSIDE: PlanBounds = [-340, 1100, -240, 180];
@@ -140,7 +140,7 @@ function lightRoads(site: Site): Pick<ParkingLampLayout, 'road' | 'roofed'> {
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
       const length = distance(a, b);
-      if (length < SHORTEST_PIECE_M) continue;
+      if (length < MIN_PIECE_M) continue;
       const direction: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
       for (; ahead < length; ahead += ROAD_LAMP.spacing) {
         const place: PlanPoint = [a[0] + direction[0] * ahead, a[1] + direction[1] * ahead];

@@ -1,15 +1,15 @@
 import { Group, InstancedMesh, type Mesh } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import { createBuildOperations } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { terminalToScene } from '../terminals/terminal-frames';
 import { inCoachParking } from './coach-parking';
-import { buildLandsideSteps } from './landside-parking';
+import { buildLandsideInSlices } from './landside-parking';
 
-const buildLandside = atOnce(buildLandsideSteps);
+const buildLandside = withoutPauses(buildLandsideInSlices);
 
 const rectangle = (x: number, z: number, width: number, depth: number): PlanPoint[] => [
   [x, z],

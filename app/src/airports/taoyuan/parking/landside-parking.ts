@@ -1,8 +1,9 @@
 import { Group, type Material, Mesh } from 'three';
 import { boundsOf, edgesOf, type PlanPoint, planLine, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars } from '../../../scene/blocks/roads/parked-cars';
 import type { RoadSpan } from '../../../scene/blocks/roads/road-index';
@@ -22,7 +23,7 @@ export type LandsideOptions = Pick<
   /** The terminal's own model draws the building in car park 4. */
   terminalOwnsP4: boolean;
   /** Gives surfaces the look of the scene's ground. */
-  dress?: GroundLook['addGroundDetail'];
+  addGroundDetail?: GroundLook['addGroundDetail'];
 };
 
 const LAND_COVER_Y = -0.04;
@@ -49,7 +50,7 @@ type CarPark = LandsideOptions & {
 };
 
 /** What lies between the terminals besides roads: green, water and car parks. */
-export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> {
+export function* buildLandsideInSlices(options: LandsideOptions): SlicedBuild<void> {
   const { data, groups, features, selectables } = options;
   yield* addLandCover(options);
   if (data.parking.length === 0) return;
@@ -81,12 +82,12 @@ function* addLandCover({
   data,
   groups: { terrain },
   polygon,
-  dress = (material) => material,
-}: LandsideOptions): BuildSteps<void> {
+  addGroundDetail = (material) => material,
+}: LandsideOptions): SlicedBuild<void> {
   const materials = new Map(
     Object.entries(LAND_COVER).map(([type, { kind, ...look }]) => [
       type,
-      dress(paletteMaterial(look.color, look), kind),
+      addGroundDetail(paletteMaterial(look.color, look), kind),
     ]),
   );
   const materialOf = (type: string) => materials.get(type) ?? materials.get('grass')!;
@@ -114,7 +115,7 @@ const isAtGround = ({ road, ya, yb }: RoadSpan): boolean =>
 
 const isCarParkRoad = ({ road }: RoadSpan): boolean => road.parkingSurface === true || road.service === 'parking_aisle';
 
-function* buildCarPark(park: CarPark): BuildSteps<void> {
+function* buildCarPark(park: CarPark): SlicedBuild<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
   group.add(pave(park));
   const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];

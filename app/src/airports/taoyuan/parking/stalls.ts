@@ -7,7 +7,7 @@ import { createFlatStrips } from '../roads/flat-strips';
 const STALL_M = { width: 2.6, length: 5, pitch: 2.7, rowPitch: 15, line: 0.12 };
 const FIRST_M = { across: 7, along: 4 };
 const LAST_M = { across: 6, along: 3 };
-const CARS = { every: 5, first: 1, most: 120, belowLine: 0.16 };
+const CARS = { every: 5, first: 1, max: 120, belowLine: 0.16 };
 
 /** A rectangle in scene metres, its corners in turn from the open end of its line. */
 type Stall = { x: number; z: number; corners: Polyline };
@@ -75,6 +75,6 @@ export function drawStallLines(stalls: readonly Stall[], material: Material, y: 
 export function chooseCarSpots(stalls: readonly Stall[], angle: number, lineY: number): ParkedCarSpot[] {
   return stalls
     .filter((_, i) => i % CARS.every === CARS.first)
-    .slice(0, CARS.most)
+    .slice(0, CARS.max)
     .map(({ x, z }) => ({ x, y: lineY - CARS.belowLine, z, angle: -angle }));
 }

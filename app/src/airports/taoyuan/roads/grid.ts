@@ -1,9 +1,9 @@
-import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import {
   heightOnSpan,
-  indexRoadSteps,
+  indexRoadsInSlices,
   isEndOfRoad,
   isWithinSpan,
   type RoadIndex,
@@ -32,15 +32,15 @@ export type RoadGrid = {
   joiningSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
-export function* createRoadGridSteps(roads: readonly RoadSegment[]): BuildSteps<RoadGrid> {
-  const index = yield* indexRoadSteps(roads.filter(({ pavementOnly }) => !pavementOnly).map(roadLine));
+export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBuild<RoadGrid> {
+  const index = yield* indexRoadsInSlices(roads.filter(({ pavementOnly }) => !pavementOnly).map(roadLine));
 
   function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean {
     for (const span of index.spansAt(x, z)) {
       if (!road.laneChangeNeighbors?.includes(String(span.road.id))) continue;
       const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
       if (Math.abs(dx * way[0] + dz * way[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
-      const t = nearestOnSegment(span.a, span.b, x, z);
+      const t = projectOntoSegment(span.a, span.b, x, z);
       if (Math.abs(y - heightOnSpan(span, t)) < SAME_PAVEMENT_M && isWithinSpan(span, t, x, z, MARGIN_M.beside))
         return true;
     }

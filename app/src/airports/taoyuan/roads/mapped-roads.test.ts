@@ -1,15 +1,15 @@
 import { Box3, Group, type InstancedMesh, type Mesh, Raycaster, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createBuildOperations } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
-import { buildTaoyuanRoadSteps, patchT2ForecourtRoads } from './mapped-roads';
+import { buildTaoyuanRoadsInSlices, patchT2ForecourtRoads } from './mapped-roads';
 
-const buildTaoyuanRoads = atOnce(buildTaoyuanRoadSteps);
+const buildTaoyuanRoads = withoutPauses(buildTaoyuanRoadsInSlices);
 
 vi.mock('../../../scene/blocks/roads/surfaces', () => ({ registerDrivingSurface: vi.fn() }));
 beforeEach(() => void vi.mocked(registerDrivingSurface).mockClear());

@@ -1,8 +1,8 @@
 import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
 import type { PolygonSet } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import {
   buildPolygonGeometry,
   compactIndex,
@@ -11,14 +11,14 @@ import {
   surfaceLayerHeights,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SurfaceLayout } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { parkingPodiumOf } from '../terminals/podiums';
 import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 import { createFlatStrips } from './flat-strips';
-import { createRoadGridSteps } from './grid';
+import { createRoadGridInSlices } from './grid';
 import { planRoadCourse, type RoadCourse } from './lines';
 import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './paint';
 import { buildRoadStructures } from './structures';
@@ -51,13 +51,13 @@ export function patchT2ForecourtRoads(roads: RoadSegment[]): RoadSegment[] {
 }
 
 /** All roads of the airport, with what makes their levels readable: decks, piers, parapets, walls, portals, paint. */
-export function* buildTaoyuanRoadSteps({
+export function* buildTaoyuanRoadsInSlices({
   data,
   groups,
   mats,
   box,
   batchBox,
-}: Pick<TaoyuanSite, 'data' | 'groups' | 'mats' | 'box' | 'batchBox'>): BuildSteps<void> {
+}: Pick<TaoyuanSite, 'data' | 'groups' | 'mats' | 'box' | 'batchBox'>): SlicedBuild<void> {
   const group = new Group();
   group.name = 'Mapped roads · ramps and underground crossings';
   groups.roads.add(group);
@@ -81,7 +81,7 @@ export function* buildTaoyuanRoadSteps({
     parkingSurfaces.push(preparedSurface(parkingAisles, ROAD_Y));
   }
 
-  const grid = yield* createRoadGridSteps(data.roads);
+  const grid = yield* createRoadGridInSlices(data.roads);
   yield;
   const paint = createFlatStrips();
   const structures = {
@@ -112,7 +112,7 @@ export function* buildTaoyuanRoadSteps({
   addSurface(group, parkingSurfaces, parkingMaterial);
   yield;
   const lines = addSurface(group, [paint.toGeometry()], mats.white);
-  if (lines) drawWithin(PAINT_SEEN_M, lines);
+  if (lines) hideBeyond(PAINT_SEEN_M, lines);
   yield;
   structures.decks.finish();
   structures.walls.finish();
@@ -155,7 +155,7 @@ function withoutPreparedTriangles(
 function addSurface(group: Group, parts: BufferGeometry[], material: Material): Mesh | undefined {
   const drawn = parts.filter(({ index }) => index!.count > 0);
   if (drawn.length === 0) return undefined;
-  const mesh = new Mesh(drawn.length === 1 ? drawn[0] : mergeAndRelease(drawn), material);
+  const mesh = new Mesh(drawn.length === 1 ? drawn[0] : mergeAndDispose(drawn), material);
   mesh.receiveShadow = true;
   group.add(mesh);
   return mesh;

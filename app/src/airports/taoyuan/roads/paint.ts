@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, distance, midpoint, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, lerpPlanPoint, midpoint, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
 import type { RoadCourse } from './lines';
@@ -7,7 +7,7 @@ import type { Interval } from './underpasses';
 
 const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, longestPiece: 2, longestUncut: 12 };
 const DASH = { width: 0.13, above: 0.1, length: 4, every: 12 };
-const SHORTEST_DASH_M = 0.01;
+const MIN_DASH_M = 0.01;
 const SIDES = [-1, 1] as const;
 
 /** White lines along both edges, but not across the mouths of other roads. */
@@ -19,7 +19,8 @@ export function paintEdgeLines({ road, elevations, line }: RoadCourse, grid: Roa
     for (let i = 1; i < edge.length; i++) {
       const [a, b] = [edge[i - 1], edge[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
-      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
+      const isFree = (t: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const [from, to] of freeEdge(distance(a, b), isFree)) {
         paint.add(sides, i, from, to, ya + EDGE_LINE.above, yb + EDGE_LINE.above);
       }
@@ -99,7 +100,7 @@ function paintDashes(
     const [ya, yb] = [elevations[i - 1], elevations[i]];
     for (const [from, to] of dashesBetween(distances[i - 1], distances[i])) {
       const t = (from + to) / 2;
-      const middle = midpoint(between(left[i - 1], left[i], t), between(right[i - 1], right[i], t));
+      const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], t), lerpPlanPoint(right[i - 1], right[i], t));
       if (!isWanted(...middle, MathUtils.lerp(ya, yb, t), i)) continue;
       paint.add(sides, i, from, to, ya + DASH.above, yb + DASH.above);
     }
@@ -121,7 +122,7 @@ function dashesBetween(start: number, end: number): Interval[] {
   const dashes: Interval[] = [];
   for (let at = Math.floor(start / DASH.every) * DASH.every; at < end; at += DASH.every) {
     const [from, to] = [Math.max(at, start), Math.min(at + DASH.length, end)];
-    if (to - from > SHORTEST_DASH_M) dashes.push([(from - start) / (end - start), (to - start) / (end - start)]);
+    if (to - from > MIN_DASH_M) dashes.push([(from - start) / (end - start), (to - start) / (end - start)]);
   }
   return dashes;
 }

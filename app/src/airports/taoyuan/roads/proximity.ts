@@ -1,6 +1,6 @@
-import { boundsOf, nearestOnSegment, type PlanBounds } from '../../../core/plan';
-import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
-import { indexRoadSteps, isWithinSpan, type RoadSpan } from '../../../scene/blocks/roads/road-index';
+import { boundsOf, type PlanBounds, projectOntoSegment } from '../../../core/plan';
+import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
+import { indexRoadsInSlices, isWithinSpan, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadLine } from './lines';
 
@@ -20,9 +20,9 @@ export function createRoadProximity(
     const [left, right, top, bottom] = boundsOf(points, width);
     return left < maxX && right > minX && top < maxZ && bottom > minZ;
   });
-  const index = finishSteps(indexRoadSteps(near));
+  const index = finishNow(indexRoadsInSlices(near));
   return (x, z, margin) =>
     index
       .spansAt(x, z)
-      .some((span) => counts(span) && isWithinSpan(span, nearestOnSegment(span.a, span.b, x, z), x, z, margin));
+      .some((span) => counts(span) && isWithinSpan(span, projectOntoSegment(span.a, span.b, x, z), x, z, margin));
 }

@@ -1,5 +1,5 @@
 import { type Material, MathUtils, type Object3D } from 'three';
-import { between, distance, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { distance, lerpPlanPoint, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
@@ -13,9 +13,9 @@ const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471',
 const DECK_M = 0.7;
 const RAISED_ABOVE_M = 0.15;
 const KERB_M = 0.08; // how far a deck's sides stand above its road
-const PARAPET = { leastRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1 };
-const LONGEST_PIECE_M = 1.5; // of a wall that stands or is left out
-const PIER = { width: 1.15, every: 24, leastRise: 2 };
+const PARAPET = { minRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1 };
+const MAX_PIECE_M = 1.5; // of a wall that stands or is left out
+const PIER = { width: 1.15, every: 24, minRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
 const PORTAL = { length: 1.2, height: 0.9, overhang: 2.2, y: -0.45 };
@@ -45,7 +45,7 @@ export function buildRoadStructures(course: RoadCourse, grid: RoadGrid, tools: R
   if (road.buried) buildUndergroundRoof(course, grid, tools);
 }
 
-const piecesOf = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / LONGEST_PIECE_M));
+const piecesOf = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / MAX_PIECE_M));
 
 function buildDeck(
   { road, elevations, line }: RoadCourse,
@@ -62,11 +62,12 @@ function buildDeck(
     for (const side of SIDES) {
       const edge = edges[side < 0 ? 0 : 1];
       const [a, b] = [edge[i - 1], edge[i]];
-      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
+      const isFree = (t: number) =>
+        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const [from, to] of freeStretches(piecesOf(a, b), isFree)) {
         const [start, end] = [MathUtils.lerp(ya, yb, from), MathUtils.lerp(ya, yb, to)];
         const [feet, tops] = [[start - DECK_M, end - DECK_M] as const, [start + KERB_M, end + KERB_M] as const];
-        buildFace(walls, material, between(a, b, from), between(a, b, to), feet, tops, side);
+        buildFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, tops, side);
       }
     }
   }
@@ -81,15 +82,15 @@ function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: 
     for (let i = 1; i < middle.length; i++) {
       const [a, b] = [middle[i - 1], middle[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
-      if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
+      if (Math.min(ya, yb) <= PARAPET.minRise) continue;
       const isFree = (t: number) => {
-        const [[x, z], y] = [between(a, b, t), MathUtils.lerp(ya, yb, t)];
+        const [[x, z], y] = [lerpPlanPoint(a, b, t), MathUtils.lerp(ya, yb, t)];
         return !grid.coveredByOtherRoad(road, x, z, y) && !grid.isLane(x, z, y);
       };
       for (const stretch of freeStretches(piecesOf(a, b), isFree)) {
         walls.hexahedron((along, up, across) => {
           const t = stretch[along];
-          const [x, z] = between(faces[across][i - 1], faces[across][i], t);
+          const [x, z] = lerpPlanPoint(faces[across][i - 1], faces[across][i], t);
           return [x, MathUtils.lerp(ya, yb, t) + (up ? PARAPET.top : PARAPET.foot), z];
         }, material);
       }
@@ -107,7 +108,7 @@ function buildPiers(
   let next = 0;
   for (let i = 1; i < points.length; i++) {
     const low = Math.min(elevations[i - 1], elevations[i]);
-    if (distances[i - 1] < next || low <= PIER.leastRise) continue;
+    if (distances[i - 1] < next || low <= PIER.minRise) continue;
     const [x, z] = midpoint(points[i - 1], points[i]);
     if (podium && pointInPolygon(podium, x, z)) continue;
     if (grid.roadPassesBelow(road, x, z, low)) continue;
@@ -138,7 +139,7 @@ function buildCuttingWalls(
           MathUtils.lerp(ya, yb, to) - CUTTING.below,
         ] as const;
         const inward = side < 0 ? 1 : -1;
-        buildFace(walls, material, between(a, b, from), between(a, b, to), feet, [top, top], inward);
+        buildFace(walls, material, lerpPlanPoint(a, b, from), lerpPlanPoint(a, b, to), feet, [top, top], inward);
       }
     }
   }
@@ -178,7 +179,7 @@ function buildCeiling(
   [ya, yb]: readonly [number, number],
 ): void {
   const corner = (edge: Polyline, t: number, y: number) => {
-    const [x, z] = between(edge[i - 1], edge[i], t);
+    const [x, z] = lerpPlanPoint(edge[i - 1], edge[i], t);
     return [x, y, z] as const;
   };
   shapes.quad(corner(left, from, ya), corner(left, to, yb), corner(right, to, yb), corner(right, from, ya), material);

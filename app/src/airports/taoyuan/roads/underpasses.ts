@@ -7,7 +7,7 @@ export type Interval = readonly [from: number, to: number];
 /** Roads lower than this need an opening in the ground. */
 export const SUNKEN_BELOW_M = -0.08;
 const JOINING_ROOM_M = 0.25;
-const SHORTEST_SPAN_M = 1e-4;
+const MIN_SPAN_M = 1e-4;
 const NOTHING = 1e-8;
 const WHOLE: Interval = [0, 1];
 
@@ -87,7 +87,7 @@ function joinedStretches(
   if (isApart(a, b, other, radius)) return [];
   const [dx, dz] = [other.b[0] - other.a[0], other.b[1] - other.a[1]];
   const length = Math.hypot(dx, dz);
-  if (length < SHORTEST_SPAN_M) return [];
+  if (length < MIN_SPAN_M) return [];
   const way: PlanPoint = [b[0] - a[0], b[1] - a[1]];
   const [fromX, fromZ] = [a[0] - other.a[0], a[1] - other.a[1]];
 

@@ -2,8 +2,8 @@ import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import type { PolygonSet } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';
@@ -16,7 +16,7 @@ const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0
 const OTHER_LANDCOVER = 0x7d8d61;
 
 /** What the ground wears: nothing more than its colour where the scene has no look for it. */
-export type DressGround = GroundLook['addGroundDetail'];
+export type AddGroundDetail = GroundLook['addGroundDetail'];
 
 const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };
 
@@ -25,29 +25,29 @@ export function addHorizon(
   group: Group,
   { horizon }: TaoyuanSurroundingsData,
   grass: Material,
-  dress: DressGround,
+  addGroundDetail: AddGroundDetail,
 ): void {
-  const land = horizonFadeMaterial(dress(grass.clone(), 'open'));
-  const water = horizonFadeMaterial(dress(createWaterMaterial(), 'water'));
+  const land = horizonFadeMaterial(addGroundDetail(grass.clone(), 'open'));
+  const water = horizonFadeMaterial(addGroundDetail(createWaterMaterial(), 'water'));
   addSurface(group, horizon.landSurface, LAND_Y, land, 'Distant mapped Taoyuan coastal land');
   addSurface(group, horizon.waterSurface, WATER_Y, water, 'Distant mapped Taiwan Strait');
 }
 
 /** The mapped land around the airport, with its hills, water, woods and fields. */
-export function* addLandSteps(
+export function* addLandInSlices(
   group: Group,
   data: TaoyuanSurroundingsData,
   grass: Material,
-  { terrain, dress }: Pick<TaoyuanTerrainPair, 'terrain'> & { dress: DressGround },
+  { terrain, addGroundDetail }: Pick<TaoyuanTerrainPair, 'terrain'> & { addGroundDetail: AddGroundDetail },
 ): Generator<SceneProgress, void, void> {
   const progress: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
-  const water = dress(createWaterMaterial(), 'water');
+  const water = addGroundDetail(createWaterMaterial(), 'water');
   addSurface(group, data.landSurface, LAND_Y, grass, 'Mapped Taoyuan surrounding land');
   addSurface(group, data.coreSurface, LAND_Y, grass, 'Preserved airport ground and road excavations');
   addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
   yield progress;
   const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
-  dress(hills.material as Material, 'hills');
+  addGroundDetail(hills.material as Material, 'hills');
   splitIntoTiles(hills);
   yield progress;
 
@@ -56,7 +56,7 @@ export function* addLandSteps(
     const material =
       kind === 'water' // ponds on the hills
         ? water
-        : dress(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
+        : addGroundDetail(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
     const cover = new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material);
     addMesh(group, cover, `Mapped ${kind}`);
     splitIntoTiles(cover);

@@ -1,15 +1,15 @@
 import { type BufferGeometry, DoubleSide, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanBounds, Polyline } from '../../../core/plan';
-import { reportSteps } from '../../../scene/blocks/geometry/build-steps';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { placeRoadLamps, type RoadLampSite, standRoadLampsSteps } from '../../../scene/blocks/lights/road-lamps';
-import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import { withProgress } from '../../../scene/blocks/geometry/sliced-build';
+import { placeRoadLamps, placeRoadLampsInSlices, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { facts } from '../facts';
-import type { DressGround } from './land';
+import type { AddGroundDetail } from './land';
 
 export type SurroundingRoadOptions = {
   /** The roads with the patch already applied. */
@@ -25,7 +25,7 @@ export type SurroundingRoadOptions = {
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
   /** Gives the pavement the look of the scene's ground. */
-  dress: DressGround;
+  addGroundDetail: AddGroundDetail;
 };
 
 const LOOK: MappedRoadLook = {
@@ -41,16 +41,16 @@ const MARKINGS_SEEN_M = 1500;
 const LAMPS_BEGUN: SceneProgress = { phase: 'roads', message: '整理道路模型' };
 
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
-export function* buildSurroundingRoadSteps(
+export function* buildSurroundingRoadsInSlices(
   group: Group,
-  { lampBounds, unlit, houses, dress, ...roads }: SurroundingRoadOptions,
+  { lampBounds, unlit, houses, addGroundDetail, ...roads }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
-  const pavement = dress(
+  const pavement = addGroundDetail(
     new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }), // seen under bridges
     'paving',
   );
   const markings = new MeshStandardMaterial({ color: 0xd9d9cf, roughness: 1 });
-  const lines = yield* buildMappedRoadSteps(group, {
+  const lines = yield* buildMappedRoadsInSlices(group, {
     ...roads,
     look: LOOK,
     pave(surfaces, paint, tile) {
@@ -64,7 +64,7 @@ export function* buildSurroundingRoadSteps(
     lamps.push(...placeRoadLamps(road, points, heights, lampBounds!, taken, { exclude: unlit }));
     if (i % ROADS_PER_STEP === 0) yield LAMPS_BEGUN;
   }
-  return yield* reportSteps(standRoadLampsSteps(lamps, { roads: roads.drivingGroup, houses }), LAMPS_BEGUN);
+  return yield* withProgress(placeRoadLampsInSlices(lamps, { roads: roads.drivingGroup, houses }), LAMPS_BEGUN);
 }
 
 function addMerged(
@@ -75,7 +75,7 @@ function addMerged(
   seenWithin?: number,
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
-  const mesh = new Mesh(mergeAndRelease(parts), material);
+  const mesh = new Mesh(mergeAndDispose(parts), material);
   mesh.name = name;
   mesh.receiveShadow = true;
   Object.assign(mesh.userData, { closeContextRoad: true, ...(seenWithin && { seenWithin }) } satisfies DistanceFlags);

@@ -6,19 +6,20 @@ import {
   buildContextBuildingSteps,
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
-import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/context-landmarks';
-import { atOnce, finishSteps, reportSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
+import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
+
+import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
-import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
+import { finishNow, withoutPauses, withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel, SceneSurroundings } from '../../../scene/contracts/scene-model';
 import { taoyuanRoadPatch } from '../roads/patch';
-import { addHorizon, addLandSteps, type DressGround } from './land';
-import { buildSurroundingRoadSteps } from './roads';
+import { type AddGroundDetail, addHorizon, addLandInSlices } from './land';
+import { buildSurroundingRoadsInSlices } from './roads';
 import { taoyuanSportsParkFeatures } from './sports-park';
 import { type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
 
@@ -82,7 +83,7 @@ function* taoyuanSurroundingSteps(
   const { groups } = model;
   const grass = model.materials['grass']!;
   const look = model.groundLook;
-  const dress: DressGround = look?.addGroundDetail ?? ((material) => material);
+  const dress: AddGroundDetail = look?.addGroundDetail ?? ((material) => material);
   removePlainGround(groups.terrain, grass);
   const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
   distant.userData['contextOnly'] = true;
@@ -97,15 +98,15 @@ function* taoyuanSurroundingSteps(
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
   root.userData['cityContext'] = true;
-  yield* addLandSteps(root, data, grass, { terrain, dress });
+  yield* addLandInSlices(root, data, grass, { terrain, addGroundDetail: dress });
 
   const places = data.places.filter(({ kind }) => kind === 'place');
-  const buildings = yield* addBuildingSteps(model, data, places, { facadePilot, terrain, isShapedLater });
+  const buildings = yield* addBuildingsInSlices(model, data, places, { facadePilot, terrain, isShapedLater });
 
   const roads = applyRoadPatch(data.roads, taoyuanRoadPatch);
   const roadGroup = addGroup(groups.roads, 'Taoyuan mapped surrounding roads');
   const boundary = airport.meta.airport_boundary?.points;
-  const lamps = yield* buildSurroundingRoadSteps(roadGroup, {
+  const lamps = yield* buildSurroundingRoadsInSlices(roadGroup, {
     roads,
     railings: taoyuanRoadPatch.railings,
     heightAt: terrain.height,
@@ -113,12 +114,12 @@ function* taoyuanSurroundingSteps(
     unlit: boundary ? [boundary] : [],
     houses: data.buildings.map(({ points }) => points),
     drivingGroup: groups.roads,
-    dress,
+    addGroundDetail: dress,
   });
   if (look) {
     const water = [data.waterSurface, data.horizon.waterSurface];
     const around = { bounds: data.meta.bounds, water, lamps: lamps.map((lamp) => lamp.center) };
-    look.setSurroundingsTexture(yield* reportSteps(pictureAroundSteps(airport, around), GROUND_BEGUN));
+    look.setSurroundingsTexture(yield* withProgress(drawSurroundingsTextureInSlices(airport, around), GROUND_BEGUN));
   }
   let roadLights: RoadLampNetwork | undefined;
   if (facadePilot) {
@@ -129,7 +130,7 @@ function* taoyuanSurroundingSteps(
 
   model.lights.add(buildings.lighting);
   if (roadLights) model.lights.add(roadLights.lighting);
-  finishSteps(buildContextLandmarksSteps(model, taoyuanSportsParkFeatures, terrain.height));
+  finishNow(buildContextLandmarksInSlices(model, taoyuanSportsParkFeatures, terrain.height));
 
   const surroundings: TaoyuanSurroundings = {
     root,
@@ -147,7 +148,7 @@ function* taoyuanSurroundingSteps(
   return surroundings;
 }
 
-export const attachTaoyuanSurroundings = atOnce(taoyuanSurroundingSteps);
+export const attachTaoyuanSurroundings = withoutPauses(taoyuanSurroundingSteps);
 
 /** The same while the page goes on answering between the steps. */
 export async function attachTaoyuanSurroundingsAsync(
@@ -183,7 +184,7 @@ function removePlainGround(terrain: Group, grass: Material): void {
   }
 }
 
-function* addBuildingSteps(
+function* addBuildingsInSlices(
   { groups, features, selectables }: SceneModel,
   { meta, buildings }: TaoyuanSurroundingsData,
   places: readonly SceneFeature[],

@@ -12,9 +12,9 @@ export type ConcourseEdge = OutlineEdge & {
 
 const BAY_CONCOURSES = new Set(['A', 'B']);
 const FAR_SHARE = 0.4;
-const LONGEST_BAY_EDGE_M = 18;
-const BEND_RADIUS_M = { least: 14, most: 45 };
-const BAY_RUN = { leastEdges: 4, leastRound: 2 };
+const MAX_BAY_EDGE_M = 18;
+const BEND_RADIUS_M = { min: 14, max: 45 };
+const BAY_RUN = { minEdges: 4, minRound: 2 };
 
 /** Finds the round waiting rooms of a concourse: one record for each edge of its outline, in order. */
 export function classifyConcourseEdges({ id, points = [] }: SceneFeature): ConcourseEdge[] {
@@ -29,8 +29,8 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
       circumradius(a, b, points[(i + 2) % count]),
     );
     const distance = (distances[i] + distances[(i + 1) % count]) / 2;
-    const baySide = BAY_CONCOURSES.has(id) && distance > farFrom && length < LONGEST_BAY_EDGE_M;
-    return { ...edge, baySide, roundBay: baySide && bend > BEND_RADIUS_M.least && bend < BEND_RADIUS_M.most };
+    const baySide = BAY_CONCOURSES.has(id) && distance > farFrom && length < MAX_BAY_EDGE_M;
+    return { ...edge, baySide, roundBay: baySide && bend > BEND_RADIUS_M.min && bend < BEND_RADIUS_M.max };
   });
 
   edges.forEach((edge, start) => {
@@ -38,7 +38,7 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
     const run: ConcourseEdge[] = [];
     for (let i = start; run.length < count && edges[i % count].baySide; i++) run.push(edges[i % count]);
     const round = run.filter(({ roundBay }) => roundBay).length;
-    if (run.length < BAY_RUN.leastEdges || round < BAY_RUN.leastRound) return;
+    if (run.length < BAY_RUN.minEdges || round < BAY_RUN.minRound) return;
     for (const one of run) one.roundBay = true;
   });
   return edges;

@@ -1,7 +1,7 @@
 import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -40,7 +40,7 @@ export function addInteriorFloors(
   const lampMaterial = createInteriorLightMaterial(0xffefda, lampGlow);
 
   const slabs = [floorHeight, ...extraFloors].map((level) => extrudeOutline(inset, SLAB_M, level));
-  group.add(new Mesh(mergeAndRelease(slabs), floorMaterial));
+  group.add(new Mesh(mergeAndDispose(slabs), floorMaterial));
   if (ceiling) group.add(new Mesh(buildPolygonGeometry([[inset]], ceilingHeight - 0.8), ceilingMaterial));
 
   const lampLevels = ceiling ? [...extraFloors, ceilingHeight - 0.7] : extraFloors;
@@ -51,7 +51,7 @@ export function addInteriorFloors(
     return lampLevels.map((level) => bar().translate(x, level - LAMP.belowM, z));
   });
   if (lamps.length === 0) return;
-  const bars = new Mesh(mergeAndRelease(lamps), lampMaterial);
+  const bars = new Mesh(mergeAndDispose(lamps), lampMaterial);
   Object.assign(bars.userData, { seenWithin: LAMP.seenM } satisfies DistanceFlags);
   group.add(bars);
 }

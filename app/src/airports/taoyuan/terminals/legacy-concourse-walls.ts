@@ -1,7 +1,7 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
 import { signedArea } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type TaoyuanMaterials, tagForNight } from '../palette';
 import { type ConcourseEdge, classifyConcourseEdges } from './concourse-edges';
@@ -74,7 +74,7 @@ export function buildLegacyConcourseGlazing(
     mesh.castShadow = isSolid;
     mesh.receiveShadow = isSolid;
     mesh.userData.featureId = feature.id;
-    if (mesh.material === frame) drawWithin(FRAMES_SEEN_M, mesh);
+    if (mesh.material === frame) hideBeyond(FRAMES_SEEN_M, mesh);
   }
   addConcourseFlagPanel(walls, feature, edges);
   return true;

@@ -2,10 +2,10 @@ import { Group, type Material, Mesh, type Object3D } from 'three';
 import {
   boundsOf,
   distanceToSegment,
-  nearestOnSegment,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
+  projectOntoSegment,
 } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -37,7 +37,7 @@ const PARKING_PODIUM_ID = 'MFB';
 const DECK_TOPS = [4.2, 8.4];
 const DECK_M = 0.5;
 const SAMPLE_EVERY_M = 1.5;
-const SHORTEST_RUN_M = 0.01;
+const MIN_RUN_M = 0.01;
 const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
 const ROAD_ROOM_M = 0.8;
 const SAME_LEVEL_M = 0.08;
@@ -133,7 +133,7 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     isInMiddle: (x) => !circulation && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
     isOnRoofRoad: (x, z) =>
       roofSpans.some(({ a, b, ya, yb, reach }) => {
-        const height = ya + (yb - ya) * nearestOnSegment(a, b, x, z);
+        const height = ya + (yb - ya) * projectOntoSegment(a, b, x, z);
         return Math.abs(height - podium.height) < SAME_LEVEL_M && distanceToSegment(a, b, x, z) < reach;
       }),
   };
@@ -245,7 +245,7 @@ function buildRun(tools: StructureTools, run: Run, material: Material): void {
     if (i < samples && isClear(at)) {
       start ??= at;
     } else if (start !== undefined) {
-      if (at - start > SHORTEST_RUN_M) addBar(tools, run, start, at, material);
+      if (at - start > MIN_RUN_M) addBar(tools, run, start, at, material);
       start = undefined;
     }
   }

@@ -4,7 +4,7 @@ import { edgesOf, type Polyline } from '../../../core/plan';
 // Metres, in the frame of Terminal 2. The eave is missing in the middle, where the terminal stands before it.
 const RADIUS = 2.5;
 const SEGMENTS = 10;
-const EDGE = { least: 5, steepest: 0.15, nearest: 171, furthest: 184 };
+const EDGE = { min: 5, steepest: 0.15, nearest: 171, furthest: 184 };
 const GAP = { from: -55, to: 70 };
 const SEAM = { every: 7, half: 0.08, fromEnd: 0.09 };
 const PANEL_COLOR = new Color(0xc5c9c7);
@@ -91,7 +91,7 @@ function eaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
     const [[ax, az], [bx, bz]] = point[0] <= next[0] ? [point, next] : [next, point];
     const run = bx - ax;
     const isInner = [az, bz].every((z) => side * z >= EDGE.nearest && side * z <= EDGE.furthest);
-    if (run < EDGE.least || Math.abs(bz - az) > EDGE.steepest * run || !isInner) return [];
+    if (run < EDGE.min || Math.abs(bz - az) > EDGE.steepest * run || !isInner) return [];
     const zAt = (x: number) => az + ((bz - az) * (x - ax)) / run;
     return [
       { zAt, from: ax, to: Math.min(bx, GAP.from) },

@@ -1,5 +1,5 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
-import { midpoint, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
+import { midpoint, type PlanPoint, type Polyline, segmentsOf } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -98,7 +98,7 @@ function splitAtTrack(edge: OutlineEdge, trackZ: number): (readonly [PlanPoint, 
     .filter((share) => share > 0 && share < 1)
     .sort((one, other) => one - other);
   const points = [a, ...shares.map((share) => edge.toWorld(share * length)), b];
-  return stepsOf(points);
+  return segmentsOf(points);
 }
 
 function buildMullions(

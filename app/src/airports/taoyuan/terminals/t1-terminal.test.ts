@@ -1,11 +1,11 @@
 import { Group, type Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
-import { buildT1TerminalSteps, t1RoofHeight } from './t1-terminal';
-import { buildTerminalBodySteps } from './terminals';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
+import { buildT1TerminalInSlices, t1RoofHeight } from './t1-terminal';
+import { buildTerminalBodyInSlices } from './terminals';
 
-const buildTerminalBody = atOnce(buildTerminalBodySteps);
-const buildT1Terminal = atOnce(buildT1TerminalSteps);
+const buildTerminalBody = withoutPauses(buildTerminalBodyInSlices);
+const buildT1Terminal = withoutPauses(buildT1TerminalInSlices);
 
 test.each([
   [0, 19.5],

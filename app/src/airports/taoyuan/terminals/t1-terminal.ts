@@ -1,7 +1,7 @@
 import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors, createInteriorLightMaterial } from './interior-floors';
@@ -36,7 +36,7 @@ export function t1RoofHeight(x: number): number {
 type T1Materials = ReturnType<typeof createT1Materials>;
 type T1Tools = MergedShapes & { mats: T1Materials };
 
-export function* buildT1TerminalSteps(featureId: string): BuildSteps<Group> {
+export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> {
   const root = new Group();
   root.name = 'T1 · 懸鏈屋頂與外擴翼棚';
   const mats = createT1Materials();

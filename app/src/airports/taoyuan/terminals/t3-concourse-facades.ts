@@ -1,6 +1,6 @@
 import { BufferGeometry, Group, Line, LineBasicMaterial, type Object3D, Vector3 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
@@ -17,7 +17,7 @@ const USUAL_BAY = 15;
 const UPPER_FOOT = 16.6;
 const SLATS = { count: 12, first: 4.5, every: 0.75 };
 const OPENING = { sill: 8.6, head: 11.7 };
-const STAIR = { leastBays: 7, afterBay: 5, treads: 36, run: 0.54, rise: 0.25, foot: 4.38, railSeenM: 1500 };
+const STAIR = { minBays: 7, afterBay: 5, treads: 36, run: 0.54, rise: 0.25, foot: 4.38, railSeenM: 1500 };
 
 type FacadeMaterials = ReturnType<typeof createFacadeMaterials>;
 type FacadeTools = { facade: Group; mats: FacadeMaterials; box: AddBox; height: number };
@@ -106,7 +106,7 @@ function buildBays(tools: FacadeTools, { start, length }: Stretch): void {
     const panel = orangePanel(bay);
     if (panel) box(width * panel.share, panel.height, 1.2, middle, 15.7 + panel.height / 2, 0.77, mats.orange);
   }
-  if (count >= STAIR.leastBays) buildStair(tools, start + STAIR.afterBay * width);
+  if (count >= STAIR.minBays) buildStair(tools, start + STAIR.afterBay * width);
 }
 
 function openingShare(bay: number): number {
@@ -148,6 +148,6 @@ function buildStair({ facade, box, mats }: FacadeTools, x: number): void {
   }
   const ends = [new Vector3(x - 18.9, 5.48, 2.17), new Vector3(x, 14.23, 2.17)];
   const rail = new Line(new BufferGeometry().setFromPoints(ends), new LineBasicMaterial({ color: 0x898b85 }));
-  facade.add(drawWithin(STAIR.railSeenM, rail));
+  facade.add(hideBeyond(STAIR.railSeenM, rail));
   box(2.65, 0.19, 1.52, x + 1.3, 13.24, 1.39, mats.panel);
 }

@@ -12,14 +12,14 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { expect, test } from 'vitest';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { createBuildOperations } from '../build-operations';
 import { applyCloudBounceShader, buildT3CloudCeiling } from './t3-cloud-ceiling';
 import { buildT3ConcourseRoadFacade } from './t3-concourse-facades';
-import { buildT3WaveRoofSteps, t3RoofHeight } from './t3-terminal';
+import { buildT3WaveRoofInSlices, t3RoofHeight } from './t3-terminal';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
 
-const buildT3WaveRoof = atOnce(buildT3WaveRoofSteps);
+const buildT3WaveRoof = withoutPauses(buildT3WaveRoofInSlices);
 
 const feature = (id: string) => ({ id, kind: 'concourse', center: [0, 0] as [number, number], height: 21.5 });
 

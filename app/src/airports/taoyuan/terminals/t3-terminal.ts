@@ -1,7 +1,7 @@
 import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
-import { evenSteps, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { evenlySpaced, type PlanPoint, type Polyline } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
@@ -29,7 +29,7 @@ type T3Materials = ReturnType<typeof createT3Materials>;
 type T3Tools = MergedShapes & { mats: T3Materials };
 
 /** The hall as planned. Its dimensions are fixed; the feature's outline plays no part. */
-export function* buildT3WaveRoofSteps(group: Object3D, feature: SceneFeature): BuildSteps<void> {
+export function* buildT3WaveRoofInSlices(group: Object3D, feature: SceneFeature): SlicedBuild<void> {
   const hall = placeInTerminalFrame(new Group(), 'T3');
   hall.name = '第三航廈 · 密集銀白波浪屋頂與通透端面';
   group.add(hall);
@@ -97,7 +97,7 @@ function buildFloors(hall: Group): void {
 }
 
 /** A skin under raised ribs that leave a strip of it in sight between them. */
-function* buildRoof({ add, quad, mats }: T3Tools): BuildSteps<void> {
+function* buildRoof({ add, quad, mats }: T3Tools): SlicedBuild<void> {
   const [z0, z1] = [-ROOF.halfDepth, ROOF.halfDepth];
   const skin = { x0: -233.7, x1: 233.7, z0, z1, segmentsX: 160, segmentsZ: 48 };
   add(
@@ -130,11 +130,11 @@ function buildWalls({ quad, strut, box, mats }: T3Tools): void {
   };
   for (const end of ENDS) {
     addPanels(
-      evenSteps(-WALL.z, WALL.z, 50).map((z) => [end * WALL.x, z]),
+      evenlySpaced(-WALL.z, WALL.z, 50).map((z) => [end * WALL.x, z]),
       0.19,
     );
     addPanels(
-      evenSteps(-WALL.x, WALL.x, 51).map((x) => [x, end * WALL.z]),
+      evenlySpaced(-WALL.x, WALL.x, 51).map((x) => [x, end * WALL.z]),
       0.2,
     );
     for (const y of FLOORS.upper) {
@@ -145,7 +145,7 @@ function buildWalls({ quad, strut, box, mats }: T3Tools): void {
 }
 
 function buildTreeColumns({ box, strut, mats }: T3Tools): void {
-  for (const x of evenSteps(-210, 210, 7)) {
+  for (const x of evenlySpaced(-210, 210, 7)) {
     for (const z of [-110, 0, 110]) {
       const top = t3RoofHeight(x, z) - 2;
       box(1.2, top - WALL.foot, 1.2, x, (top + WALL.foot) / 2, z, mats.structure);
@@ -155,7 +155,7 @@ function buildTreeColumns({ box, strut, mats }: T3Tools): void {
 }
 
 function buildEdgeTrusses({ strut, mats }: T3Tools): void {
-  const stations = [...evenSteps(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth]; // every 6 m, the last one cut short
+  const stations = [...evenlySpaced(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth]; // every 6 m, the last one cut short
   for (const x of [-233, 233]) {
     const chord = (z: number, below: number): Point => [x, t3RoofHeight(x, z) - below, z];
     for (let i = 1; i < stations.length; i++) {

@@ -1,16 +1,16 @@
 import type { Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { buildT1TerminalSteps } from './t1-terminal';
-import { buildT2TerminalSteps } from './t2/terminal';
+import { buildT1TerminalInSlices } from './t1-terminal';
+import { buildT2TerminalInSlices } from './t2/terminal';
 import { placeInTerminalFrame } from './terminal-frames';
 
 /** The body of Terminal 1 or 2, in its own frame, added to the feature's group. */
-export function* buildTerminalBodySteps(group: Object3D, feature: SceneFeature): BuildSteps<Object3D> {
+export function* buildTerminalBodyInSlices(group: Object3D, feature: SceneFeature): SlicedBuild<Object3D> {
   const isT2 = feature.id === 'T2';
   const root = isT2
-    ? placeInTerminalFrame((yield* buildT2TerminalSteps()).root, 'T2')
-    : yield* buildT1TerminalSteps(feature.id);
+    ? placeInTerminalFrame((yield* buildT2TerminalInSlices()).root, 'T2')
+    : yield* buildT1TerminalInSlices(feature.id);
   group.add(root);
   return root;
 }

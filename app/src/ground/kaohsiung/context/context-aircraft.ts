@@ -5,13 +5,13 @@ import { updateAircraftEngines } from '../../../aircraft/engines/fans';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance } from '../../../core/plan';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
-import type { SceneThing } from '../../../scene/contracts/thing';
+import type { SceneEntity } from '../../../scene/contracts/entity';
 import {
   buildEstimateAircraft,
   contextTags,
   createEstimateLabel,
+  placeAircraft,
   removeEstimate,
-  standAircraft,
 } from '../estimate-aircraft';
 import { contextCard, entryCard } from './context-cards';
 import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
@@ -46,7 +46,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     entries.delete(entry.key);
   }
 
-  function find(id: string): SceneThing | undefined {
+  function find(id: string): SceneEntity | undefined {
     let entry = entries.get(id);
     if (!entry?.object.visible || !root.visible) return undefined;
     const latest = () => (entry = entries.get(id) ?? entry!);
@@ -54,7 +54,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     return {
       kind: 'context-aircraft',
       id,
-      viewM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
+      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
       followName: () => `${entryName(latest())} · 推估模型`,
       position: () =>
         entries.has(id) && latest().object.visible && scene.group.visible ? latest().object.position : null,
@@ -68,11 +68,11 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     const { key, model, pose } = placed;
     const { object, label } = entries.get(key) ?? {
       object: buildEstimateAircraft(model, contextTags(key)),
-      label: createEstimateLabel(entryLabel(placed), () => scene.choose('context-aircraft', key)),
+      label: createEstimateLabel(entryLabel(placed), () => scene.selectEntity('context-aircraft', key)),
     };
     entries.set(key, { ...placed, object, label });
     if (!object.parent) root.add(object);
-    standAircraft(object, pose.center, pose.yaw);
+    placeAircraft(object, pose.center, pose.yaw);
     object.visible = true;
     updateAircraftEngines(object, PARKED_ENGINES);
   }

@@ -1,9 +1,9 @@
 import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
-import { OUTSIDE_PAGES } from '../../../core/sources';
+import { EXTERNAL_PAGES } from '../../../core/sources';
 import { escapeHtml, safeLink } from '../../../core/text';
 import { tailBadgeMarkup } from '../../../flights/airline-brands';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
-import type { ThingCard } from '../../../scene/contracts/thing';
+import type { EntityCard } from '../../../scene/contracts/entity';
 import { detailGrid, followButton } from '../../../scene/selection/detail-card';
 import { cardHeader } from '../../../traffic/panels/flight-card';
 import type { KaohsiungGroundWorkflow } from '../cycle/ground-workflow';
@@ -77,12 +77,12 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
 }
 
 /** `isComing`: the next of its kind follows in a moment. */
-export const contextCard = (markup: string, isComing = false): ThingCard => ({
+export const contextCard = (markup: string, isComing = false): EntityCard => ({
   className: 'flight-detail',
   markup: `${markup}<div class="actions">${
     isComing
       ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
       : followButton(FOLLOW_BUTTON, '跟隨航機')
   }</div>
-  ${sourceLink(OUTSIDE_PAGES.kaohsiungFlights, '官方班表來源 ↗')}`,
+  ${sourceLink(EXTERNAL_PAGES.kaohsiungFlights, '官方班表來源 ↗')}`,
 });

@@ -2,8 +2,8 @@ import type { Camera, Object3D } from 'three';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { ObservedCodes } from '../../../flights/boards';
 import type { SchedulePayload } from '../../../flights/schedule-payload';
+import type { SelectEntity } from '../../../scene/contracts/entity';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import type { Choose } from '../../../scene/contracts/thing';
 import type { Clock } from '../../routing/search';
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
@@ -28,7 +28,7 @@ export type KaohsiungApronContextOptions = {
   getSchedule(): SchedulePayload | undefined;
   getObserved(): readonly ObservedFlight[];
   getOccupied(): readonly Footprint[];
-  choose: Choose;
+  selectEntity: SelectEntity;
   isNight(): boolean;
   isLightingEnabled(): boolean;
   /** Unix seconds. */

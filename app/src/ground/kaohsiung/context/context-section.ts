@@ -1,4 +1,4 @@
-import { OUTSIDE_PAGES, POSITION_SOURCES } from '../../../core/sources';
+import { EXTERNAL_PAGES, POSITION_SOURCES } from '../../../core/sources';
 import { escapeHtml } from '../../../core/text';
 import { tailBadgeMarkup } from '../../../flights/airline-brands';
 import { checkRow } from '../../../runtime/page/markup';
@@ -34,8 +34,8 @@ const MARKUP = `${toggle('khh-presence-enabled', '顯示班表情境／機坪示
     <p class="note">班表用來安排情境；日期依官方來源，實際停機位與機身未確認；來源不足時保留中性示意機體。真實觀測優先，這些模型不計入觀測架數。</p>
     <div id="khh-presence-rows" class="row-list"></div>
     <div class="khh-controls">
-      ${sourceLink(OUTSIDE_PAGES.kaohsiungOpenData, '機場官方開放資料 ↗')}
-      ${sourceLink(OUTSIDE_PAGES.kaohsiungTracking, `${POSITION_SOURCES.tracker.name} 航班核對 ↗`)}
+      ${sourceLink(EXTERNAL_PAGES.kaohsiungOpenData, '機場官方開放資料 ↗')}
+      ${sourceLink(EXTERNAL_PAGES.kaohsiungTracking, `${POSITION_SOURCES.tracker.name} 航班核對 ↗`)}
     </div>
   </details>`;
 

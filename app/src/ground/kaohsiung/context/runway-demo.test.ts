@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, Object3D } from 'three';
 import { expect, test } from 'vitest';
-import { openTestChoice } from '../../../scene/selection/chosen.fixture';
+import { openTestSelection } from '../../../scene/selection/entity-selection.fixture';
 import type { ApronScene } from './context-options';
 import { bindContextSection } from './context-section';
 import { createRunwayDemo } from './runway-demo';
@@ -14,14 +14,14 @@ function openDemo() {
   const group = new Group();
   const observed = new Object3D();
   observed.position.y = 9000;
-  const chosen = openTestChoice([{ kind: 'runway-demo', find: () => demo.find() }]);
+  const selection = openTestSelection([{ kind: 'runway-demo', find: () => demo.find() }]);
   const scene = {
     data: { features: [RUNWAY] },
     layout: { clear: () => true },
     getSchedule: () => undefined,
     getObserved: () => [{ object: observed }],
     getOccupied: () => [],
-    choose: chosen.choose,
+    selectEntity: selection.selectEntity,
     isNight: () => false,
     isLightingEnabled: () => true,
     now: () => 0,
@@ -33,10 +33,10 @@ function openDemo() {
   return {
     demo,
     observed,
-    chosen,
+    selection,
     play(seconds: number): void {
       for (let at = 0; at < seconds; at += STEP_S) demo.update(STEP_S);
-      chosen.update((now += 1000));
+      selection.update((now += 1000));
     },
   };
 }
@@ -47,7 +47,7 @@ const card = () => find('#detail');
 test.each(['#khh-demo-stop', '#khh-auto-flights'])(
   'a landing is shown when asked for, waits unseen while somebody is near, and ends with %s',
   (control) => {
-    const { demo, observed, chosen, play } = openDemo();
+    const { demo, observed, selection, play } = openDemo();
     find('#khh-demo-arrival').click();
     expect(card().textContent).toContain('降落進場／減速');
     play(5);
@@ -66,16 +66,16 @@ test.each(['#khh-demo-stop', '#khh-auto-flights'])(
 
     find('#khh-demo-departure').click();
     expect(card().textContent).toContain('起飛滑跑／爬升');
-    expect(chosen.followedName()).toBe('A320 · 起降模擬');
+    expect(selection.followedName()).toBe('A320 · 起降模擬');
     find(control).click();
     play(5);
-    expect([demo.demo, card().hidden, chosen.followedName()]).toEqual([null, true, undefined]);
+    expect([demo.demo, card().hidden, selection.followedName()]).toEqual([null, true, undefined]);
     expect(find('#khh-demo-status').textContent).toBe('自動起降模擬已暫停');
   },
 );
 
 test('whoever watches one sees the next one as well, three seconds later', () => {
-  const { demo, chosen, play } = openDemo();
+  const { demo, selection, play } = openDemo();
   find('#khh-demo-arrival').click();
   const kind = () => demo.demo?.kind;
   while (kind()) play(STEP_S);
@@ -84,6 +84,6 @@ test('whoever watches one sees the next one as well, three seconds later', () =>
   play(2.5);
   expect(kind()).toBeUndefined();
   play(1);
-  expect([kind(), chosen.followedName()]).toEqual(['departure', 'A320 · 起降模擬']);
+  expect([kind(), selection.followedName()]).toEqual(['departure', 'A320 · 起降模擬']);
   expect(card().textContent).toContain('起飛滑跑／爬升');
 });

@@ -3,7 +3,7 @@ import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../../aircraft/engines/fans';
 import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import {
   demoRunwayMovement,
   pickLiveDemoService,
@@ -14,15 +14,15 @@ import { resolveAircraftType } from '../../../aircraft/types/families';
 import { flightSeenInObservations } from '../../../flights/boards';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
+import type { SceneEntity } from '../../../scene/contracts/entity';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
-import type { SceneThing } from '../../../scene/contracts/thing';
 import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
 import {
   buildEstimateAircraft,
   contextTags,
   createEstimateLabel,
+  placeAircraft,
   removeEstimate,
-  standAircraft,
 } from '../estimate-aircraft';
 import { createMovingShapes } from '../layout/turboprop-envelope';
 import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
@@ -52,7 +52,7 @@ export function createRunwayDemo(
   scene: ApronScene,
   { root, section, switchOn }: { root: Object3D; section: ContextSection; switchOn(): void },
 ) {
-  const { data, layout, getSchedule, getObserved, getOccupied, choose, now } = scene;
+  const { data, layout, getSchedule, getObserved, getOccupied, selectEntity, now } = scene;
   const [runway] = runwaysOf(data);
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
@@ -106,7 +106,7 @@ export function createRunwayDemo(
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
-    standAircraft(object, [position[0], position[2]], yaw);
+    placeAircraft(object, [position[0], position[2]], yaw);
     object.position.y += height;
     object.visible = !isBlocked(model, pose);
     if (!object.visible) return void setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
@@ -115,23 +115,23 @@ export function createRunwayDemo(
     const lighting = { enabled: scene.isLightingEnabled(), night: scene.isNight() };
     updateAircraftLights(object, { ...lighting, ground, speed, height, time: now(), project: false });
     setText(status, `${row?.code || `中性 ${model}`} · ${phase.replace('示意', '模擬')}（非即時位置）`);
-    demo.elapsed += clampStep(dt);
+    demo.elapsed += clampTimeStep(dt);
     if (!finished) return;
     stop();
     pause = PAUSE_S;
   }
 
-  const open = () => choose('runway-demo', RUNWAY_DEMO);
+  const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
   /** One after the other: whoever watches one sees the next one as well. */
-  function find(): SceneThing | undefined {
+  function find(): SceneEntity | undefined {
     if (!demo) return undefined;
     let last = demo;
     const latest = () => (last = demo ?? last);
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
-      viewM: CAMERA_M,
+      viewDistanceM: CAMERA_M,
       followName: () => `${nameOf(latest())} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
       isGone: () => !demo && !isNextComing(),
@@ -171,7 +171,7 @@ export function createRunwayDemo(
       return !automatic.checked && !demo;
     },
     update(dt: number): void {
-      pause = Math.max(0, pause - clampStep(dt));
+      pause = Math.max(0, pause - clampTimeStep(dt));
       if (automatic.checked && pause === 0) startNext();
       step(dt);
     },

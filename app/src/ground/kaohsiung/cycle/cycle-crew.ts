@@ -13,7 +13,7 @@ import {
 } from '../../services/service-clearance';
 import { resetBaggageTrain } from '../../vehicles/baggage-train';
 import { SERVICE_KINDS } from '../../vehicles/kinds';
-import { placeAt } from '../../vehicles/motion';
+import { applyGroundPose } from '../../vehicles/motion';
 import { createServiceModel } from '../../vehicles/service-models';
 import { FLOOR_M } from '../estimate-aircraft';
 
@@ -77,7 +77,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   function stand(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
     retirement.resume(vehicle);
-    placeAt(vehicle, pose);
+    applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
   }

@@ -4,7 +4,7 @@ import type { TaxiMotionRoute } from '../../../aircraft/motion/ground/taxi-motio
 import { isNumber } from '../../../aircraft/motion/motion-units';
 import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
-import { fields } from '../../../core/shape';
+import { asRecord } from '../../../core/readers';
 import { offsetPose } from '../../vehicles/motion';
 
 /** A straight lane beside the parked aircraft: metres ahead of its middle, and `lateral` metres to its right. */
@@ -33,33 +33,35 @@ export const standFramePoint = ({ center, yaw }: StandFrame, along: number, late
   offsetPose({ point: [center[0], center[1]], yaw }, along, lateral).point;
 
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
-const hasNumbers = (value: unknown, ...names: string[]) => names.every((name) => isNumber(fields(value)[name]));
+const hasNumbers = (value: unknown, ...names: string[]) => names.every((name) => isNumber(asRecord(value)[name]));
 
 function isWay(value: unknown, ...numbers: string[]): boolean {
-  const { stations } = fields(value);
-  const isStation = (station: unknown) => isPoint(fields(station)['point']) && hasNumbers(station, 'yaw', ...numbers);
+  const { stations } = asRecord(value);
+  const isStation = (station: unknown) => isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...numbers);
   return Array.isArray(stations) && stations.length >= 2 && stations.every(isStation);
 }
 const isRoute = (value: unknown) => isWay(value, 'distance', 'limit') && hasNumbers(value, 'length');
 
 /** Null for a file that is missing, of another airport, or broken. */
 export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
-  const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = fields(file);
-  const { layout } = fields(arrival);
-  const { segments } = fields(departure);
+  const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = asRecord(file);
+  const { layout } = asRecord(arrival);
+  const { segments } = asRecord(departure);
   const isWhole =
     airport === 'RCKH' &&
     typeof model === 'string' &&
     typeof stand === 'string' &&
     isRoute(arrival) &&
-    isPoint(fields(layout)['center']) &&
+    isPoint(asRecord(layout)['center']) &&
     hasNumbers(layout, 'yaw') &&
     isRoute(departure) &&
     hasNumbers(departure, 'pushLength') &&
     Array.isArray(segments) &&
     segments.length === 2 &&
     segments.every(isRoute) &&
-    ['fuel', 'baggage'].every((kind) => hasNumbers(fields(services)[kind], 'start', 'stop', 'end', 'lateral', 'yaw')) &&
+    ['fuel', 'baggage'].every((kind) =>
+      hasNumbers(asRecord(services)[kind], 'start', 'stop', 'end', 'lateral', 'yaw'),
+    ) &&
     isWay(tugArrival) &&
     isWay(tugRelease);
   return isWhole ? (file as KaohsiungGroundCycle) : null;

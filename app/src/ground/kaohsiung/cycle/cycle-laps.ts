@@ -7,8 +7,8 @@ import { createTaxiMotion } from '../../../aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import type { PlanPoint } from '../../../core/plan';
-import { followTowPose, offsetPose, poseOf, type TowPose } from '../../vehicles/motion';
-import { standAircraft } from '../estimate-aircraft';
+import { followTowPose, groundPoseOf, offsetPose, type TowPose } from '../../vehicles/motion';
+import { placeAircraft } from '../estimate-aircraft';
 import type { GroundMotionSample, GroundSampler } from '../hand-over/continuation-planning';
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
@@ -33,7 +33,7 @@ type CycleLapsOptions = CycleGround & {
 };
 
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
-const TRIP = { speedMps: 1.2, shortestS: 4 };
+const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /** A vehicle on its way out is left to itself shortly before its lane ends, and so does not stop there. */
 const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
 
@@ -100,10 +100,10 @@ export function createCycleLaps(options: CycleLapsOptions) {
       locate: departures.locate,
       clear: isDepartureClear,
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
-      dispatchOptions: () => ({ ...TOWING, tugStart: poseOf(vehicles.tug) }),
+      dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(vehicles.tug) }),
     });
     const { point, yaw } = approaches.locate(cycle.arrival, 0);
-    standAircraft(aircraft, point, yaw);
+    placeAircraft(aircraft, point, yaw);
     aircraft.visible = true;
     crew.hide();
     crew.stand('fuel', paths.fuelIn.stations[0], false);
@@ -116,7 +116,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());
     now.sample = sample;
-    standAircraft(aircraft, sample.point, sample.yaw);
+    placeAircraft(aircraft, sample.point, sample.yaw);
     wait(sample.blocked ? blockedStatus : null);
     return sample;
   }
@@ -125,7 +125,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     const kind = STAGE_VEHICLE[stage]!;
     if (crew.isLeaving(kind)) return void wait(WAITS.crewReturning);
     const path = paths[stage];
-    const seconds = Math.max(TRIP.shortestS, path.length / TRIP.speedMps);
+    const seconds = Math.max(TRIP.minDurationS, path.length / TRIP.speedMps);
     const pose = sampleServicePath(path, (clock + dt) / seconds);
     const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
     if (!crew.canBeAt(kind, pose, occupied)) return void wait(WAITS.vehicle);
@@ -170,7 +170,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     },
     pushback(dt) {
       const { pushStopped } = move(departure, dt, WAITS.departure);
-      const pose = poseOf(aircraft);
+      const pose = groundPoseOf(aircraft);
       tow = tugFor(pose);
       crew.stand('marshal', marshalBefore(pose));
       crew.stand('tug', tow);
@@ -211,5 +211,5 @@ export function createCycleLaps(options: CycleLapsOptions) {
     if (now.sample?.groundDispatch) crew.follow(now.sample.groundDispatch);
   }
 
-  return { now, paths, startLap, step, noseGear: () => noseGearOf(poseOf(aircraft)) };
+  return { now, paths, startLap, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
 }

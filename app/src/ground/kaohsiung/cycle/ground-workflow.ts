@@ -1,7 +1,7 @@
 import { Group, type Object3D } from 'three';
 import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
 import { updateAircraftEngines } from '../../../aircraft/engines/fans';
-import { clampStep, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { setText } from '../../../runtime/page/page-utilities';
@@ -11,7 +11,7 @@ import { flashServiceBeacons } from '../../vehicles/beacons';
 import { animateCrewFigure } from '../../vehicles/crew-figure';
 import { placeTowBar } from '../../vehicles/service-models';
 import { buildEstimateAircraft, contextTags, createEstimateLabel, removeEstimate } from '../estimate-aircraft';
-import { NOBODY } from '../layout/stand-layout';
+import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import { createCycleCrew } from './cycle-crew';
 import { groundCycleReservations, readGroundCycle } from './cycle-file';
 import { type CycleGround, createCycleLaps } from './cycle-laps';
@@ -38,7 +38,17 @@ export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsi
 
 /** One model aircraft taxies in, is served, is pushed back and taxies out, for ever. Null without its file or routes. */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
-  const { data, layout, approaches, departures, group, getOccupied = () => NOBODY, onSelect, onPhase, clock } = options;
+  const {
+    data,
+    layout,
+    approaches,
+    departures,
+    group,
+    getOccupied = () => NO_FOOTPRINTS,
+    onSelect,
+    onPhase,
+    clock,
+  } = options;
   const cycle = readGroundCycle(options.cycle);
   if (!cycle || data.meta.icao !== 'RCKH' || !layout || !approaches || !departures) return null;
 
@@ -52,7 +62,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const label = createEstimateLabel('', onSelect);
   const reservations = groundCycleReservations(cycle);
 
-  let others = NOBODY; // asked for once a frame
+  let others = NO_FOOTPRINTS; // asked for once a frame
   const getOthers = () => others;
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
@@ -122,10 +132,10 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       return enabled;
     },
     get reservations(): readonly Footprint[] {
-      return enabled ? reservations : NOBODY;
+      return enabled ? reservations : NO_FOOTPRINTS;
     },
     get occupied(): readonly Footprint[] {
-      if (!enabled || !root.visible) return NOBODY;
+      if (!enabled || !root.visible) return NO_FOOTPRINTS;
       return [...(object.visible ? [aircraftFootprintOf(object)] : []), ...crew.footprints()];
     },
     setSpeed(value: number | string): void {
@@ -140,7 +150,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     /** A higher speed takes more steps, and never longer ones. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
-      const step = clampStep(dt);
+      const step = clampTimeStep(dt);
       const lighting = options.isLightingEnabled();
       others = getOccupied();
       for (let turn = 0; turn < speed; turn++) {

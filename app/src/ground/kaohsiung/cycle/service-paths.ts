@@ -3,7 +3,7 @@ import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import { stationAfter } from '../../../aircraft/motion/ground/route-stations';
 import { wrapAngle } from '../../../aircraft/motion/motion-units';
 import { distancesAlong } from '../../../core/plan';
-import { poseBetween } from '../../vehicles/motion';
+import { lerpGroundPose } from '../../vehicles/motion';
 import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './cycle-file';
 
 type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
@@ -39,7 +39,7 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
   const [from, to] = [stations[index - 1], stations[index]];
-  return poseBetween(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
+  return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
 /** The tug's way out, bent so that it begins where the push has left the tug. */

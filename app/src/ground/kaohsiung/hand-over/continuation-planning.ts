@@ -14,7 +14,7 @@ import {
   type GroundState,
   observedGroundLimits,
 } from './observed-ground';
-import { createPreparationQueue, LARGEST_BUDGET, MOST_STANDS, pairKey } from './preparation-queue';
+import { createPreparationQueue, LARGEST_BUDGET, MAX_STANDS, pairKey } from './preparation-queue';
 import { joinPushbackByCurve, joinPushbackInPlace, pointOf } from './pushback-joins';
 import { isSameYaw } from './render-handoff';
 
@@ -37,7 +37,7 @@ function nearestStands({ stands }: Stands, refs: readonly string[], state: Groun
   return stands
     .filter(({ ref }) => refs.includes(ref))
     .sort((one, other) => away(one) - away(other) || one.ref.localeCompare(other.ref))
-    .slice(0, MOST_STANDS);
+    .slice(0, MAX_STANDS);
 }
 
 /** To the nearest free stand whose way begins as the aircraft faces. */

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { type AircraftPose, createPose } from '../../../aircraft/motion/aircraft-pose';
+import { type AircraftPose, createAircraftPose } from '../../../aircraft/motion/aircraft-pose';
 import { buildDepartureSegments } from '../../../aircraft/motion/ground/departure-segments';
 import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
 import { SCENE_CAPABILITIES } from '../../../airports/facts';
@@ -107,7 +107,14 @@ function open({ pushbackZ = 0 } = {}) {
     departures: departuresOf(pushbackZ),
     clock: () => 0,
   })!;
-  const frozen = { ...createPose(), position: [0, 5.2, 0], yaw: 0, ground: true, lastObserved: true, time: SEEN };
+  const frozen = {
+    ...createAircraftPose(),
+    position: [0, 5.2, 0],
+    yaw: 0,
+    ground: true,
+    lastObserved: true,
+    time: SEEN,
+  };
   function at(age: number, flight = taxiing, drawn: Partial<AircraftPose> = {}, visible = true) {
     continuation.beginFrame({ visible });
     return continuation.update({

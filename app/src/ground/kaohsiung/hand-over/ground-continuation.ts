@@ -1,10 +1,10 @@
-import { type AircraftPose, createPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
-import { clampStep, isNumber, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
+import { type AircraftPose, createAircraftPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import { clampTimeStep, isNumber, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance, type WritablePoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Clock } from '../../routing/search';
-import { type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import { type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import {
@@ -16,7 +16,6 @@ import {
 } from './continuation-planning';
 import {
   evaluateObservedGround,
-  FASTEST_MPS,
   type GroundObservation,
   type GroundRefusal,
   type GroundSample,
@@ -24,6 +23,7 @@ import {
   isKaohsiungObservedGroundEnabled,
   isScenePoint,
   observedGroundLimits as limits,
+  MAX_SPEED_MPS,
   STANDING_KMH,
   validateGroundObservation,
 } from './observed-ground';
@@ -127,7 +127,7 @@ const createEntry = (source: GroundObservationSnapshot, now: number): Continuati
   pending: null,
   lastFailure: null,
   lastSample: { point: [0, 0], speed: 0, reverse: false },
-  pose: { ...createPose(), ground: true, inferredGround: true },
+  pose: { ...createAircraftPose(), ground: true, inferredGround: true },
 });
 
 const isSameType = (one: GroundObservation, other: GroundObservation): boolean =>
@@ -169,14 +169,14 @@ export function createGroundContinuation({
 
   function isValid({ mode, model }: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) {
     const { point, yaw, speed, reverse, parked, finished } = sample;
-    const limit = mode === 'arrival' ? FASTEST_MPS.arrival : reverse ? FASTEST_MPS.pushback : FASTEST_MPS.taxiOut;
+    const limit = mode === 'arrival' ? MAX_SPEED_MPS.arrival : reverse ? MAX_SPEED_MPS.pushback : MAX_SPEED_MPS.taxiOut;
     if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
     if (!(speed >= 0 && speed <= limit + TOLERANCE.limit) || (mode === 'arrival' && reverse)) return false;
     return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
   }
 
   /** Looks for a plan from where the aircraft is drawn. Waiting for prepared departures is no attempt. */
-  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NOBODY }: ContinuationStep) {
+  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
     const held = entry.pending;
     entry.pending = null;
@@ -218,7 +218,7 @@ export function createGroundContinuation({
   }
 
   function moveOn(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
-    const { now, occupied = NOBODY } = frame;
+    const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
       const sample = plan.sampler.sample(step, occupied);
       if (isValid(plan, sample, occupied) && follows(entry.lastSample, sample, plan.mode, step)) {
@@ -256,7 +256,7 @@ export function createGroundContinuation({
     if (passed < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
     if (!entry.active) return begin(entry, frame);
-    return moveOn(entry, entry.active, clampStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
+    return moveOn(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
   }
 
   return {
@@ -304,7 +304,7 @@ function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSamp
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];
-  const fastest = mode === 'arrival' ? FASTEST_MPS.arrival : FASTEST_MPS.taxiOut;
+  const fastest = mode === 'arrival' ? MAX_SPEED_MPS.arrival : MAX_SPEED_MPS.taxiOut;
   const onward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
   return (
     Math.hypot(dx, dz) <= fastest * step + TOLERANCE.moveM &&

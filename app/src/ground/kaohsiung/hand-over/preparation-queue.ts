@@ -1,9 +1,9 @@
-import type { DeparturePlanSteps, KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes, SlicedDeparturePlan } from '../routes/departure-routes';
 
 type PreparationJob = {
   model: string;
   ref: string;
-  steps: DeparturePlanSteps | null;
+  steps: SlicedDeparturePlan | null;
   status: 'pending' | 'ready' | 'rejected' | 'failed';
   plan: KaohsiungDeparturePlan | null;
   reason: string | null;
@@ -18,7 +18,7 @@ type PreparationQueueOptions = {
 };
 
 /** So many stands are tried for one aircraft. */
-export const MOST_STANDS = 3;
+export const MAX_STANDS = 3;
 export const LARGEST_BUDGET = { steps: 128, millis: 16 };
 
 export const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
@@ -74,7 +74,7 @@ export function createPreparationQueue({
     /** Returns the stands that were taken. */
     request(model: string, refs: readonly string[]): string[] {
       const offered = departures.availableRefs(model);
-      const kept = [...new Set(refs)].slice(0, MOST_STANDS).filter((ref) => offered.includes(ref));
+      const kept = [...new Set(refs)].slice(0, MAX_STANDS).filter((ref) => offered.includes(ref));
       for (const ref of kept) {
         const steps = jobs.has(pairKey(model, ref)) ? null : departures.routeSteps(model, ref);
         if (!steps) continue;

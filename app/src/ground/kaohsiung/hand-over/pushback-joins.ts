@@ -6,15 +6,15 @@ import type { RouteStation } from '../../../aircraft/motion/ground/planner';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import { NOBODY } from '../layout/stand-layout';
+import { distance, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import {
-  FASTEST_MPS,
   type GroundState,
   isAtGroundHeight,
   isScenePoint,
+  MAX_SPEED_MPS,
   type ObservedGroundEligibility,
   observedGroundLimits,
   observedGroundModels,
@@ -58,8 +58,8 @@ type PushbackJoin = Pick<
   };
 };
 
-const SHORTEST_CHORD_M = 6;
-const HANDLE_M = { least: 4, most: 12 };
+const MIN_CHORD_M = 6;
+const HANDLE_M = { min: 4, max: 12 };
 /** So much of the pushback must be left: beyond the nearest point, and beyond where the curve meets it. */
 const LEFT_M = { nearest: 12, meeting: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
@@ -89,7 +89,7 @@ function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
     if (distance(from.point, to.point) === 0) return [];
-    const along = from.distance + (to.distance - from.distance) * nearestOnSegment(from.point, to.point, ...point);
+    const along = from.distance + (to.distance - from.distance) * projectOntoSegment(from.point, to.point, ...point);
     const pose = locate(route, along);
     return [{ distance: along, pose, offset: distance(point, pose.point) }];
   });
@@ -126,7 +126,7 @@ export function joinPushbackInPlace(
   {
     departures,
     standRef,
-    occupied = NOBODY,
+    occupied = NO_FOOTPRINTS,
   }: {
     departures: DepartureGeometry & { route(model: string, standRef: string): KaohsiungDeparturePlan | null };
     standRef: string;
@@ -162,8 +162,8 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
   const chord = distance(start, target.point);
-  if (chord < SHORTEST_CHORD_M || chord > maxChord) return null;
-  const handle = Math.min(HANDLE_M.most, Math.max(HANDLE_M.least, chord * ratio));
+  if (chord < MIN_CHORD_M || chord > maxChord) return null;
+  const handle = Math.min(HANDLE_M.max, Math.max(HANDLE_M.min, chord * ratio));
   const moved = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
     x + by * Math.cos(yaw),
     z - by * Math.sin(yaw),
@@ -172,7 +172,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   const steps = Math.ceil((3 * Math.max(distance(a, b), distance(b, c), distance(c, d))) / curveStep);
   if (steps > maxSamples) return null;
 
-  const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: FASTEST_MPS.pushback }];
+  const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: MAX_SPEED_MPS.pushback }];
   for (let step = 1; step <= steps; step++) {
     const t = step / steps;
     const s = 1 - t;
@@ -186,7 +186,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
     const along = before.distance + gap;
     if (gap < ROUNDING || gap > curveStep + 1e-6 || along > maxLength) return null;
     if (turnBetween(before.yaw, yaw) / gap > maxCurvature) return null;
-    stations.push({ point, yaw, distance: along, limit: FASTEST_MPS.pushback });
+    stations.push({ point, yaw, distance: along, limit: MAX_SPEED_MPS.pushback });
   }
   return stations;
 }
@@ -203,7 +203,7 @@ function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[],
     }
     return last().distance;
   };
-  last().limit = Math.min(FASTEST_MPS.pushback, limit);
+  last().limit = Math.min(MAX_SPEED_MPS.pushback, limit);
   const pushLength = append(pushback.stations.filter(({ distance }) => distance > meeting + ROUNDING));
   last().limit = taxi.stations[0].limit;
   const length = append(taxi.stations.slice(1));
@@ -216,7 +216,7 @@ export function joinPushbackByCurve({
   plan,
   state,
   geometry,
-  occupied = NOBODY,
+  occupied = NO_FOOTPRINTS,
 }: {
   plan: KaohsiungDeparturePlan;
   state: GroundState;

@@ -1,5 +1,5 @@
 import { brakingSpeed, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../../core/plan';
 
 /** The last straight metres into a stand. */
@@ -30,7 +30,7 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
   return {
     sample(dt) {
       if (!parked) {
-        const step = clampStep(dt);
+        const step = clampTimeStep(dt);
         const target = Math.min(TOP_SPEED_MPS, brakingSpeed(0, BRAKE_MPS2, length - distance));
         const then = nextSpeed(speed, target, BRAKE_MPS2, step);
         distance = Math.min(length, distance + ((speed + then) / 2) * step);

@@ -6,7 +6,7 @@ import { boundsOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
-import { type KaohsiungStandLayout, NOBODY } from './stand-layout';
+import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
 import { createMovingShapes } from './turboprop-envelope';
 
@@ -37,7 +37,7 @@ export function createKaohsiungPoseClearance({
   const shapeAt = createMovingShapes();
   return {
     paved: (point) => isPaved(point[0], point[1]),
-    clear(model, point, yaw, occupied = NOBODY) {
+    clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
       const x = point[0];
       const z = point[1];
       const ux = Math.cos(yaw);
@@ -93,7 +93,7 @@ const reachesRunway = (shape: Footprint): boolean =>
 
 type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number; cx: number; cz: number };
 
-const PAVING = { lowestM: -0.01, levelM: 1e-5, leastDoubleAreaM2: 1e-7 };
+const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
 const ON_EDGE = 1e-7;
 
 function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
@@ -102,9 +102,9 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   const addLevel = (a: Vector3, b: Vector3, c: Vector3) => {
     const low = Math.min(a.y, b.y, c.y);
     const high = Math.max(a.y, b.y, c.y);
-    if (low < PAVING.lowestM || high > PAVING_TOP_M || high - low > PAVING.levelM) return;
+    if (low < PAVING.minHeightM || high > PAVING_TOP_M || high - low > PAVING.levelM) return;
     const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
-    if (doubleArea < PAVING.leastDoubleAreaM2) return;
+    if (doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
     // The box must hold every point that the tolerance of the edges lets pass.

@@ -1,10 +1,17 @@
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import { between, distance, nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  projectOntoSegment,
+} from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 /** The stands of the two piers face against the international terminal's long axis, or along it. */
 const PIER_STANDS = { against: ['21', '22', '23', '27', '28', '29'], along: ['24', '25', '26', '30', '31', '32'] };
-const BRIDGE_ENDS = { reachM: 90, most: 2 };
+const BRIDGE_ENDS = { reachM: 90, max: 2 };
 const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];
 // biome-ignore format: four directions
 const PLAN_AXES: PlanPoint[] = [[0, 1], [0, -1], [1, 0], [-1, 0]];
@@ -30,7 +37,7 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
     .flatMap(({ points }) => [points[0], points[points.length - 1]])
     .filter((end) => distance(center, end) <= BRIDGE_ENDS.reachM)
     .sort((one, other) => distance(center, one) - distance(center, other))
-    .slice(0, BRIDGE_ENDS.most);
+    .slice(0, BRIDGE_ENDS.max);
   const wall = nearestWall(data, center);
   const candidates = [
     ...(stand_heading ? [unit(stand_heading)] : []),
@@ -53,8 +60,8 @@ function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
     if (!outline || !BUILDING_KINDS.includes(kind)) continue;
     for (const [index, from] of outline.entries()) {
       const to = outline[(index + 1) % outline.length];
-      const share = nearestOnSegment(from, to, ...center);
-      const point = between(from, to, share);
+      const share = projectOntoSegment(from, to, ...center);
+      const point = lerpPlanPoint(from, to, share);
       const away = distance(center, point);
       if (!nearest || away < nearest.distance) nearest = { point, outline, distance: away };
     }

@@ -6,12 +6,12 @@ import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type DockingApproach, runInPoints } from './docking-motion';
 import { concourseNormal, headingCandidates } from './stand-headings';
-import { boxStructureSteps } from './structure-boxes';
+import { boxStructuresInSlices } from './structure-boxes';
 import { createMovingEnvelope } from './turboprop-envelope';
 
 /** No chart gives these places: each says how it was estimated. */
@@ -44,23 +44,23 @@ const NEARER_TO_NEIGHBOUR_M = 0.5;
 const RUN_INS_M = [12, 9, 6, 3];
 const ESTIMATE_METHOD = 'TSA/TPE shared INS placement with current KHH rendered clearance';
 const DESIGNATORS: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
-export const NOBODY: readonly Footprint[] = [];
+export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
 /** A stand as the placer is asked about it: with one heading, and moved back by `shift`. */
 type Trial = { record: SceneFeature; shift: number; isConcourseNormal: boolean };
 
-export const createKaohsiungStandLayout = atOnce(createKaohsiungStandLayoutSteps);
+export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
 /** Fits aircraft to Kaohsiung's stands and tests them against what the model draws at this moment. */
-export function* createKaohsiungStandLayoutSteps(
+export function* createKaohsiungStandLayoutInSlices(
   source: AirportSceneData,
   { groups }: Partial<Pick<SceneModel, 'groups'>>,
-): BuildSteps<KaohsiungStandLayout> {
+): SlicedBuild<KaohsiungStandLayout> {
   const data: KaohsiungSceneData = source;
   if (data.meta.icao !== 'RCKH' || !groups) throw new Error('KHH parking requires current rendered model');
-  const meetsStructure = yield* boxStructureSteps([groups.buildings, groups.gates, groups.roads]);
+  const meetsStructure = yield* boxStructuresInSlices([groups.buildings, groups.gates, groups.roads]);
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
   const ownShape = createMovingEnvelope();
@@ -71,7 +71,7 @@ export function* createKaohsiungStandLayoutSteps(
     return true;
   }
 
-  function clear(footprint: Footprint, others = NOBODY): boolean {
+  function clear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
     const shape = ownShape(footprint);
     return touchesNone(shape, others) && !meetsStructure(shape);
   }
@@ -95,8 +95,8 @@ export function* createKaohsiungStandLayoutSteps(
   function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
     let has = roomy.get(fit);
     if (has === undefined) {
-      const least = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
-      roomy.set(fit, (has = stands.every(({ center }) => distance(fit.center, center) >= least) && clear(fit)));
+      const min = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
+      roomy.set(fit, (has = stands.every(({ center }) => distance(fit.center, center) >= min) && clear(fit)));
     }
     return has;
   }
@@ -113,7 +113,7 @@ export function* createKaohsiungStandLayoutSteps(
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
     const fits = (fit: StandFit) => hasRoom(fit, stand) && touchesNone(ownShape(fit), occupied) && accept(fit);
     for (const { record, shift, isConcourseNormal } of trialsAt(stand, facingPier)) {
-      const fit = placer.place(model, record, NOBODY, fits);
+      const fit = placer.place(model, record, NO_FOOTPRINTS, fits);
       if (!fit) continue;
       return {
         ...fit,
@@ -147,8 +147,9 @@ export function* createKaohsiungStandLayoutSteps(
   }
 
   return {
-    place: (model, stand, occupied = NOBODY, accept = () => true) => search(model, stand, occupied, true, accept),
-    docking(model, stand, occupied = NOBODY) {
+    place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
+      search(model, stand, occupied, true, accept),
+    docking(model, stand, occupied = NO_FOOTPRINTS) {
       let approach = undefined as DockingApproach | undefined;
       const pose = search(model, stand, occupied, false, (fit) => (approach = runInTo(fit, occupied)) !== undefined);
       return pose && approach ? { pose, approach } : null;

@@ -1,7 +1,7 @@
 import { Box3, type InstancedMesh, Matrix4, type Mesh, type Object3D } from 'three';
 import type { Footprint, FootprintPart, HeightBand, PlanBox } from '../../../aircraft/placement/footprints';
 import { boxesOverlap } from '../../../aircraft/placement/ground-obstacles';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createPlanCells } from '../../routing/plan-cells';
 
 type StructureBox = PlanBox & HeightBand;
@@ -16,7 +16,7 @@ const HEADROOM_M = 0.3;
 const BOXES_PER_STEP = 2000;
 
 /** One box for each mesh and each instance, as they stand now. Later changes of the scene are not followed. */
-export function* boxStructureSteps(groups: readonly Object3D[]): BuildSteps<StructureTest> {
+export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild<StructureTest> {
   const cells = createPlanCells(CELL_M, (): StructureBox[] => []);
   const matrix = new Matrix4();
   const box = new Box3();

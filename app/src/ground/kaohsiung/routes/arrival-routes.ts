@@ -1,4 +1,4 @@
-import { createPose, POSE_GROUND_Y } from '../../../aircraft/motion/aircraft-pose';
+import { createAircraftPose, POSE_GROUND_Y } from '../../../aircraft/motion/aircraft-pose';
 import type { StandRoute } from '../../../aircraft/motion/ground/planner';
 import { locateOnRoute, yawOfDirection } from '../../../aircraft/motion/ground/route-stations';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
@@ -7,7 +7,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import type { GroundState } from '../hand-over/observed-ground';
 import { createKaohsiungPoseClearance } from '../layout/pose-clearance';
-import { type KaohsiungStand, type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import { type KaohsiungStand, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import { kaohsiungExtraStandJoins, kaohsiungStandJoins, type StandJoin } from './stand-joins';
 import { CLEARANCE_STEP_M, createTypePlanners, standsOffered } from './type-planners';
 
@@ -26,7 +26,7 @@ type KaohsiungArrivalRoute = StandRoute & {
 
 export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRoutes>;
 
-const SHORTEST_M = 50;
+const MIN_LENGTH_M = 50;
 const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
 
 /** Ways over the ground to Kaohsiung's stands, each tested from end to end for its type. */
@@ -46,12 +46,12 @@ export function createKaohsiungArrivalRoutes({
     model: string,
     stand: KaohsiungStand,
     state: GroundState,
-    occupied = NOBODY,
+    occupied = NO_FOOTPRINTS,
   ): KaohsiungArrivalRoute | null {
     if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
     const pose = layout.docking(model, stand, occupied)?.pose;
-    const found = pose && plannerFor(model).estimatedRoute(model, { ...createPose(), ...state }, pose);
-    if (!pose || !found || found.length < SHORTEST_M) return null;
+    const found = pose && plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
+    if (!pose || !found || found.length < MIN_LENGTH_M) return null;
     for (let distance = 0; distance < found.length; distance += CLEARANCE_STEP_M) {
       const { point, yaw } = locateOnRoute(found, distance);
       if (!clear(model, point, yaw, occupied)) return null;
@@ -62,7 +62,7 @@ export function createKaohsiungArrivalRoutes({
   }
 
   /** From the node that the tables give for the pair. */
-  function demonstration(model: string, standRef: string, occupied = NOBODY): KaohsiungArrivalRoute | null {
+  function demonstration(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);
     const start = join && startOfJoin(data, join);

@@ -12,7 +12,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { observedGroundModels } from '../hand-over/observed-ground';
-import { type KaohsiungStandFit, type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import { type KaohsiungStandFit, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
 import { kaohsiungDepartureStands } from './stand-joins';
 import { CLEARANCE_STEP_M, createTypePlanners, kaohsiungTaxiwaysFor, standsOffered } from './type-planners';
@@ -47,11 +47,14 @@ type DeparturePlanResult = {
   reason: DepartureRefusal | null;
   detail: { station?: number | null; segment?: string; distance?: number; point?: PlanPoint } | null;
 };
-export type DeparturePlanSteps = Generator<{ phase: string; segment?: string; distance?: number }, DeparturePlanResult>;
+export type SlicedDeparturePlan = Generator<
+  { phase: string; segment?: string; distance?: number },
+  DeparturePlanResult
+>;
 
 export type KaohsiungDepartureRoutes = ReturnType<typeof createKaohsiungDepartureRoutes>;
 
-const SHORTEST_M = { push: 12, taxi: 50 };
+const MIN_LENGTH_M = { push: 12, taxi: 50 };
 const SAME_NODE_M = 1e-6;
 
 const refuse = (
@@ -82,7 +85,7 @@ export function createKaohsiungDepartureRoutes({
   const plannerFor = createTypePlanners(data, clear, { staticPreparation: true });
   const { available, availableRefs } = standsOffered(kaohsiungDepartureStands);
 
-  function* planSteps(model: string, standRef: string, occupied = NOBODY): DeparturePlanSteps {
+  function* planInSlices(model: string, standRef: string, occupied = NO_FOOTPRINTS): SlicedDeparturePlan {
     if (!observedGroundModels.includes(model)) return refuse('unreviewed-model');
     const stand = layout.stands.find(({ ref }) => ref === standRef);
     if (!stand) return refuse('unknown-reference-coordinate');
@@ -94,7 +97,7 @@ export function createKaohsiungDepartureRoutes({
 
     yield { phase: 'shared-planner' };
     const route = yield* plannerFor(model).departureRouteSteps(pose, model);
-    if (!route || !(route.pushLength > SHORTEST_M.push && route.length > route.pushLength + SHORTEST_M.taxi)) {
+    if (!route || !(route.pushLength > MIN_LENGTH_M.push && route.length > route.pushLength + MIN_LENGTH_M.taxi)) {
       return refuse('shared-planner-no-usable-route');
     }
 
@@ -143,13 +146,14 @@ export function createKaohsiungDepartureRoutes({
       .filter(({ point }) => Math.abs(point[0] - x) <= SAME_NODE_M && Math.abs(point[1] - z) <= SAME_NODE_M);
   }
 
-  const candidate = (model: string, standRef: string, occupied = NOBODY) =>
-    finish(planSteps(model, standRef, occupied));
+  const candidate = (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
+    finish(planInSlices(model, standRef, occupied));
 
   return {
-    routeSteps: (model: string, standRef: string) => (available(model, standRef) ? planSteps(model, standRef) : null),
+    routeSteps: (model: string, standRef: string) =>
+      available(model, standRef) ? planInSlices(model, standRef) : null,
     candidate,
-    route: (model: string, standRef: string, occupied = NOBODY) =>
+    route: (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
       available(model, standRef) ? candidate(model, standRef, occupied).plan : null,
     available,
     availableRefs,

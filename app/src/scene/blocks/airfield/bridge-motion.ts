@@ -1,4 +1,4 @@
-import { clampStep, wrapAngle } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep, wrapAngle } from '../../../aircraft/motion/motion-units';
 import { smoothstep } from '../../../core/plan';
 
 /**
@@ -56,7 +56,7 @@ export function createBridgeTipMotion(
 
   function update(dt: number): boolean {
     if (state === 'idle' || state === 'docked') return false;
-    elapsed = Math.min(duration, elapsed + clampStep(dt));
+    elapsed = Math.min(duration, elapsed + clampTimeStep(dt));
     interpolatePose(pose, start, target, smoothstep(0, duration, elapsed));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';
     return true;

@@ -1,5 +1,5 @@
 import { BoxGeometry, type BufferGeometry, Color, CylinderGeometry, Float32BufferAttribute } from 'three';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 
 // Coordinates are relative to the cabin: y up from its floor, the open front towards −z, the tunnel behind. Sizes are
 // estimated from photographs.
@@ -28,7 +28,7 @@ type Position = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
   const isRound = shape === 'round';
-  return mergeAndRelease([
+  return mergeAndDispose([
     ...(isRound ? createRoundCabin() : createRectangularCabin()),
     ...createFloorAndCanopy(isRound ? CANOPY.behindRound : 0),
   ]);
@@ -36,7 +36,7 @@ export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: Ca
 
 /** Builds a tunnel of 1 m along z, centred at the origin. It is scaled to its length. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
-  return mergeAndRelease([
+  return mergeAndDispose([
     paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
     paintedBox([3.4, 0.18, 1], [0, 1.35, 0], BRIDGE_COLORS.wall),
     ...[-1.57, 1.57].flatMap((x) => [
@@ -48,7 +48,7 @@ export function buildBridgeTunnelGeometry(): BufferGeometry {
 
 /** Builds a column of 1 m, which is scaled to its height. */
 export function buildDriveColumnGeometry(): BufferGeometry {
-  return mergeAndRelease([
+  return mergeAndDispose([
     paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),
     paintedBox([3.6, 0.2, 1.4], [0, 0.05, 0], BRIDGE_COLORS.steel),
   ]);
@@ -61,7 +61,7 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
       return setVertexColor(wheel, BRIDGE_COLORS.tyre);
     }),
   );
-  return mergeAndRelease([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
+  return mergeAndDispose([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
 function createRectangularCabin(): BufferGeometry[] {

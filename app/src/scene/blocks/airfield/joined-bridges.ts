@@ -1,7 +1,7 @@
 import { type Material, Mesh, type Object3D } from 'three';
 import { groupBy } from '../../../core/group-by';
 import type { SceneModel } from '../../contracts/scene-model';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { copyGeometry } from '../geometry/surface-geometry';
 
 type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
@@ -56,7 +56,7 @@ function mergeParts(parts: readonly Part[]): Mesh {
     mesh.removeFromParent();
     return geometry;
   });
-  const merged = new Mesh(mergeAndRelease(geometries), parts[0].mesh.material);
+  const merged = new Mesh(mergeAndDispose(geometries), parts[0].mesh.material);
   merged.name = 'Fixed boarding bridges';
   merged.userData.boardingSegments = [...new Set(parts.flatMap(({ mesh }) => mesh.userData.boardingSegment ?? []))];
   merged.castShadow = parts[0].mesh.castShadow;

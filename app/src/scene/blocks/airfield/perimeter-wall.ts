@@ -1,6 +1,6 @@
 import { BufferGeometry, DoubleSide, Float32BufferAttribute, Mesh, MeshStandardMaterial } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { drawWithin } from '../../contracts/drawing';
+import { hideBeyond } from '../../contracts/drawing';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
 
 /** Data of the wall along an airport's published boundary. The wall is an illustration and was not surveyed. */
@@ -45,7 +45,7 @@ export function buildPerimeterWall(
   root.name = 'Airport perimeter wall · visual proposal';
   root.receiveShadow = true;
   Object.assign(root.userData, { positionKind: 'model_estimated', perimeterPlan: plan.airport, surveyed: false });
-  model.groups.buildings.add(drawWithin(DRAW_DISTANCE_M, root));
+  model.groups.buildings.add(hideBeyond(DRAW_DISTANCE_M, root));
 
   let disposed = false;
   function dispose(): void {

@@ -1,7 +1,7 @@
 import { type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { distance, type PlanPoint, placeFrom } from '../../../core/plan';
+import { distance, offsetPoint, type PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../geometry/surface-geometry';
 import { runwayEndPavingTable } from './runway-end-paving-table';
 
@@ -27,7 +27,7 @@ export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, heig
     const [end, other] = index === 0 ? [points[0], last] : [last, points[0]];
     const length = distance(end, other);
     const outwardDirection: PlanPoint = [(end[0] - other[0]) / length, (end[1] - other[1]) / length];
-    const toScene = ([outward, right]: PlanPoint) => placeFrom(end, outwardDirection, outward, right);
+    const toScene = ([outward, right]: PlanPoint) => offsetPoint(end, outwardDirection, outward, right);
     const add = (mesh: Mesh, name: string) => {
       mesh.name = `RWY ${designator} ${name}`;
       mesh.receiveShadow = true;
@@ -43,7 +43,7 @@ export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, heig
     const width = entry.width ?? CHEVRON_M;
     const strokes = entry.paths.map((path) => buildRibbonGeometry(path.map(toScene), width, height + PAINT_ABOVE_M));
     chevronPaint ??= new MeshStandardMaterial({ color: 0xe4bd62, roughness: 0.86 });
-    add(new Mesh(mergeAndRelease(strokes), chevronPaint), 'yellow runway-end chevrons');
+    add(new Mesh(mergeAndDispose(strokes), chevronPaint), 'yellow runway-end chevrons');
   });
 }
 

@@ -1,7 +1,7 @@
 import { type Material, Mesh, type Object3D } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { runwayStrokeFont } from './runway-stroke-font';
 
@@ -205,7 +205,7 @@ export function buildRunwayMarkings(
   const strokes = planRunwayPaintStrokes(runway, options);
   if (strokes.length === 0) return null;
   const ribbons = strokes.map(({ points, width }) => buildRibbonGeometry(points, width, height));
-  const mesh = new Mesh(mergeAndRelease(ribbons), material);
+  const mesh = new Mesh(mergeAndDispose(ribbons), material);
   mesh.name = `${runway.name} permanent core runway paint`;
   mesh.receiveShadow = true;
   Object.assign(mesh.userData, {

@@ -12,8 +12,8 @@ import {
 } from 'three';
 import {
   boundsOf,
+  boundsOverlap,
   distance,
-  doBoundsMeet,
   type PlanBounds,
   type PlanPoint,
   pointInPolygon,
@@ -21,8 +21,9 @@ import {
 } from '../../../core/plan';
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { atOnce, type BuildSteps, finishSteps } from '../geometry/build-steps';
+
 import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
+import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { addVertexHaze } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
@@ -35,7 +36,7 @@ import { type ContextBuilding, getBuildingHeight } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { defineFacadeSamples } from './facade-samples';
-import { createFarBuildingMaterial, type FarBuilding, farBuildingSteps } from './far-buildings';
+import { buildFarBuildingsInSlices, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
 import { type BlockBuilder, countBlockVertices, createBlockBuilder, type FootprintRing } from './footprints';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
@@ -265,7 +266,7 @@ const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): 
     Infinity,
   );
 
-export const buildContextBuildings = atOnce(buildContextBuildingSteps);
+export const buildContextBuildings = withoutPauses(buildContextBuildingSteps);
 
 export type ContextBuildingRun = {
   yieldControl?(): Promise<unknown>;
@@ -296,7 +297,7 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
   return ({ points }) => {
     const own = boundsOf(points);
     return areas.some(({ ring, box }) => {
-      if (!doBoundsMeet(own, box)) return false;
+      if (!boundsOverlap(own, box)) return false;
       return points.some(([x, z]) => pointInPolygon(ring, x, z)) || ring.some(([x, z]) => pointInPolygon(points, x, z));
     });
   };
@@ -332,11 +333,11 @@ function getTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Obje
 type TileLook = {
   addBlock(blocks: BlockBuilder, entry: FarBuilding): void;
   facadeSelected(building: ContextBuilding): boolean;
-  paletteOf: Parameters<typeof farBuildingSteps>[1];
+  paletteOf: Parameters<typeof buildFarBuildingsInSlices>[1];
   enabled(): boolean;
 };
 
-function* shapeSteps(
+function* buildShapesInSlices(
   entries: readonly FarBuilding[],
   addBlock: TileLook['addBlock'],
 ): Generator<undefined, BufferGeometry, void> {
@@ -349,7 +350,7 @@ function* shapeSteps(
   }
   return blocks.finish();
 }
-const buildShapes = atOnce(shapeSteps);
+const buildShapes = withoutPauses(buildShapesInSlices);
 
 /** Computes the bounding sphere without building the geometry. */
 const createBoundingSphere = (entries: readonly FarBuilding[]): Sphere =>
@@ -406,17 +407,17 @@ function buildTileMesh(
     if (landmarks) landmarks.visible = isFar;
   }
 
-  function* detailSteps(): BuildSteps<void> {
-    detail = yield* shapeSteps(entries, addBlock);
+  function* buildDetailInSlices(): SlicedBuild<void> {
+    detail = yield* buildShapesInSlices(entries, addBlock);
     detail.boundingSphere = bounds;
   }
 
   if (ordinaryEntries.length > 0) {
-    const farSteps = farBuildingSteps(ordinaryEntries, paletteOf);
+    const farSteps = buildFarBuildingsInSlices(ordinaryEntries, paletteOf);
     registerDistantBlock(mesh, {
       bounds: () => bounds,
-      build: () => finishSteps(farSteps),
-      ...(startsEmpty && { onDemand: { far: farSteps, detail: detailSteps() } }),
+      build: () => finishNow(farSteps),
+      ...(startsEmpty && { onDemand: { far: farSteps, detail: buildDetailInSlices() } }),
       enabled,
       show(geometry) {
         if (startsEmpty) mesh.layers.set(0);

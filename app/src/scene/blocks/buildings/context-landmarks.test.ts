@@ -1,8 +1,8 @@
 import { Box3, Group, type Mesh, type Object3D } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishSteps } from '../geometry/build-steps';
-import { buildContextLandmarksSteps, type ContextFeature } from './context-landmarks';
+import { finishNow } from '../geometry/sliced-build';
+import { buildContextLandmarksInSlices, type ContextFeature } from './context-landmarks';
 
 const GROUND_M = 5;
 const square = (x = 0, z = 0, half = 20): PlanPoint[] => [
@@ -15,7 +15,7 @@ const square = (x = 0, z = 0, half = 20): PlanPoint[] => [
 function build(features: ContextFeature[]) {
   const groups = { terrain: new Group(), roads: new Group(), buildings: new Group() };
   const model = { groups, features: new Map<string, Object3D>(), selectables: [] as Object3D[] };
-  return { ...model, places: finishSteps(buildContextLandmarksSteps(model, features, () => GROUND_M)) };
+  return { ...model, places: finishNow(buildContextLandmarksInSlices(model, features, () => GROUND_M)) };
 }
 const colourOf = (object: Object3D) => ((object as Mesh).material as { color?: { getHex(): number } }).color?.getHex();
 const heights = (object: Object3D) => {

@@ -1,10 +1,11 @@
 import { type BufferGeometry, Group, type Material, Mesh } from 'three';
-import { between, boxCentre, distance, type Polyline, resample, scaleAbout } from '../../../core/plan';
+import { boundsCentre, distance, lerpPlanPoint, type Polyline, resample, scaleAbout } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import type { BuildSteps } from '../geometry/build-steps';
-import { mergeAndRelease } from '../geometry/join-geometries';
+
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { highestGroundUnderRoad } from '../roads/courses';
 import { buildExhibitionHall, buildStationHall, buildStationTower } from './landmark-halls';
@@ -55,11 +56,11 @@ const RUNWAY = { stepM: 20, raise: 1.15, widthFactor: 1.1 };
 const RUNWAY_DASHES = { width: 0.65, dash: 28, gap: 19, raise: 0.1 };
 
 /** Adds the landmarks to the model. Returns those that can be searched and selected. */
-export function* buildContextLandmarksSteps(
+export function* buildContextLandmarksInSlices(
   model: LandmarkModel,
   features: readonly ContextFeature[],
   heightAt: GroundHeight,
-): BuildSteps<SceneFeature[]> {
+): SlicedBuild<SceneFeature[]> {
   const materials = createLandmarkMaterials();
   const places: SceneFeature[] = [];
 
@@ -68,7 +69,7 @@ export function* buildContextLandmarksSteps(
     if (NOT_BUILT.has(kind) || kind === 'road') continue;
     const group = new Group();
     group.name = name;
-    const ground = heightAt(...boxCentre(points));
+    const ground = heightAt(...boundsCentre(points));
     const shapes = createMergedShapes(group);
     const { water, green, clay } = materials;
     if (kind === 'mapped-runway') buildRunway(shapes, materials, feature, heightAt);
@@ -91,9 +92,9 @@ export function* buildContextLandmarksSteps(
   const roads = features.filter(({ kind }) => kind === 'road');
   for (const [tile, { paving, paint }] of buildRoadTiles(roads, heightAt)) {
     const { asphalt, silver } = materials;
-    model.groups.roads.add(createRoadMesh(mergeAndRelease(paving), asphalt, `Context roads ${tile}`));
+    model.groups.roads.add(createRoadMesh(mergeAndDispose(paving), asphalt, `Context roads ${tile}`));
     if (paint.length === 0) continue;
-    model.groups.roads.add(createRoadMesh(mergeAndRelease(paint), silver, `Context road markings ${tile}`));
+    model.groups.roads.add(createRoadMesh(mergeAndDispose(paint), silver, `Context road markings ${tile}`));
   }
   return places;
 }
@@ -119,7 +120,7 @@ function addPlace(
   model.selectables.push(group);
   return {
     ...place,
-    center: boxCentre(points),
+    center: boundsCentre(points),
     kind: 'place',
     focus_height: ground + 0.5 * height,
     focus_distance: place.focus_distance ?? DEFAULT_FOCUS_DISTANCE_M,
@@ -131,7 +132,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
   const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
   const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
   for (const { points, height: width = 0, paint } of roads) {
-    const key = boxCentre(points)
+    const key = boundsCentre(points)
       .map((middle) => Math.floor(middle / ROAD.tileM))
       .join();
     const tile = tiles.get(key) ?? { paving: [], paint: [] };
@@ -167,7 +168,7 @@ function buildBlock(
 ): void {
   shapes.slab(points, ground, ground + height, stone);
   const bands = Math.max(1, Math.floor(height / 4.4));
-  const middle = boxCentre(points);
+  const middle = boundsCentre(points);
   const windows = scaleAbout(points, middle, 1.002);
   for (let band = 0; band < bands; band += 1) {
     const bottom = ground + ((band + 0.55) * height) / bands;
@@ -191,7 +192,7 @@ function buildDashes(
     const [from, to] = [line[i - 1]!, line[i]!];
     const length = distance(from, to);
     for (let start = gap / 2; start + dash < length; start += dash + gap) {
-      const ends = [between(from, to, start / length), between(from, to, (start + dash) / length)];
+      const ends = [lerpPlanPoint(from, to, start / length), lerpPlanPoint(from, to, (start + dash) / length)];
       const heights = ends.map(([x, z]) => heightAt(x, z) + raise);
       dashes.push(buildRibbonGeometry(ends, width, heights));
     }

@@ -14,7 +14,8 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
-import type { BuildSteps } from '../geometry/build-steps';
+
+import type { SlicedBuild } from '../geometry/sliced-build';
 
 /** How an object is replaced with a simplified geometry when it is far away. */
 export type DistantBlockDefinition = {
@@ -30,7 +31,7 @@ export type DistantBlockDefinition = {
    * For an object that has no geometry at first: builds either one, with pauses so short that one step fits into a
    * frame.
    */
-  onDemand?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
+  onDemand?: { far: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
   /**
    * If given, simplified geometries of one region may be merged and drawn with this material. The object must have no
    * transform of its own.

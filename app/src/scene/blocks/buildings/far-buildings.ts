@@ -1,6 +1,7 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+
 import { addShaderPatch } from '../geometry/shader-patch';
+import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { addVertexHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
 import type { ContextBuilding } from './classes';
@@ -21,10 +22,10 @@ const UNLIT = 4;
 const BUILDINGS_PER_STEP = 64;
 
 /** Builds one geometry with all buildings, in flat colours. */
-export function* farBuildingSteps(
+export function* buildFarBuildingsInSlices(
   entries: readonly FarBuilding[],
   paletteOf: (building: ContextBuilding) => FarPalette,
-): BuildSteps<BufferGeometry> {
+): SlicedBuild<BufferGeometry> {
   const rings = entries.map(({ building }) => simplifyFootprint(building.points));
   const vertexCount = rings.reduce((sum, ring) => sum + countBlockVertices(ring), 0);
   const blocks = createBlockBuilder(vertexCount);
@@ -60,7 +61,7 @@ export function* farBuildingSteps(
   return geometry;
 }
 
-export const buildFarBuildingGeometry = atOnce(farBuildingSteps);
+export const buildFarBuildingGeometry = withoutPauses(buildFarBuildingsInSlices);
 
 /**
  * Creates the material of distant buildings. At night their walls glow evenly, as bright as the lit windows would be.

@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, MathUtils, ShapeUtils, Vector2 } from 'three';
-import { openRing, type PlanPoint, signedArea } from '../../../core/plan';
+import { type PlanPoint, signedArea, withoutClosingPoint } from '../../../core/plan';
 import { compactIndex } from '../geometry/surface-geometry';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
@@ -45,7 +45,7 @@ export function findBuildingFrontEdge<Id extends string | number>({
 /** Removes corners that make no visible difference from a distance. */
 export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   if (ring.length <= 4) return ring;
-  const open = openRing(ring);
+  const open = withoutClosingPoint(ring);
   const area = signedArea(open);
   const tolerance = MathUtils.clamp(0.035 * Math.sqrt(Math.abs(area)), 0.45, 2);
   const winding = Math.sign(area) || 1;

@@ -1,6 +1,6 @@
 import type { BufferGeometry, Group } from 'three';
 import { TessellateModifier } from 'three/addons/modifiers/TessellateModifier.js';
-import { between, boxCentre, distance, edgesOf, type Polyline, scaleAbout } from '../../../core/plan';
+import { boundsCentre, distance, edgesOf, lerpPlanPoint, type Polyline, scaleAbout } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
 import { buildPolygonGeometry } from '../geometry/surface-geometry';
@@ -24,7 +24,7 @@ export function buildStationTower(
   const { points, levels = 1 } = feature;
   const { scale, finEveryM, finM, fin } = TOWERS[feature.kind as keyof typeof TOWERS];
   const { glass, silver } = materials;
-  const middle = boxCentre(points);
+  const middle = boundsCentre(points);
   const tower = scaleAbout(points, middle, scale);
   const height = levels * STOREY_M;
   const foot = ground + PODIUM_M;
@@ -38,7 +38,7 @@ export function buildStationTower(
   for (const [from, to] of edgesOf(tower)) {
     const fins = Math.ceil(distance(from, to) / finEveryM);
     for (let i = 0; i < fins; i += 1) {
-      const [x, z] = between(from, to, i / fins);
+      const [x, z] = lerpPlanPoint(from, to, i / fins);
       shapes.box(finM, height, 0.38, x, foot + height / 2, z, materials[fin]);
     }
   }
@@ -58,7 +58,7 @@ export function buildExhibitionHall(
 ): void {
   const { points, height = 10 } = feature;
   const { bandM, bandAt, ridge, roof } = EXHIBITIONS[feature.kind as keyof typeof EXHIBITIONS];
-  const middle = boxCentre(points);
+  const middle = boundsCentre(points);
   const band = ground + bandAt * height;
   shapes.slab(points, ground, ground + height - 0.16, materials.exhibitWall);
   shapes.slab(scaleAbout(points, middle, 1.012), band, band + bandM, materials.glass);
@@ -91,7 +91,7 @@ export function buildStationHall(
   const { points, crossAxis = 0, portals = [], strips = [] } = feature;
   const isHighSpeed = feature.kind === 'hsr-hall';
   const height = isHighSpeed ? 30.15 : 24;
-  const [middleX, middleZ] = boxCentre(points);
+  const [middleX, middleZ] = boundsCentre(points);
   const ground = heightAt(middleX, middleZ);
   const platform = ground + PLATFORM_M;
 
@@ -119,8 +119,8 @@ export function buildStationHall(
     for (const { start, end } of findWallSections(openings)) {
       const width = (end - start) * length;
       if (width < 0.05) continue;
-      const foot = footAt(between(from, to, start), between(from, to, end));
-      const [x, z] = between(from, to, (start + end) / 2);
+      const foot = footAt(lerpPlanPoint(from, to, start), lerpPlanPoint(from, to, end));
+      const [x, z] = lerpPlanPoint(from, to, (start + end) / 2);
       panels.box(width, platform - foot, WALL_M, x, (platform + foot) / 2, z, materials.glass, turn);
     }
 
@@ -128,7 +128,7 @@ export function buildStationHall(
     const margin = COLUMN.nearPortalM / length;
     for (let i = 0; i < columns; i += 1) {
       const share = i / columns;
-      const [x, z] = between(from, to, share);
+      const [x, z] = lerpPlanPoint(from, to, share);
       const isOpen = openings.some(({ start, end }) => share > start - margin && share < end + margin);
       const foot = isOpen ? platform : footAt([x, z]);
       const top = Math.max(ground + height - 7, roofAt(x, z));

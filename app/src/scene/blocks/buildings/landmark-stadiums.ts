@@ -1,4 +1,4 @@
-import { between, boxCentre, distance, edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
+import { boundsCentre, distance, edgesOf, lerpPlanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { extrudeOutline } from '../geometry/extrude-outline';
 import type { MergedShapes, Point } from '../geometry/merged-shapes';
@@ -16,8 +16,8 @@ export function buildAthleticsStadium(
   heightAt: GroundHeight,
 ): void {
   const { points, pitch = points } = feature;
-  const ground = heightAt(...boxCentre(points));
-  const [middleX, middleZ] = boxCentre(pitch);
+  const ground = heightAt(...boundsCentre(points));
+  const [middleX, middleZ] = boundsCentre(pitch);
   const [from, to] = edgesOf(pitch).reduce((longest, [a, b]) =>
     distance(a, b) > distance(longest[0], longest[1]) ? [a, b] : longest,
   );
@@ -72,7 +72,7 @@ export function buildBallPark(
   heightAt: GroundHeight,
 ): void {
   const { points, pitch = points } = feature;
-  const ground = heightAt(...boxCentre(points));
+  const ground = heightAt(...boundsCentre(points));
   const level = Math.max(ground, ...pitch.map(([x, z]) => heightAt(x, z))) + 0.32;
   buildDiamond(shapes, materials, pitch, level);
   buildStands(shapes, materials, pitch, points, level);
@@ -135,7 +135,7 @@ function buildStands(
   outline: Polyline,
   level: number,
 ): void {
-  const middle = boxCentre(pitch);
+  const middle = boundsCentre(pitch);
   const edges = Array.from({ length: SECTORS + 1 }, (_, k) => {
     const angle = (2 * Math.PI * k) / SECTORS;
     return { inner: findRayHit(middle, angle, pitch), outer: findRayHit(middle, angle, outline) };
@@ -144,8 +144,8 @@ function buildStands(
   for (let k = 0; k < SECTORS; k += 1) {
     const [start, end] = [edges[k]!, edges[k + 1]!];
     if (!start.inner || !start.outer || !end.inner || !end.outer) continue;
-    const startAt = (share: number) => between(start.inner!, start.outer!, share);
-    const endAt = (share: number) => between(end.inner!, end.outer!, share);
+    const startAt = (share: number) => lerpPlanPoint(start.inner!, start.outer!, share);
+    const endAt = (share: number) => lerpPlanPoint(end.inner!, end.outer!, share);
     /**
      * Adds a surface across the sector, from one distance and height to another. Distances run from 0 at the field to 1
      * at the outer wall.

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import { finishSteps } from './build-steps';
+
 import type { GroundTexture } from './ground-look';
-import { pictureAroundSteps, pictureWearSteps } from './ground-pictures';
+import { drawSurroundingsTextureInSlices, drawWearTextureInSlices } from './ground-pictures';
+import { finishNow } from './sliced-build';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],
@@ -40,7 +41,7 @@ test('draws tyre marks along taxi lines and where aircraft touch down', () => {
       },
     ],
   };
-  const wear = finishSteps(pictureWearSteps(data as unknown as AirportSceneData, []))!;
+  const wear = finishNow(drawWearTextureInSlices(data as unknown as AirportSceneData, []))!;
   const onLine = getTexel(wear, 0, 200)[0]!;
   expect(onLine).toBeGreaterThan(40);
   expect(getTexel(wear, 0, 230)[0]).toBeLessThan(onLine / 8);
@@ -55,8 +56,8 @@ test('draws lit streets, floodlit aprons, the mown airfield and open water', () 
     aprons: [{ points: square(0, 0, 300) }],
   } as unknown as AirportSceneData;
   const lamps = Array.from({ length: 30 }, (_, i) => [1000, 8, -500 + 34 * i] as const);
-  const texture = finishSteps(
-    pictureAroundSteps(data, {
+  const texture = finishNow(
+    drawSurroundingsTextureInSlices(data, {
       bounds: [-2500, 2500, -2500, 2500],
       water: [[[square(-1700, -1700, 700)]]],
       lamps,

@@ -1,6 +1,6 @@
 import { boundsOf, distance, type PlanBounds, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import type { BuildSteps } from './build-steps';
+
 import type { GroundTexture } from './ground-look';
 import {
   addInterpolated,
@@ -8,8 +8,9 @@ import {
   createPlanTexture,
   markInsidePolygons,
   type PlanGrid,
-  spreadSteps,
+  spreadInSlices,
 } from './plan-map';
+import type { SlicedBuild } from './sliced-build';
 
 // Sizes and strengths, chosen by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
@@ -20,10 +21,10 @@ const YARD_GLOW = 0.35;
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
 /** Draws the tyre marks: along taxi lines, and where aircraft touch down. Undefined without runways and taxiways. */
-export function* pictureWearSteps(
+export function* drawWearTextureInSlices(
   { features, taxiways }: Pick<AirportSceneData, 'features' | 'taxiways'>,
   leadInLines: readonly Polyline[],
-): BuildSteps<GroundTexture | undefined> {
+): SlicedBuild<GroundTexture | undefined> {
   const runways = features.flatMap(({ kind, points }) => (kind === 'runway' && points?.length ? [points] : []));
   const lines = [...taxiways.map(({ points }) => points), ...leadInLines];
   const corners = [...runways, ...lines].flat();
@@ -45,7 +46,7 @@ export function* pictureWearSteps(
       if (share > 0 && share < 1) addInterpolated(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
-  yield* spreadSteps(wear, grid, WEAR.reachM);
+  yield* spreadInSlices(wear, grid, WEAR.reachM);
   for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
   yield;
   return { texture: createPlanTexture(grid, [wear]), grid };
@@ -63,10 +64,10 @@ export type SurroundingsOptions = {
 };
 
 /** Draws the texture for `GroundLook.setSurroundingsTexture`. Pauses after each layer. */
-export function* pictureAroundSteps(
+export function* drawSurroundingsTextureInSlices(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
   { bounds, water, lamps, yards = [], cellM = SURROUNDINGS.cellM }: SurroundingsOptions,
-): BuildSteps<GroundTexture> {
+): SlicedBuild<GroundTexture> {
   const grid = createPlanGrid(bounds, cellM);
   const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2; // the light of a lamp is spread over its whole texel
   const createLayer = () => new Float32Array(grid.columns * grid.rows);
@@ -81,20 +82,20 @@ export function* pictureAroundSteps(
       addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
     );
   }
-  yield* spreadSteps(streets, grid, SURROUNDINGS.streetM);
+  yield* spreadInSlices(streets, grid, SURROUNDINGS.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
 
   const floodlit = createLayer();
   markInsidePolygons(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
-  yield* spreadSteps(floodlit, grid, SURROUNDINGS.apronM);
+  yield* spreadInSlices(floodlit, grid, SURROUNDINGS.apronM);
   yield;
 
   const airfield = createLayer();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInsidePolygons(airfield, grid, [[boundary]]);
   else airfield.fill(1);
-  yield* spreadSteps(airfield, grid, SURROUNDINGS.airfieldM);
+  yield* spreadInSlices(airfield, grid, SURROUNDINGS.airfieldM);
   yield;
 
   const openWater = createLayer();
@@ -102,7 +103,7 @@ export function* pictureAroundSteps(
     markInsidePolygons(openWater, grid, polygons);
     yield;
   }
-  yield* spreadSteps(openWater, grid, SURROUNDINGS.shoreM);
+  yield* spreadInSlices(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
   for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon

@@ -2,7 +2,7 @@ import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex } from './surface-geometry';
 
 /** Merges geometries into one and disposes them. All must have the same attributes, and all or none an index. */
-export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometry {
+export function mergeAndDispose(parts: readonly BufferGeometry[]): BufferGeometry {
   const merged = new BufferGeometry();
   for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
     const arrays = parts.map((part) => part.getAttribute(name).array as Float32Array);

@@ -6,7 +6,7 @@ import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
 /** Returns the point between a and b, where `share` runs from 0 to 1. */
-export const pointBetween = (a: Point, b: Point, share: number): Point => [
+export const lerpPoint = (a: Point, b: Point, share: number): Point => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
   a[2] + (b[2] - a[2]) * share,

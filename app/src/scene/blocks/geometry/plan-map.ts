@@ -1,6 +1,7 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFormat } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-import type { BuildSteps } from './build-steps';
+
+import type { SlicedBuild } from './sliced-build';
 
 /** A grid of square cells over the ground, whose points are stored row by row from (left, top). */
 export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };
@@ -75,11 +76,11 @@ export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number,
 }
 
 /** Blurs the values, similar to a Gaussian blur. */
-export function* spreadSteps(
+export function* spreadInSlices(
   values: Float32Array,
   { columns, rows, step }: PlanGrid,
   reachM: number,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const reach = Math.max(1, Math.round(reachM / step / 2));
   const area = findAffectedArea(values, columns, rows, 2 * reach);
   if (!area) return;

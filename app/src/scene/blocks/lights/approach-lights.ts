@@ -1,5 +1,5 @@
 import { BufferAttribute, type Object3D } from 'three';
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
@@ -130,7 +130,7 @@ export function addFlashers(group: Object3D, flashers: SoftLights, phases: numbe
     for (const lights of all) lights.visible = on;
   }
   function update(dt: number): void {
-    if (flashers.visible) sequenceTime.value = (sequenceTime.value + clampStep(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
+    if (flashers.visible) sequenceTime.value = (sequenceTime.value + clampTimeStep(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
   }
   night(false);
   return { night, update };

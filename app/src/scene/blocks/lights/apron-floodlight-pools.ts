@@ -21,7 +21,7 @@ import {
   pointInPolygon,
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { addPositionPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
@@ -201,7 +201,7 @@ export function buildApronMasts(
 
   for (const kind of ['structure', 'housing', 'lens'] as const) {
     if (parts[kind].length === 0) continue;
-    const mesh = new Mesh(mergeAndRelease(parts[kind]), materials[kind]);
+    const mesh = new Mesh(mergeAndDispose(parts[kind]), materials[kind]);
     mesh.name = kind === 'lens' ? 'Apron floodlight lenses' : 'Apron mast structure';
     root.add(mesh);
   }

@@ -1,5 +1,5 @@
 import { type Camera, Group, MathUtils, type Object3D, SpotLight, Vector3 } from 'three';
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import { isShown } from '../../contracts/drawing';
 import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
@@ -120,7 +120,7 @@ export function createApronFloodlights({
       sinceReassignS = REASSIGN_INTERVAL_S;
       return;
     }
-    const step = clampStep(dt, MAX_STEP_S);
+    const step = clampTimeStep(dt, MAX_STEP_S);
     sinceReassignS += step;
     if (sinceReassignS >= REASSIGN_INTERVAL_S) {
       sinceReassignS = 0;

@@ -1,5 +1,5 @@
 import { smoothstep } from '../../../core/plan';
-import { number } from '../../../core/shape';
+import { number } from '../../../core/readers';
 
 /** The weather data that affect the lighting. */
 export type LightingWeather = {

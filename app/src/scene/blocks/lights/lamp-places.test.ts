@@ -1,10 +1,10 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishSteps } from '../geometry/build-steps';
+import { finishNow } from '../geometry/sliced-build';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { registerDrivingSurface } from '../roads/surfaces';
-import { bothKerbs, type LampSurroundings, type LampToPlace, standLampsSteps } from './lamp-places';
+import { bothKerbs, type LampSurroundings, type LampToPlace, placeLampsInSlices } from './lamp-places';
 
 /** Roads along +x, 100 m long and 8 m wide, which rise from height `from` to height `to`. */
 function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boolean }[]): Group {
@@ -24,7 +24,7 @@ const beside: LampToPlace = {
   height: 9,
 };
 const stand = (roads: Group, place = beside, more: Partial<LampSurroundings> = {}) =>
-  finishSteps(standLampsSteps([place], { roads, ...more }))[0];
+  finishNow(placeLampsInSlices([place], { roads, ...more }))[0];
 
 test('places a lamp at the height of its road, at the first free kerb', () => {
   expect(stand(roadsAt({ z: 0, from: 2, to: 6 }))).toEqual({ foot: [50, 4.7], y: 4, slope: 0.04 });

@@ -2,14 +2,14 @@ import type { Object3D } from 'three';
 import {
   boundsOf,
   distance,
-  nearestOnSegment,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
 import { ARM_LENGTH_M } from './road-lamp-parts';
 
@@ -80,10 +80,10 @@ export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
  * Finds a position for each lamp: at the height of its road as it is drawn, and not in a lane or a house, nor where it
  * would touch a bridge or reach above one. Takes the first free candidate of each lamp; undefined if none is free.
  */
-export function* standLampsSteps(
+export function* placeLampsInSlices(
   lamps: readonly LampToPlace[],
   { roads, houses = [], groundAt }: LampSurroundings,
-): BuildSteps<(PlacedLamp | undefined)[]> {
+): SlicedBuild<(PlacedLamp | undefined)[]> {
   const cells = new Map<number, Spot[]>();
   const nearby = new Map<number, number[]>();
   const addSpot = (at: PlanPoint): Spot => {
@@ -188,7 +188,7 @@ function findPassingRoads(
     const reach = getReach(profile);
     if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // rejects most segments cheaply
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
-    const t = nearestOnSegment(a, b, x, z);
+    const t = projectOntoSegment(a, b, x, z);
     const dx = a[0] + (b[0] - a[0]) * t - x;
     const dz = a[1] + (b[1] - a[1]) * t - z;
     const squared = dx * dx + dz * dz;

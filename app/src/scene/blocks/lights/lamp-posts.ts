@@ -9,7 +9,7 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { drawWithin } from '../../contracts/drawing';
+import { hideBeyond } from '../../contracts/drawing';
 import type { SoftLightSource } from './soft-lights';
 
 /** A lamp post with one straight arm, scene metres. */
@@ -50,7 +50,7 @@ export function addLampPosts(
   const add = (geometry: BufferGeometry, material: Material) => {
     const mesh = new InstancedMesh(geometry, material, lamps.length);
     mesh.castShadow = false;
-    parent.add(drawWithin(DRAW_DISTANCE_M, mesh));
+    parent.add(hideBeyond(DRAW_DISTANCE_M, mesh));
     return mesh;
   };
   const { radiusTop, radiusFoot, sides } = POLE;

@@ -10,15 +10,16 @@ import {
   Vector3,
 } from 'three';
 import { AIRPORT_FACTS } from '../../../airports/facts';
-import { type PlanPoint, type Polyline, series } from '../../../core/plan';
+import { type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+
 import { addShaderPatch } from '../geometry/shader-patch';
+import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
 import { createRoadSurfaceSampler, getMappedRoads, isInTunnel } from '../roads/surface-sampler';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../roads/surfaces';
-import { bothKerbs, type LampToPlace, standLampsSteps } from './lamp-places';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../roads/surfaces';
+import { bothKerbs, type LampToPlace, placeLampsInSlices } from './lamp-places';
 import { addLampPosts, createLampPostLights, type LampPost, type LampPostStyle } from './lamp-posts';
 import { createSoftLights } from './soft-lights';
 
@@ -47,7 +48,7 @@ const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
  * Further candidates, outwards from the kerb: where slip roads run directly beside a carriageway, lamps stand at the
  * outermost kerb.
  */
-const OUTWARD_OFFSETS_M = series(1, 10);
+const OUTWARD_OFFSETS_M = rangeInclusive(1, 10);
 const MIN_SEGMENT_M = 0.01;
 const MAX_CENTER_DISTANCE_M = 6500; // from one of the `centers`
 const OTHER_LAMP_RANGE_M = { distance: 35, height: 2 };
@@ -70,13 +71,13 @@ const MIN_VISIBLE_LEVEL = 0.005;
  * Adds lamps along the mapped motorways near `centers`. Also sets `model.roadSurface`, which returns the heights of all
  * mapped roads.
  */
-export const addMotorwayLighting = atOnce(addMotorwayLightingSteps);
+export const addMotorwayLighting = withoutPauses(addMotorwayLightingInSlices);
 
-export function* addMotorwayLightingSteps(
+export function* addMotorwayLightingInSlices(
   model: SceneModel,
   data: AirportSceneData,
   { centers = [[0, 0]] }: { centers?: Polyline } = {},
-): BuildSteps<HighwayLighting> {
+): SlicedBuild<HighwayLighting> {
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
   const { motorways: knownMotorways, streetLampsCount } = AIRPORT_FACTS[data.meta.icao].roads;
@@ -88,7 +89,10 @@ export function* addMotorwayLightingSteps(
     ...streetLamps.map(({ position: [x, y, z] }) => ({ x, y, z })),
   ];
   yield;
-  const lamps = removeCloseLamps(yield* standLampsOnRoadsSteps(placeLamps(motorways, surface, centers), model), others);
+  const lamps = removeCloseLamps(
+    yield* placeLampsOnRoadsInSlices(placeLamps(motorways, surface, centers), model),
+    others,
+  );
 
   const root = new Group();
   root.name = 'Mapped motorway and interchange lighting';
@@ -117,7 +121,7 @@ function isMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | und
 function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers: Polyline): MotorwayLamp[] {
   const lamps: MotorwayLamp[] = [];
   for (const road of roads) {
-    const kerbOffset = (road.width ?? USUAL_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
+    const kerbOffset = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
     let nextLampM = LAMP.first;
     for (let i = 1; i < road.points.length; i++) {
       const [[ax, az], [bx, bz]] = [road.points[i - 1], road.points[i]];
@@ -139,7 +143,7 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
 }
 
 /** Moves lamps to the height of their roads as these are drawn, and out of lanes. */
-function* standLampsOnRoadsSteps(lamps: readonly MotorwayLamp[], model: SceneModel): BuildSteps<MotorwayLamp[]> {
+function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: SceneModel): SlicedBuild<MotorwayLamp[]> {
   const lampsToPlace = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampToPlace => {
     const middle: PlanPoint = [cx, cz];
     const outwardPositions = OUTWARD_OFFSETS_M.map((out): PlanPoint => [x - out * dx, z - out * dz]);
@@ -152,7 +156,7 @@ function* standLampsOnRoadsSteps(lamps: readonly MotorwayLamp[], model: SceneMod
     };
   });
   const groundAt = (x: number, z: number) => terrainHeightAt(model, x, z);
-  const placedLamps = yield* standLampsSteps(lampsToPlace, { roads: model.groups.roads, groundAt });
+  const placedLamps = yield* placeLampsInSlices(lampsToPlace, { roads: model.groups.roads, groundAt });
   return lamps.flatMap((lamp, i) => {
     const placed = placedLamps[i];
     if (!placed) return [];

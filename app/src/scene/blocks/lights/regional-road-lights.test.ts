@@ -1,11 +1,11 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce } from '../geometry/build-steps';
+import { withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from '../roads/surfaces';
-import { addRegionalRoadLightSteps, convertLegacyStreetLights } from './regional-road-lights';
+import { addRegionalRoadLightsInSlices, convertLegacyStreetLights } from './regional-road-lights';
 
-const addRegionalRoadLights = atOnce(addRegionalRoadLightSteps);
+const addRegionalRoadLights = withoutPauses(addRegionalRoadLightsInSlices);
 
 // biome-ignore format: a square
 const FENCE: PlanPoint[] = [[0, -50], [200, -50], [200, 50], [0, 50]];

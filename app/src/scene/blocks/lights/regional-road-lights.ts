@@ -1,16 +1,16 @@
 import type { PlanBounds, PlanPoint, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { RoadSegment } from '../roads/surfaces';
 import {
   buildRoadLampSteps,
   lampCellKey,
   lampHeight,
   placeRoadLamps,
+  placeRoadLampsInSlices,
   type RoadLampNetwork,
   type RoadLampSite,
-  standRoadLampsSteps,
 } from './road-lamps';
 
 /** A street lamp in the format of older map data. */
@@ -60,19 +60,19 @@ export function convertLegacyStreetLights(records: readonly MappedLampRecord[]):
 }
 
 /** Adds the street lamps around an airport as one network. Networks that are added later keep clear of its lamps. */
-export function* addRegionalRoadLightSteps(
+export function* addRegionalRoadLightsInSlices(
   model: LitModel,
   airport: Airport,
   region: RegionalRoads,
   heightAt: GroundHeight = () => 0,
   { exclude = [], houses = [], sites = null, name = 'Regional mapped roads' }: RegionalRoadLightOptions = {},
-): BuildSteps<RoadLampNetwork> {
+): SlicedBuild<RoadLampNetwork> {
   const boundary = airport.meta.airport_boundary?.points;
   const unlit = boundary ? [...exclude, boundary] : exclude;
   let lamps = sites;
   if (!lamps) {
     const placed = yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []);
-    lamps = yield* standRoadLampsSteps(placed, { roads: model.groups.roads, houses });
+    lamps = yield* placeRoadLampsInSlices(placed, { roads: model.groups.roads, houses });
   }
   yield;
   const network = yield* buildRoadLampSteps(model.groups.roads, lamps);
@@ -88,7 +88,7 @@ function* placeAlongRoads(
   heightAt: GroundHeight,
   exclude: readonly Polyline[],
   earlier: readonly Pick<RoadLampNetwork, 'lamps'>[],
-): BuildSteps<RoadLampSite[]> {
+): SlicedBuild<RoadLampSite[]> {
   const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCellKey(center[0], center[2]))));
   const lamps: RoadLampSite[] = [];
   for (const [i, road] of roads.entries()) {

@@ -1,11 +1,11 @@
 import { Box3, Group, type Mesh, type MeshBasicMaterial, type MeshStandardMaterial, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanBounds, PlanPoint } from '../../../core/plan';
-import { atOnce } from '../geometry/build-steps';
+import { withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from '../roads/surfaces';
 import { buildRoadLampSteps, placeRoadLamps, type RoadLampSite } from './road-lamps';
 
-const buildRoadLamps = atOnce(buildRoadLampSteps);
+const buildRoadLamps = withoutPauses(buildRoadLampSteps);
 
 const ALL: PlanBounds = [-1000, 1000, -1000, 1000];
 const straight = (length: number): PlanPoint[] => [

@@ -16,17 +16,17 @@ import {
 } from 'three';
 import {
   boundsOf,
-  doBoundsMeet,
+  boundsOverlap,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
 } from '../../../core/plan';
-import type { BuildSteps } from '../geometry/build-steps';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import { compactIndex } from '../geometry/surface-geometry';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
-import { bothKerbs, type LampSurroundings, standLampsSteps } from './lamp-places';
+import { bothKerbs, type LampSurroundings, placeLampsInSlices } from './lamp-places';
 import { ARM_LENGTH_M, createLampParts, LAMP_HEIGHT_M, type LampParts } from './road-lamp-parts';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
@@ -139,7 +139,7 @@ export function placeRoadLamps(
   const offset = width / 2 + KERB_OFFSET_M;
   const lamps: RoadLampSite[] = [];
   const own = boundsOf(points);
-  const nearbyExcluded = exclude.filter((area) => doBoundsMeet(boundsOf(area), own));
+  const nearbyExcluded = exclude.filter((area) => boundsOverlap(boundsOf(area), own));
   let nextLampM = FIRST_LAMP_SHARE * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];
@@ -174,11 +174,11 @@ export function placeRoadLamps(
 }
 
 /** Moves each lamp to a free position, and leaves out lamps for which there is none. */
-export function* standRoadLampsSteps(
+export function* placeRoadLampsInSlices(
   lamps: readonly RoadLampSite[],
   surroundings: LampSurroundings,
-): BuildSteps<RoadLampSite[]> {
-  const placedLamps = yield* standLampsSteps(
+): SlicedBuild<RoadLampSite[]> {
+  const placedLamps = yield* placeLampsInSlices(
     lamps.map(({ position, center, height, sourceRoad }) => {
       const middle: PlanPoint = [center[0], center[2]];
       return {

@@ -1,9 +1,9 @@
 import { Group, type InstancedMesh, type Mesh, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishSteps } from '../geometry/build-steps';
+import { finishNow } from '../geometry/sliced-build';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
-import { indexRoadSteps } from './road-index';
+import { indexRoadsInSlices } from './road-index';
 
 const LINE: PlanPoint[] = [
   [0, 0],
@@ -58,7 +58,7 @@ test('leaves barriers out in the lanes of another road at the same height', () =
     return { road: { points }, points, heights: [height, height], width: 8 };
   };
   const [bridge, twin, below, next] = [line(0, 8, [0, 30]), line(6, 8, [15, 60]), line(-6, 0), line(0, 8, [30, 60])];
-  const index = finishSteps(indexRoadSteps([bridge, twin, below, next]));
+  const index = finishNow(indexRoadsInSlices([bridge, twin, below, next]));
   const batch: BridgeRailingBatch = {};
   addBridgeRailings(batch, bridge.points, bridge.heights, { width: 8 }, false, createLaneTest(index));
   const reach = batch.parapets!.map((wall) => {

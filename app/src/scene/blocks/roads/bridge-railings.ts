@@ -10,10 +10,10 @@ import {
 } from 'three';
 import { type Polyline, ribbonCorners } from '../../../core/plan';
 import type { DistanceFlags } from '../../contracts/drawing';
-import { mergeAndRelease } from '../geometry/join-geometries';
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { computeSmoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
-import { USUAL_ROAD_WIDTH_M } from './surfaces';
+import { DEFAULT_ROAD_WIDTH_M } from './surfaces';
 
 /**
  * The railings of a map tile, as geometries that are not merged yet. A record with other parts of the tile can hold
@@ -78,7 +78,7 @@ export function addBridgeRailings(
   batch: BridgeRailingBatch,
   points: Polyline,
   heights: readonly number[],
-  { width = USUAL_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
+  { width = DEFAULT_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
   deckEdge = false,
   isLane?: LaneTest,
 ): void {
@@ -222,7 +222,7 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
   };
   const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string, seenWithin: number) => {
     if (parts.length === 0) return;
-    const mesh = new Mesh(mergeAndRelease(parts), material);
+    const mesh = new Mesh(mergeAndDispose(parts), material);
     mesh.receiveShadow = true;
     add(mesh, name, seenWithin);
   };

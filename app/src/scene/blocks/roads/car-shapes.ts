@@ -8,7 +8,7 @@ import {
   Shape,
   Vector3,
 } from 'three';
-import { keepPositionAndNormal, mergeAndRelease } from '../geometry/join-geometries';
+import { keepPositionAndNormal, mergeAndDispose } from '../geometry/join-geometries';
 
 /**
  * The parts of a car, one for each material. Keep the order: geometries of the vehicle package replace them by index.
@@ -73,7 +73,7 @@ function modelCar(type: CarType): BufferGeometry[] {
   for (const side of SIDES) addSide(pieces, type, side);
   addEnds(pieces, type);
   for (const side of SIDES) for (const z of AXLES_Z) addWheel(pieces, type, side, z);
-  return CAR_PARTS.map((part) => mergeAndRelease(pieces[part].map(keepPositionAndNormal)));
+  return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(keepPositionAndNormal)));
 }
 
 /** Returns the car's dimensions, with the height of the belt line and half the cabin's width there and at the roof. */

@@ -1,5 +1,12 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
-import { between, distance, nearestOnSegment, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  offsetPolyline,
+  type PlanPoint,
+  type Polyline,
+  projectOntoSegment,
+} from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -50,14 +57,14 @@ export function cityRoadProfile(
     const pieces = Math.max(1, Math.ceil(distance(from, to) / sampleM));
     for (let piece = 1; piece <= pieces; piece++) {
       const [previousPoint, previousHeight] = [points[points.length - 1], heights[heights.length - 1]];
-      const point = piece === pieces ? to : between(from, to, piece / pieces);
+      const point = piece === pieces ? to : lerpPlanPoint(from, to, piece / pieces);
       const height =
         highestGroundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
 
       ridgeShares.length = 0;
       addRidges(ridgeShares, previousPoint, point, MIN_CLEARANCE_M, heightAt);
       for (const share of ridgeShares) {
-        const ridgePoint = between(previousPoint, point, share);
+        const ridgePoint = lerpPlanPoint(previousPoint, point, share);
         const ground = highestGroundUnderRoad(heightAt, ...ridgePoint, width);
         if (previousHeight + (height - previousHeight) * share >= ground + MIN_CLEARANCE_M) continue;
         points.push(ridgePoint);
@@ -92,8 +99,8 @@ export function markBends(
     for (const points of lines) {
       const [from, to] = [points[first], points[last]];
       for (let i = first + 1; i < last; i++) {
-        const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
-        const deviation = distance(between(from, to, share), points[i]);
+        const share = projectOntoSegment(from, to, points[i][0], points[i][1]);
+        const deviation = distance(lerpPlanPoint(from, to, share), points[i]);
         const heightDeviation = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
         const error = Math.max(deviation / maxDeviationM.plan, heightDeviation / maxDeviationM.height);
         if (error > maxError) [maxError, splitIndex] = [error, i];
@@ -131,7 +138,7 @@ export function addCentreLineDashes(
     const ends = [startM / length, (startM + DASH.length) / length];
     paint.push(
       buildRibbonGeometry(
-        ends.map((share) => between(from, to, share)),
+        ends.map((share) => lerpPlanPoint(from, to, share)),
         DASH.width,
         ends.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise),
       ),

@@ -2,9 +2,9 @@ import { type BufferGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from 'th
 import { expect, test } from 'vitest';
 import type { RenderProfile } from '../../contracts/render-profile';
 import { createDistanceCulling } from '../../render/distance-culling';
-import { finishSteps } from '../geometry/build-steps';
-import { mergeAndRelease } from '../geometry/join-geometries';
-import { buildMappedRoadSteps, type MappedRoadLook } from './mapped-roads';
+import { mergeAndDispose } from '../geometry/join-geometries';
+import { finishNow } from '../geometry/sliced-build';
+import { buildMappedRoadsInSlices, type MappedRoadLook } from './mapped-roads';
 
 const LOOK: MappedRoadLook = {
   tileM: 1000,
@@ -20,11 +20,11 @@ test('draws a simplified strip from a distance, which never sinks into the groun
   const heightAt = (x: number) => 0.2 * Math.sin(x / 15);
   const roads = [{ id: 1, points: [[0, 0], [900, 0]], width: 6 }] as never; // biome-ignore format: a row
   const pave = (parts: BufferGeometry[]) => {
-    const mesh = new Mesh(mergeAndRelease(parts));
+    const mesh = new Mesh(mergeAndDispose(parts));
     group.add(mesh);
     return mesh;
   };
-  finishSteps(buildMappedRoadSteps(group, { roads, railings: [], heightAt, drivingGroup: group, look: LOOK, pave }));
+  finishNow(buildMappedRoadsInSlices(group, { roads, railings: [], heightAt, drivingGroup: group, look: LOOK, pave }));
 
   const camera = new PerspectiveCamera();
   const profile = () => ({ detailScale: 1 }) as RenderProfile;

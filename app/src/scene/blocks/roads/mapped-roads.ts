@@ -1,13 +1,14 @@
 import { BoxGeometry, type BufferGeometry, Matrix4, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { distancesAlong, type PlanPoint, pointAlongPolyline, resample, seriesBelow } from '../../../core/plan';
-import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
+import { distancesAlong, type PlanPoint, pointAlongPolyline, range, resample } from '../../../core/plan';
+import { type DistanceFlags, hideBeyond } from '../../contracts/drawing';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { reportSteps } from '../geometry/build-steps';
-import { mergeAndRelease } from '../geometry/join-geometries';
+
+import { mergeAndDispose } from '../geometry/join-geometries';
 import { buildSlabUnderRibbon } from '../geometry/slab';
-import { addTiledInstances } from '../geometry/spread-instances';
+import { withProgress } from '../geometry/sliced-build';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import { addTiledInstances } from '../geometry/tiled-instances';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import {
   addCentreLineDashes,
@@ -18,9 +19,9 @@ import {
   type RoadEnd,
   simplifyRoadPath,
 } from './courses';
-import { heightOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
-import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
-import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
+import { heightOnRamp, measureFromBridgesInSlices, type RampRule, roadPointKey } from './ramps';
+import { indexRoadsInSlices, type RoadIndex, type RoadLine } from './road-index';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from './surfaces';
 
 /** How the mapped roads of an airport are drawn. */
 export type MappedRoadLook = {
@@ -77,12 +78,12 @@ const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
 
 /** Builds the mapped roads on the terrain, with ramps up to their bridges. Returns the path of each road. */
-export function* buildMappedRoadSteps(
+export function* buildMappedRoadsInSlices(
   group: Object3D,
   { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
   const startProgress = createProgress('建立周邊道路', 0, roads.length);
-  const getBridgeDistance = yield* reportSteps(measureFromBridgesSteps(roads), startProgress);
+  const getBridgeDistance = yield* withProgress(measureFromBridgesInSlices(roads), startProgress);
   const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), look.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
@@ -91,7 +92,7 @@ export function* buildMappedRoadSteps(
   for (const [i, road] of roads.entries()) {
     if (i % ROADS_PER_STEP === 0) yield createProgress('建立周邊道路', i, roads.length);
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
-    const { width = USUAL_ROAD_WIDTH_M } = road;
+    const { width = DEFAULT_ROAD_WIDTH_M } = road;
     const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
     const { points, heights } = path;
     lines.push({ road, points, heights, width });
@@ -113,9 +114,9 @@ export function* buildMappedRoadSteps(
   const linesBelow = roadsBelow.map((road): RoadLine => {
     const points = resample(road.points, look.maxSegmentM);
     const heights = points.map((point) => heightAt(...point));
-    return { road, points, heights, width: road.width ?? USUAL_ROAD_WIDTH_M };
+    return { road, points, heights, width: road.width ?? DEFAULT_ROAD_WIDTH_M };
   });
-  const index = yield* reportSteps(indexRoadSteps(findLinesNearBridges([...lines, ...linesBelow])), startProgress);
+  const index = yield* withProgress(indexRoadsInSlices(findLinesNearBridges([...lines, ...linesBelow])), startProgress);
   const railedWays = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];
@@ -167,13 +168,13 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   const { x, y, z } = near.position;
   const far = near.clone(false);
   far.name = `${near.name} from afar`;
-  far.geometry = mergeAndRelease(strips).translate(-x, -y, -z);
+  far.geometry = mergeAndDispose(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
   far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // their distance decides which of the two is drawn
   Object.assign(far.userData, { seenBeyond: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);
-  drawWithin(FAR.fromM, near);
+  hideBeyond(FAR.fromM, near);
 }
 
 /** Returns the lines near bridges, a fraction of a town's streets. Barriers and piers need no others. */
@@ -198,7 +199,7 @@ function placePiers(
   { widthM, firstM, everyM }: MappedRoadLook['piers'],
 ): void {
   const distances = distancesAlong(points);
-  for (const metres of seriesBelow(firstM, distances[distances.length - 1], everyM)) {
+  for (const metres of range(firstM, distances[distances.length - 1], everyM)) {
     const { point, segment } = pointAlongPolyline(points, metres, distances);
     const [x, z] = point;
     const share = (metres - distances[segment]) / (distances[segment + 1] - distances[segment]);
@@ -212,5 +213,5 @@ function placePiers(
 function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
   const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
   pier.name = name;
-  for (const mesh of addTiledInstances(group, pier, places)) drawWithin(PIER_DRAW_DISTANCE_M, mesh);
+  for (const mesh of addTiledInstances(group, pier, places)) hideBeyond(PIER_DRAW_DISTANCE_M, mesh);
 }

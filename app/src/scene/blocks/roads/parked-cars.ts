@@ -9,7 +9,7 @@ import {
   type Object3D,
 } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
+import { type DistanceFlags, hideBeyond } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
 /** Relative to the parent. `angle` rotates the car about the vertical axis. */
@@ -17,7 +17,7 @@ export type ParkedCarSpot = { x: number; y?: number; z: number; angle: number };
 
 // biome-ignore format: a row of colours
 const parkedCarPaints = [
-  0xf3f1e9, 0xb9c2c9, 0x343b43, 0x16212d, 0x285783, 0x9c3438, 0x426a58, 0xc4b29a, 0x6c7182, 0xd5a448, 0xe3e5e5, 0x713d50,
+  0xf3f1e9, 0xb9c2c9, 0x343b43, 0x16212d, 0x285783, 0x9c3438, 0x426a58, 0xc4b29a, 0x6c7182, 0xd5a448, 0xe3e5e5, 0x713d50
 ] as const;
 
 const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: number }> = {
@@ -58,7 +58,7 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
     CAR_PARTS.forEach((part, i) => {
       const mesh = createPartInstances(part, shapes[type][i], materials[i], carsOfType);
       mesh.castShadow = true;
-      group.add(drawWithin(DRAW_DISTANCE_M[part], mesh));
+      group.add(hideBeyond(DRAW_DISTANCE_M[part], mesh));
     });
   }
   const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);

@@ -1,6 +1,6 @@
 import type { AirportFacts } from '../../../airports/facts';
 import { distance, type PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
 /** Heights of bridges and of other pavement above the ground, metres. */
@@ -25,9 +25,9 @@ export const rampLength = ({ bridge, pavement }: RampRule): number => RAMP_M * (
  * Returns a function that looks up the distance along the roads from one of their points to the next bridge, in metres.
  * Infinity for points beyond the ramps.
  */
-export const measureFromBridges = atOnce(measureFromBridgesSteps);
+export const measureFromBridges = withoutPauses(measureFromBridgesInSlices);
 
-export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSteps<(point: PlanPoint) => number> {
+export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): SlicedBuild<(point: PlanPoint) => number> {
   const nodes = new Map<number, Node>();
   const getNode = (point: PlanPoint): Node => {
     const key = roadPointKey(point);

@@ -1,5 +1,5 @@
-import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../geometry/build-steps';
+import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
+import type { SlicedBuild } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
 type Road = { points: Polyline; buried?: boolean };
@@ -51,7 +51,7 @@ const MAX_JOIN_GAP_M = 0.5;
 const MIN_STRAIGHT_COSINE = 0.9; // cosine of the largest angle between two segments that count as one road
 
 /** Creates an index that finds the roads at a point, with their heights. */
-export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind>>): BuildSteps<RoadIndex<Kind>> {
+export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<Kind>>): SlicedBuild<RoadIndex<Kind>> {
   const none: readonly RoadSpan<Kind>[] = [];
   const cells = new Map<number, RoadSpan<Kind>[]>();
   const getSpansAt = (x: number, z: number) =>
@@ -92,7 +92,7 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
     touchesOtherRoad(road, x, z, y, margin, apartM = MAX_LEVEL_GAP_M) {
       for (const span of getSpansAt(x, z)) {
         if (span.road === road) continue;
-        const t = nearestOnSegment(span.a, span.b, x, z);
+        const t = projectOntoSegment(span.a, span.b, x, z);
         if ((span.continuesAtA && t === 0) || (span.continuesAtB && t === 1)) continue;
         if (Math.abs(y - heightOnSpan(span, t)) < apartM && isWithinSpan(span, t, x, z, margin)) return true;
       }
@@ -101,7 +101,7 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
     isAboveOtherRoad(road, x, z, y) {
       for (const span of getSpansAt(x, z)) {
         if (span.road === road || span.road.buried) continue;
-        const t = nearestOnSegment(span.a, span.b, x, z);
+        const t = projectOntoSegment(span.a, span.b, x, z);
         if (heightOnSpan(span, t) < y - MIN_DROP_M && isWithinSpan(span, t, x, z, BELOW_MARGIN_M)) return true;
       }
       return false;
@@ -143,7 +143,7 @@ function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: re
   const y = heightOnSpan(span, t);
   for (const other of near) {
     if (other.road === span.road) continue;
-    const otherT = nearestOnSegment(other.a, other.b, x, z);
+    const otherT = projectOntoSegment(other.a, other.b, x, z);
     if (!isWithinSpan(other, otherT, x, z, MAX_JOIN_GAP_M - other.width / 2)) continue;
     if (Math.abs(heightOnSpan(other, otherT) - y) >= MAX_LEVEL_GAP_M) continue;
     const endsHere =

@@ -3,15 +3,15 @@ import {
   boundsOf,
   distance,
   distanceToSegment,
-  nearestOnSegment,
   type PlanPoint,
   type Polyline,
+  projectOntoSegment,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 import { highestGroundUnderRoad } from './courses';
 import { heightOnRamp, measureFromBridges } from './ramps';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
+import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
 const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
@@ -49,7 +49,7 @@ export function createRoadSurfaceSampler(
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
   function at(road: RoadSegment, i: number, t: number): number {
-    const { points, elevations, height, bridge, width = USUAL_ROAD_WIDTH_M } = road;
+    const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     if (elevations || Number.isFinite(height) || ownRoads.has(road)) {
       const from = elevations?.[i - 1] ?? height ?? 0;
       return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
@@ -79,7 +79,7 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return at(nearest.road, nearest.i, nearestOnSegment(nearest.a, nearest.b, x, z));
+    return at(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
   }
 
   return { roads, at, near };
@@ -93,7 +93,7 @@ function indexSegments(
   const isNear = (point: PlanPoint) => centers.some((center) => distance(point, center) <= MAX_CENTER_DISTANCE_M);
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
-    const reach = (road.width ?? USUAL_ROAD_WIDTH_M) / 2;
+    const reach = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
       if ((a[0] === b[0] && a[1] === b[1]) || (!isNear(a) && !isNear(b))) continue;

@@ -74,7 +74,7 @@ export type RoadPatch = {
   railings: number[];
 };
 
-export const USUAL_ROAD_WIDTH_M = 8;
+export const DEFAULT_ROAD_WIDTH_M = 8;
 const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
@@ -94,7 +94,7 @@ export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry
 }
 
 function createProfile(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | null {
-  const { width = USUAL_ROAD_WIDTH_M, oneway, id, profilePoints, profileElevations = [] } = road;
+  const { width = DEFAULT_ROAD_WIDTH_M, oneway, id, profilePoints, profileElevations = [] } = road;
   if (width < MIN_DRIVABLE_WIDTH_M) return null;
   const points: PlanPoint[] = [];
   const elevations: number[] = [];

@@ -18,7 +18,7 @@ import {
 import { expect, test, vi } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
-import { holdStill, placeAnew } from '../../contracts/resting-matrices';
+import { freezeMatrices, updatePartMatrices } from '../../contracts/frozen-matrices';
 import { createDrawPools } from './draw-pools';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
@@ -120,7 +120,7 @@ test('parts of what stands still may hide, come, go, turn and change their looks
   const [one, two, three, wheel] = [box(1), box(2), box(3), box(5)];
   const city = new Group().add(one, two, three, wheel);
   const { scene, draws } = open(city);
-  holdStill(city);
+  freezeMatrices(city);
   expect(draws()).toEqual([[1, 2, 3, 5]]);
   two.visible = false;
   expect(draws()).toEqual([[1, 3, 5]]);
@@ -129,7 +129,7 @@ test('parts of what stands still may hide, come, go, turn and change their looks
   expect(draws()).toEqual([[3, 4, 5]]);
   for (const x of [6, 7]) {
     wheel.position.x = x;
-    placeAnew(wheel);
+    updatePartMatrices(wheel);
     expect(draws()).toEqual([[3, 4, x]]);
   }
   three.material.transparent = true;
@@ -155,9 +155,9 @@ test('what a pool draws is drawn once, though it hangs below something that the 
   for (let picture = 0; picture < 2; picture++) {
     expect(draws().map((xs) => xs.length)).toEqual([1, 2]);
     expect([frame.visible, handle.visible]).toEqual([true, true]);
-    holdStill(house);
+    freezeMatrices(house);
   }
-  placeAnew(handle); // the renderer finds it below the pane, or a pool draws it, but never both
+  updatePartMatrices(handle); // the renderer finds it below the pane, or a pool draws it, but never both
   expect(draws().flat()).toHaveLength(3);
 });
 

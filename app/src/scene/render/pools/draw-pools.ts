@@ -20,7 +20,7 @@ import { createSight, NEVER_LOOKED_AT } from './sight';
 
 /** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
 const JOIN_MS = 2;
-const MOST_CHANGES = 3;
+const MAX_CHANGES = 3;
 const SWEEP_FRAMES = 120;
 
 export type DrawPools = ReturnType<typeof createDrawPools>;
@@ -183,7 +183,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function memberOf(mesh: Mesh): Member | undefined {
     const member = known.get(mesh);
     let changes = member?.changes ?? 0;
-    if (changes >= MOST_CHANGES) return undefined;
+    if (changes >= MAX_CHANGES) return undefined;
     if (member) {
       if (isDressedAlike(member)) {
         if (member.shares.length === 0) return undefined;
@@ -212,7 +212,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       if (described.isPooled) place(described); // it may have moved while it was awaited
     }
     known.set(mesh, described);
-    return changes < MOST_CHANGES ? described : undefined;
+    return changes < MAX_CHANGES ? described : undefined;
   }
 
   /** Takes it in if this frame has time for that. True once its pools can draw it. */

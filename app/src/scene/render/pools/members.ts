@@ -15,7 +15,7 @@ import { instancesOf, type Stretch } from './shapes';
 import { NEVER_LOOKED_AT } from './sight';
 
 /** A larger mesh is worth a draw of its own, and a copy of it would cost memory and time. */
-const MOST_VERTICES = 40_000;
+const MAX_VERTICES = 40_000;
 
 /** What is clear must be drawn in order of distance, and so by itself, unless it hides nothing. */
 type Clarity = 'solid' | 'hides nothing' | 'in order';
@@ -109,7 +109,7 @@ function sharesOf(mesh: Mesh): Share[] {
     !instances?.instanceColor &&
     mesh.matrixWorld.determinant() > 0; // a mirrored mesh turns its faces
   const copied = vertices * (instances?.count ?? 1);
-  if (!isOrdinary || copied === 0 || copied > MOST_VERTICES) return [];
+  if (!isOrdinary || copied === 0 || copied > MAX_VERTICES) return [];
 
   const { drawRange } = geometry;
   const end = Math.min(geometry.index?.count ?? vertices, drawRange.start + drawRange.count);

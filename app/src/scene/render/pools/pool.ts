@@ -33,7 +33,7 @@ export type Pool = ReturnType<typeof createPool>;
 export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownIn : shownIn);
 
 /** The rows of a texture that every phone allows. */
-const MOST_PIECES = 2048;
+const MAX_PIECES = 2048;
 const FIRST_PIECES = 32;
 const sun = createSight();
 /** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
@@ -104,7 +104,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
 
     /** It grows only while nobody watches: all that it holds would be copied, and sent to the graphics card anew. */
     takes(shapeKey: string, needed: Room, isWatched: boolean): boolean {
-      if (pieces.length >= MOST_PIECES) return false;
+      if (pieces.length >= MAX_PIECES) return false;
       return !isWatched || shapes.has(shapeKey) || store.fits(needed);
     },
 

@@ -1,5 +1,5 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
-import { isMover, partChangesOf } from '../../contracts/resting-matrices';
+import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
 import type { Member } from './members';
 import type { StillPart } from './pool';
 
@@ -53,7 +53,7 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
   const covered = createList();
 
   function visit(object: Object3D): void {
-    const changes = reading ? undefined : partChangesOf(object);
+    const changes = reading ? undefined : partChangeCount(object);
     if (changes === undefined) sort(object);
     else visitStill(object, changes);
   }
@@ -75,7 +75,7 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
         reading?.seen.push(child);
         reading?.shown.push(child.visible);
         if (!child.visible) continue;
-        if (reading && isMover(child)) reading.movers.push(child);
+        if (reading && isMovingPart(child)) reading.movers.push(child);
         else visit(child);
       }
       if (type !== 'Group' && isDrawn(object) && object.layers.test(eye.layers))

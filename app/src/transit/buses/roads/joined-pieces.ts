@@ -2,7 +2,7 @@ import { distance, type PlanPoint } from '../../../core/plan';
 import type { MatchedRoutePath } from './router';
 
 /** Longer gaps are places where the route is not known. */
-const LONGEST_GAP_M = 35;
+const MAX_GAP_M = 35;
 const CURVE = { stepM: 1.2, reach: 2 / 3 }; // with this reach a turn back is nearly a half circle
 
 /**
@@ -13,7 +13,7 @@ export function joinPieces<Piece extends MatchedRoutePath<object>>(pieces: reado
   const ways: Piece[] = [];
   for (const piece of pieces) {
     const before = ways.at(-1);
-    if (before && distance(before.points.at(-1)!, piece.points[0]) <= LONGEST_GAP_M) {
+    if (before && distance(before.points.at(-1)!, piece.points[0]) <= MAX_GAP_M) {
       const curve = curveBetween(before, piece);
       ways[ways.length - 1] = {
         ...before,

@@ -1,5 +1,5 @@
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
 import type { RoadPose } from './road-pose';
@@ -12,7 +12,7 @@ const TRIANGLES_A_STEP = 2000;
 const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
 
 /** Where near the anchors there is a road to stand on, and at what height. */
-export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Polyline): BuildSteps<Pavement> {
+export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
   /** A corner of each triangle, the ways from it to the two others, and the area: as objects, they were 200,000. */
   const triangles: number[] = [];
   /** Finds where in that list a triangle begins. */

@@ -1,5 +1,5 @@
-import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface, RoadProfile } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
 
@@ -11,18 +11,18 @@ export type RoadCandidate = RoadPoint & { edge: RoadEdge; share: number; distanc
 
 const NEAR_ANCHOR_M = 1200;
 const SAME_NODE_HEIGHT_M = 0.35;
-const SHORTEST_EDGE_M = 0.01;
+const MIN_EDGE_M = 0.01;
 const REACH_M = 45;
-const MOST_CANDIDATES = 6;
+const MAX_CANDIDATES = 6;
 const STACKED = { withinM: 3, aboveM: 1.5 };
-const SEARCH = { mostSteps: 240, detour: 3, spareM: 35, offLineCostM: 25 };
+const SEARCH = { maxSteps: 240, detour: 3, spareM: 35, offLineCostM: 25 };
 const ROADS_A_STEP = 100;
 
 /** The middle lines of the roads near the anchors. The answer finds the edges near a point, the nearest first. */
 export function* buildRoadGraph(
   surfaces: readonly DrivingSurface[],
   anchors: Polyline,
-): BuildSteps<(point: PlanPoint) => RoadCandidate[]> {
+): SlicedBuild<(point: PlanPoint) => RoadCandidate[]> {
   const nodes = new Map<string, RoadNode[]>();
   const grid = createPlanGrid<RoadEdge>();
 
@@ -40,8 +40,7 @@ export function* buildRoadGraph(
     for (let i = 1; i < points.length; i++) {
       const [a, b] = [points[i - 1], points[i]];
       const length = distance(a, b);
-      if (length < SHORTEST_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M))
-        continue;
+      if (length < MIN_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M)) continue;
       const [from, to] = [nodeAt(a, elevations[i - 1]), nodeAt(b, elevations[i])];
       if (forward) from.links.push({ to, length });
       if (backward) to.links.push({ to: from, length });
@@ -62,12 +61,12 @@ export function* buildRoadGraph(
       const { from, to } = edge;
       const distance = distanceToSegment(from.point, to.point, x, z);
       if (distance >= REACH_M) continue;
-      const share = nearestOnSegment(from.point, to.point, x, z);
+      const share = projectOntoSegment(from.point, to.point, x, z);
       const between = (a: number, b: number) => a + (b - a) * share;
       const point: PlanPoint = [between(from.point[0], to.point[0]), between(from.point[1], to.point[1])];
       candidates.push({ edge, share, distance, point, y: between(from.y, to.y) });
     }
-    return candidates.sort((a, b) => a.distance - b.distance).slice(0, MOST_CANDIDATES);
+    return candidates.sort((a, b) => a.distance - b.distance).slice(0, MAX_CANDIDATES);
   };
 }
 
@@ -94,7 +93,7 @@ export function connect(start: RoadCandidate, goal: RoadCandidate): RoadPoint[] 
   if (edge.backward) offer({ node: edge.from, cost: share * edge.length });
   if (edge.forward) offer({ node: edge.to, cost: (1 - share) * edge.length });
 
-  for (let step = 0; step < SEARCH.mostSteps && open.length > 0; step++) {
+  for (let step = 0; step < SEARCH.maxSteps && open.length > 0; step++) {
     const visit = open.sort((a, b) => b.cost - a.cost).pop()!;
     const { node, cost } = visit;
     if (cost > costs.get(node)!) continue;

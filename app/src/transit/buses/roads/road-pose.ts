@@ -15,8 +15,8 @@ export function distancesOf(points: Polyline): readonly number[] {
 }
 
 /** The number of the first point that lies so far along a line, else of its last one. */
-export function firstBeyond(distances: readonly number[], along: number, least = 1): number {
-  let index = least;
+export function firstBeyond(distances: readonly number[], along: number, min = 1): number {
+  let index = min;
   for (let high = distances.length - 1; index < high; ) {
     const middle = (index + high) >> 1;
     if (distances[middle] < along) index = middle + 1;

@@ -1,11 +1,11 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { finishNow, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import { addRoad } from './roads.fixture';
-import { createCoachRoadRouterSteps } from './router';
+import { createCoachRoadRouterInSlices } from './router';
 
-const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
+const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
 
 const EAST: PlanPoint[] = [
   [0, 0],
@@ -18,7 +18,7 @@ function routerOf(...roads: [PlanPoint[], Parameters<typeof addRoad>[2]?][]) {
   const router = createCoachRoadRouter(group, { anchors: [[0, 0]] });
   /** Where each matched piece begins and ends along x, to ten metres. */
   const match = (points: Polyline) =>
-    finishSteps(router.routeSteps({ points })).map((piece) =>
+    finishNow(router.routeSteps({ points })).map((piece) =>
       [piece.points[0], piece.points.at(-1)!].map(([x]) => Math.round(x / 10) * 10),
     );
   return { router, match };
@@ -73,7 +73,7 @@ test('only a long way into a side road and back is driven', () => {
     const { router } = routerOf([[EAST[0], side[0], EAST[1]]], [side]);
     const shape: PlanPoint[] = [[20, 0], ...side, side[0], [280, 0]];
     return Math.max(
-      ...finishSteps(router.routeSteps({ points: shape })).flatMap(({ points }) => points.map(([, z]) => z)),
+      ...finishNow(router.routeSteps({ points: shape })).flatMap(({ points }) => points.map(([, z]) => z)),
     );
   };
   expect(drivenInto(20)).toBeLessThan(1);

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavement, type Pavement } from './pavement';
 import { buildRoadGraph, connect, isBetweenStackedRoads, type RoadCandidate, type RoadPoint } from './road-graph';
@@ -11,19 +11,19 @@ export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: nu
 
 export type CoachRoadRouter = Pavement & {
   /** The pieces of a route, given in scene metres, that lie on connected roads. */
-  routeSteps<Route extends { points: Polyline }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]>;
+  routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
   /** A lone position on its nearest road, facing about as `direction` does. */
   place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined;
 };
 
 const MATCH_STEP_M = 12;
 /** A shorter way into a side road and back is only the shape's error. */
-const SHORTEST_SPUR_M = 24;
+const MIN_SPUR_M = 24;
 /** A corner beside a shorter leg could not be rounded. */
-const SHORTEST_LEG_M = 1.5;
+const MIN_LEG_M = 1.5;
 const POSE_STEP_M = 1.2;
 const FEWEST_POSES = 9;
-const CORNER = { longestCutM: 7, leastCutM: 0.2, shareOfLeg: 0.4, steps: 8 };
+const CORNER = { maxCutM: 7, minCutM: 0.2, shareOfLeg: 0.4, steps: 8 };
 const POSES_A_STEP = 50;
 
 function mix(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
@@ -32,10 +32,10 @@ function mix(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
 }
 
 /** Takes the list of driving surfaces from the roads' group: nobody else reads it, and it is large. */
-export function* createCoachRoadRouterSteps(
+export function* createCoachRoadRouterInSlices(
   roads: Object3D,
   { anchors }: { anchors: Polyline },
-): BuildSteps<CoachRoadRouter> {
+): SlicedBuild<CoachRoadRouter> {
   const surfaces: DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   delete roads.userData['drivingSurfaces'];
   const pavement = yield* indexPavement(surfaces, anchors);
@@ -48,7 +48,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
    * At a fork the nearest road is often the wrong one for a few metres, and a route that took it would never find back.
    * So every nearby road is followed, and the way that has kept closest to the shape wins where the piece ends.
    */
-  function* followRoads(line: Polyline): BuildSteps<RoadPoint[][]> {
+  function* followRoads(line: Polyline): SlicedBuild<RoadPoint[][]> {
     const pieces: RoadPoint[][] = [];
     let trails: Trail[] = [];
     for (const sample of samplesOf(line)) {
@@ -63,7 +63,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
     return trails.length > 0 ? [...pieces, wholeWay(trails[0])] : pieces;
   }
 
-  function* routeSteps<Route extends { points: Polyline }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]> {
+  function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
     const runs: RoadPose[][] = [];
     for (const piece of yield* followRoads(route.points)) {
       const rounded = roundCorners(piece);
@@ -124,8 +124,8 @@ function wholeWay(last: Trail): RoadPoint[] {
   for (let i = 1; i < line.length; i++) {
     const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
-    const matters = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > SHORTEST_SPUR_M);
-    if (matters && distance(from, at) > (to ? SHORTEST_LEG_M : 0)) kept.push(line[i]);
+    const matters = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > MIN_SPUR_M);
+    if (matters && distance(from, at) > (to ? MIN_LEG_M : 0)) kept.push(line[i]);
   }
   cutShortSpurs(kept);
   return kept;
@@ -140,7 +140,7 @@ function cutShortSpurs(line: RoadPoint[]): void {
       lengthM += distance(line[tip - points].point, line[tip - points - 1].point);
       points++;
     }
-    if (points === 0 || lengthM > SHORTEST_SPUR_M) continue;
+    if (points === 0 || lengthM > MIN_SPUR_M) continue;
     line.splice(tip - points, 2 * points);
     tip -= points;
   }
@@ -163,8 +163,8 @@ function roundCorners(line: readonly RoadPoint[]): RoadPoint[] {
     const [before, after] = [line[i - 1], line[i + 1]];
     if (!before || !after) return [corner];
     const [incoming, outgoing] = [distance(before.point, corner.point), distance(corner.point, after.point)];
-    const cut = Math.min(CORNER.longestCutM, CORNER.shareOfLeg * Math.min(incoming, outgoing));
-    if (cut < CORNER.leastCutM) return [corner];
+    const cut = Math.min(CORNER.maxCutM, CORNER.shareOfLeg * Math.min(incoming, outgoing));
+    if (cut < CORNER.minCutM) return [corner];
     const [start, end] = [mix(corner, before, cut / incoming), mix(corner, after, cut / outgoing)];
     return Array.from({ length: CORNER.steps + 1 }, (_, step) => {
       const share = step / CORNER.steps;

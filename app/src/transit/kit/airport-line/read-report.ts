@@ -1,4 +1,4 @@
-import { type Fields, fields, text } from '../../../core/shape';
+import { asRecord, type Fields, text } from '../../../core/readers';
 import { itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
 import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
 
@@ -7,10 +7,10 @@ const readServiceType = (value: unknown): AirportMrtType => (value === 'express'
 /** Reads a response of /api/metro. Skips trains without id, direction or vehicle type; throws if a type is unknown. */
 export function readMetroReport(payload: unknown): MetroReport {
   const { status, message, trains, arrivals, station_names, observed_at, fetched_at, server_time, source } =
-    fields(payload);
+    asRecord(payload);
   if (!Array.isArray(trains)) throw new Error('The report has no list of trains');
   const byStation = <Value>(table: unknown, read: (value: unknown) => Value) =>
-    Object.fromEntries(Object.entries(fields(table)).map(([station, value]) => [station, read(value)]));
+    Object.fromEntries(Object.entries(asRecord(table)).map(([station, value]) => [station, read(value)]));
   return {
     status: textOf(status),
     message: textOf(message),

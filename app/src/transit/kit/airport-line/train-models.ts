@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { carCentreDistances } from '../trains/car-poses';
 import { cloneGlassMaterials, type TrainModel } from '../trains/train-model';
 import { buildAirportMrtCar } from './cars';
@@ -24,7 +24,7 @@ export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportM
 }
 
 /** Builds all cars in time slices before the first report arrives. Otherwise they would be built in one long task. */
-export function* prepareAirportMrtCarSteps(): BuildSteps<void> {
+export function* prepareAirportMrtCarsInSlices(): SlicedBuild<void> {
   for (const type of ['commuter', 'express'] as const) {
     for (const index of airportMrtTrainSpecs[type].cars.keys()) yield buildAirportMrtCar(type, index);
   }

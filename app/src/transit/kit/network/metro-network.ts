@@ -1,5 +1,5 @@
 import { Group, type Object3D } from 'three';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroNetworkData, MetroStation, MetroTrack } from '../network-data';
 import { type TrackPath, trackYaw } from '../track-path';
@@ -30,9 +30,9 @@ const HEADING_REACH_M = 20;
  * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the caller can still change
  * `structure` and `ghostStructure`, and then passes both to `mergeStaticMeshes`.
  */
-export const buildMetroNetwork = atOnce(buildMetroNetworkSteps);
+export const buildMetroNetwork = withoutPauses(buildMetroNetworkInSlices);
 
-export function* buildMetroNetworkSteps(
+export function* buildMetroNetworkInSlices(
   data: Pick<MetroNetworkData, 'stations' | 'tracks'>,
   terrainHeight: GroundHeight = () => 0,
   { name = 'Airport MRT · A10–A19', batched = true } = {},

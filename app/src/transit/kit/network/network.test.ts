@@ -1,6 +1,6 @@
 import { type Mesh, type MeshBasicMaterial, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { TAP_LAYER } from '../../../scene/blocks/geometry/drawn-together';
+import { TAP_LAYER } from '../../../scene/blocks/geometry/mesh-batch';
 import type { MetroStation, MetroTrack } from '../network-data';
 import { buildMetroNetwork } from './metro-network';
 import { orientMetroNetwork } from './orientation';

@@ -1,5 +1,5 @@
 // Coordinates are in the station's frame: x along the line, z across it, the origin at the station's position.
-import { evenSteps, nearestPointOnPolyline } from '../../../core/plan';
+import { evenlySpaced, nearestPointOnPolyline } from '../../../core/plan';
 import type { MetroStation, MetroTrack, PlatformLayoutKind, RunningDirection, TrackPoint } from '../network-data';
 import { toPlan } from '../track-path';
 
@@ -61,7 +61,7 @@ export function layoutStationPlatforms(
   });
 
   const length = station.structure?.length ?? (station.underground ? UNDERGROUND_STATION_M : ELEVATED_PLATFORM_M);
-  const outlineXs = evenSteps(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
+  const outlineXs = evenlySpaced(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
 
   /** Returns a track's line through the station. Tracks that the data lack run parallel to the main track. */
   function lineThroughStation(track: StationTrack): LocalPoint[] {

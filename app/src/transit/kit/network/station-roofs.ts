@@ -1,8 +1,8 @@
 import { PlaneGeometry } from 'three';
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { Platform } from './platform-layout';
-import { isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, isFlatRoof, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
@@ -13,7 +13,8 @@ export function addRoofs(site: StationSite): void {
   if (structure.roof === 'xihu') {
     // Here the concourse lies above the tracks, and one vault covers it all.
     shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
-    for (const side of SIDES) shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
+    for (const side of BOTH_SIDES)
+      shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
     addVault(site, 0, width + 2, concourse + 3.7);
     return;
   }
@@ -30,14 +31,14 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
   else addVault(site, platform.z, platform.width + OVERHANG_M, 4.95);
 
   const columnZ = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
-  for (const x of series(-length / 2 + 3, length / 2, isFlat ? 8 : 12)) {
+  for (const x of rangeInclusive(-length / 2 + 3, length / 2, isFlat ? 8 : 12)) {
     shapes.box(0.32, COLUMN_HEIGHT_M, 0.32, x, 0.2 + COLUMN_HEIGHT_M / 2, columnZ, paint.concrete);
   }
   if (structure.roof === 'flat-louvres') {
-    for (const y of series(1.6, 4.8, 0.32)) shapes.box(length - 8, 0.12, 0.28, 0, y, columnZ, paint.roof);
+    for (const y of rangeInclusive(1.6, 4.8, 0.32)) shapes.box(length - 8, 0.12, 0.28, 0, y, columnZ, paint.roof);
   }
   if (structure.roof === 'flat-screens') {
-    for (const x of series(-length / 2 + 3, length / 2 - 3, 1.15))
+    for (const x of rangeInclusive(-length / 2 + 3, length / 2 - 3, 1.15))
       shapes.box(0.095, 2.85, 0.14, x, 1.8, columnZ, paint.roof);
   }
 }
@@ -63,8 +64,8 @@ function addVault(site: StationSite, z: number, span: number, base: number): voi
     z + (across - 0.5) * span,
   ];
   addCurvedRoof(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
-  for (const x of series(-length / 2 + 3, length / 2, 12)) {
-    const rib = series(0, 1, 1 / 8).map((across) => arch(x, across, 0.16));
+  for (const x of rangeInclusive(-length / 2 + 3, length / 2, 12)) {
+    const rib = rangeInclusive(0, 1, 1 / 8).map((across) => arch(x, across, 0.16));
     shapes.rail(rib, 0.11, paint.concrete);
   }
 }
@@ -84,13 +85,13 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const columnOffset = platform.width / 2 - 0.18;
   const columnZ = platform.z + side * columnOffset;
   const columnTopY = heightAt(0.5 + columnOffset / span) - 0.05;
-  for (const x of series(-length / 2 + 4, length / 2 - 3, 8)) {
+  for (const x of rangeInclusive(-length / 2 + 4, length / 2 - 3, 8)) {
     shapes.box(0.3, columnTopY - 0.2, 0.3, x, (columnTopY + 0.2) / 2, columnZ, paint.concrete);
     shapes.strut([x, 3.6, columnZ], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
   }
   shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, columnZ, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     shapes.box(
       0.24 * length,
       panelHeight,

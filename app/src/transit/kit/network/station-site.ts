@@ -20,7 +20,7 @@ export type StationSite = {
   paint: StructureMaterials & { facade: Material };
 };
 
-export const SIDES = [-1, 1];
+export const BOTH_SIDES = [-1, 1];
 
 /** Returns on which side of the station a platform lies, −1 or 1. A platform in the middle counts as 1. */
 export const sideOf = ({ z }: Platform): number => (z < -0.01 ? -1 : 1);

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { SIDES, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, type StationSite, sideOf } from './station-site';
 import { ENTRANCE_STAIRS } from './station-tables';
 
 const PLATFORM_Y = 0.4;
@@ -69,7 +69,7 @@ function addListedEntrance(site: StationSite, x: number, z: number): void {
   const stairsLength = Math.min(16, 1.65 * climbM);
   const stairsTopX = x + stairsLength / 2;
   addFlight(site, { x, z, length: stairsLength, width: 2.25, fromY: streetY, toY: concourse, stepHeight: 0.19 });
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const railZ = z + side * 1.12;
     shapes.strut(
       [x - stairsLength / 2, streetY + 0.95, railZ],

@@ -1,12 +1,12 @@
 import { BoxGeometry, Group, type Material, Mesh, type Object3D, Vector3 } from 'three';
-import { series } from '../../../core/plan';
+import { rangeInclusive } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroStation } from '../network-data';
 import { matte } from './materials';
 import type { PlatformLayout } from './platform-layout';
 import { addRoofs } from './station-roofs';
-import { isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
+import { BOTH_SIDES, isFlatRoof, type StationSite, type StructureMaterials } from './station-site';
 import { addStairs } from './station-stairs';
 import {
   CONCOURSE_DOORS,
@@ -73,8 +73,8 @@ export function buildStationStructure(
 
 function addPiers({ structure, length, width, ground, shapes, paint }: StationSite): void {
   const [spacing, pierLength, pierWidth] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
-  for (const x of series(-length / 2 + 5, length / 2, spacing)) {
-    for (const side of SIDES) {
+  for (const x of rangeInclusive(-length / 2 + 5, length / 2, spacing)) {
+    for (const side of BOTH_SIDES) {
       const z = side * (width / 2 - 0.8);
       const groundY = ground(x, z);
       if (groundY < PIER_TOP_Y)
@@ -86,7 +86,7 @@ function addPiers({ structure, length, width, ground, shapes, paint }: StationSi
 function addConcourse({ id, structure, length, width, concourse, shapes, paint }: StationSite): void {
   shapes.box(0.78 * length, 2 * HALF_DECK_M, width - 1, 0, concourse, 0, paint.concrete);
   const hasFacadePanels = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const doorX = CONCOURSE_DOORS[id]?.side === side ? CONCOURSE_DOORS[id].x : Infinity;
     function addWall(from: number, to: number, height: number, y: number, z: number, material: Material): void {
       for (const [a, b] of [
@@ -104,7 +104,7 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
     const faceZ = side * (width / 2 - 0.62);
     addWall(-0.41 * length, -0.12 * length, 1.74, 0.97, faceZ, paint.facade);
     addWall(0.12 * length, 0.41 * length, 1.74, 0.97, faceZ, paint.facade);
-    for (const x of series(-0.34 * length, 0.38 * length, 4)) {
+    for (const x of rangeInclusive(-0.34 * length, 0.38 * length, 4)) {
       if (Math.abs(x - doorX) > HALF_DOOR_M)
         shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
     }
@@ -119,10 +119,10 @@ function addGlazedBase({ length, width, shapes, paint }: StationSite, groundY: n
   if (groundY >= topY) return;
   const [height, centreY] = [topY - groundY, (topY + groundY) / 2];
   shapes.box(0.96 * length, 0.5, width + 1, 0, topY, 0, paint.concrete);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const z = (side * width) / 2;
     shapes.box(0.93 * length, height, 0.16, 0, centreY, z, paint.glass);
-    for (const x of series(-0.465 * length, 0.465 * length, 4))
+    for (const x of rangeInclusive(-0.465 * length, 0.465 * length, 4))
       shapes.box(0.14, height, 0.26, x, centreY, z, paint.roof);
     shapes.box(0.93 * length, 0.92, 0.33, 0, topY - 0.71, z + side * 0.1, paint.accent);
   }
@@ -132,7 +132,7 @@ function addFootbridge({ structure: { overpass_offset: y }, length, width, shape
   if (y === undefined) return;
   const x = -0.22 * length;
   shapes.box(7, 0.4, width, x, y, 0, paint.concrete);
-  for (const end of SIDES) shapes.box(0.12, 2.3, width, x + end * 3.4, y + 1.35, 0, paint.glass);
+  for (const end of BOTH_SIDES) shapes.box(0.12, 2.3, width, x + end * 3.4, y + 1.35, 0, paint.glass);
   shapes.box(8, 0.25, width + 1, x, y + 2.7, 0, paint.roof);
 }
 

@@ -8,10 +8,11 @@ import {
   type Object3D,
 } from 'three';
 import { groupBy } from '../../../core/group-by';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
-import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
-import { holdStill } from '../../../scene/contracts/resting-matrices';
+
+import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
+import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
+import { type DistanceFlags, hideBeyond } from '../../../scene/contracts/drawing';
+import { freezeMatrices } from '../../../scene/contracts/frozen-matrices';
 
 /** Marks a material as a plain colour that never changes. Meshes with such materials share one draw call. */
 export function markPlainColour<Paint extends Material>(material: Paint): Paint {
@@ -30,9 +31,9 @@ function drawCallKey({ material, renderOrder }: Mesh): string {
  * Merges the meshes under `root`, so that each material takes one draw call, and all plain colours of a kind share one.
  * The meshes can still be tapped, but no longer moved or hidden one by one. Hide `root` or a material instead.
  */
-export const mergeStaticMeshes = atOnce(mergeStaticMeshSteps);
+export const mergeStaticMeshes = withoutPauses(mergeStaticMeshSteps);
 
-export function* mergeStaticMeshSteps(root: Object3D): BuildSteps<void> {
+export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
   const meshes: Mesh[] = [];
   root.traverse((part) => {
     if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);
@@ -48,13 +49,13 @@ export function* mergeStaticMeshSteps(root: Object3D): BuildSteps<void> {
     limitDrawDistance(mergedMesh, members);
     yield;
   }
-  holdStill(root);
+  freezeMatrices(root);
 }
 
 /** Draws the merged mesh as long as the camera is near enough for any of its members. */
 function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
   const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).seenWithin ?? Infinity));
-  if (metres < Infinity) drawWithin(metres, drawn);
+  if (metres < Infinity) hideBeyond(metres, drawn);
   for (const { userData } of members) delete (userData as DistanceFlags).seenWithin;
 }
 

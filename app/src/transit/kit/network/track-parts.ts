@@ -14,8 +14,8 @@ import {
 import { Line2 } from 'three/addons/lines/Line2.js';
 import { LineGeometry } from 'three/addons/lines/LineGeometry.js';
 import { LineMaterial } from 'three/addons/lines/LineMaterial.js';
-import { seriesBelow } from '../../../core/plan';
-import { drawWithin } from '../../../scene/contracts/drawing';
+import { range } from '../../../core/plan';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
@@ -62,7 +62,7 @@ export function namedMesh(name: string, geometry: BufferGeometry, material: Mate
 
 /** Creates a rail that is drawn only near the camera. From farther away it is much narrower than a pixel. */
 export const railMesh = (name: string, geometry: BufferGeometry, material: Material): Mesh =>
-  drawWithin(MAX_VIEW_M.rail, namedMesh(name, geometry, material));
+  hideBeyond(MAX_VIEW_M.rail, namedMesh(name, geometry, material));
 
 /** Builds a track bed with its sleepers, and two rails. */
 export function buildRails(
@@ -78,7 +78,7 @@ export function buildRails(
 
 function evenPierDistances(path: TrackPath, first = 0): number[] {
   const [start, end] = path.visible_range ?? [0, path.length];
-  return seriesBelow(start + first, end, PIER_SPACING_M);
+  return range(start + first, end, PIER_SPACING_M);
 }
 
 function heightAboveTerrain(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number {
@@ -181,7 +181,7 @@ export function buildInnerTrack(
 export function createPierInstances(piers: readonly Pier[], material: Material): InstancedMesh {
   const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
   mesh.name = 'Viaduct piers';
-  drawWithin(MAX_VIEW_M.piers, mesh);
+  hideBeyond(MAX_VIEW_M.piers, mesh);
   const instance = new Object3D();
   piers.forEach(({ size, position, yaw = 0 }, i) => {
     instance.position.fromArray(position);

@@ -1,6 +1,6 @@
 import { createMediaSessionClient, type MediaSessionClient } from '../../../audio/media-session';
 import { isPovLivePlaying, onPovLivePlaying, releasePovScope, setPovScope } from '../../../audio/pov/state';
-import { isSeen, onSight } from '../../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
 
@@ -48,7 +48,7 @@ export function createClipPlayer<Played extends Clip>({
   makeContext = () => new AudioContext(),
   readAudio = createAudioReader('audio unavailable'),
   document = globalThis.document,
-  isHidden = () => !isSeen(document),
+  isHidden = () => !isPageVisible(document),
 }: ClipPlayerOptions) {
   const scopeOwner = {};
   const buffers = new Map<string, AudioBuffer>();
@@ -257,7 +257,7 @@ export function createClipPlayer<Played extends Clip>({
     onPovLivePlaying((isLive) => isLive && stop()),
   ];
   const listeners = new AbortController();
-  onSight(visibility, listeners.signal, document);
+  onVisibilityChange(visibility, listeners.signal, document);
 
   function dispose(): void {
     if (disposed) return;

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, distance, type PlanPoint, resample, smoothstep } from '../../../core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, resample, smoothstep } from '../../../core/plan';
 import { addRidges } from '../../../scene/blocks/geometry/ridges';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
@@ -46,7 +46,11 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
       const ridges: number[] = [];
       if (index > 0 && level === 'surface') addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
-      return [...ridges.map((share) => between(samples[index - 1], point, share)), point].map(([x, z]) => [x, 0, z]);
+      return [...ridges.map((share) => lerpPlanPoint(samples[index - 1], point, share)), point].map(([x, z]) => [
+        x,
+        0,
+        z,
+      ]);
     });
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
     for (const [index, point] of points.entries()) {

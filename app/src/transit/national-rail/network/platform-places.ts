@@ -11,7 +11,7 @@ export type PlatformSlot = { from: number; to: number };
 const TRACK_CLEARANCE_M = 2.05;
 const LEVEL_M = 4.5;
 const DERIVED = { reachM: 24, stepM: 5, widthM: 3.8 };
-const SLOT = { reachM: 32, leastM: 2.35, widthM: 4.6, farthestM: 30 };
+const SLOT = { reachM: 32, minM: 2.35, widthM: 4.6, maxDistanceM: 30 };
 
 /** A platform outside the outermost track on each side; none unless two tracks run along its whole length. */
 export function deriveSidePlatforms(segments: readonly Segment[], length: number): PlatformRing[] {
@@ -64,7 +64,7 @@ export function findPlatformSlots(segments: readonly Segment[], length: number):
   let free = -SLOT.reachM;
   for (const next of [...blocked, { from: SLOT.reachM, to: SLOT.reachM }]) {
     const gap = next.from - free;
-    if (gap >= SLOT.leastM) {
+    if (gap >= SLOT.minM) {
       const width = Math.min(SLOT.widthM, gap);
       const from = MathUtils.clamp(-width / 2, free, next.from - width);
       slots.push({ from, to: from + width });
@@ -73,6 +73,6 @@ export function findPlatformSlots(segments: readonly Segment[], length: number):
   }
   const offset = ({ from, to }: PlatformSlot) => Math.abs(from + to) / 2;
   return slots
-    .filter((slot) => offset(slot) < SLOT.farthestM)
+    .filter((slot) => offset(slot) < SLOT.maxDistanceM)
     .sort((a, b) => offset(a) - offset(b) || b.to - b.from - (a.to - a.from));
 }

@@ -2,7 +2,7 @@ import { createTrackPath, nearestTrackPoint } from '../../kit/track-path';
 import type { RailPath } from './paths';
 import type { StationRoute } from './station-routes';
 
-const SIDING = { besideM: 10, shortestM: 350, mostDetour: 0.05 };
+const SIDING = { besideM: 10, minLengthM: 350, maxDetour: 0.05 };
 /** Where the map does not join a siding to the line, so many metres along it for each aside. */
 const TURNOUT = 9;
 
@@ -15,7 +15,7 @@ export function findSiding(
   const { path, center, stop } = route;
   const middle = path.sample(center);
   const found = tracks.flatMap((track) => {
-    if (track.system !== stop.system || track.length < SIDING.shortestM) return [];
+    if (track.system !== stop.system || track.length < SIDING.minLengthM) return [];
     const tips = [track.points[0], track.points.at(-1)!];
     if (tips.some(([x, , z]) => Math.hypot(x - middle[0], z - middle[2]) > track.length)) return [];
     const ends = tips.map((tip) => nearestTrackPoint(path, tip));
@@ -26,7 +26,7 @@ export function findSiding(
     const detour = Math.abs(track.length / (joins.along - leaves.along) - 1);
     const besideM = leaves.distance + joins.distance;
     const besideOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
-    if (!passesStation || detour > SIDING.mostDetour || besideOppositeM < besideM) return [];
+    if (!passesStation || detour > SIDING.maxDetour || besideOppositeM < besideM) return [];
     return [{ points: isReversed ? track.points.toReversed() : track.points, leaves, joins, besideM }];
   });
   const [nearest] = found.sort((a, b) => a.besideM - b.besideM);

@@ -28,7 +28,7 @@ export type StationRoute = {
 };
 
 const NO_TRACKS: ReadonlySet<number> = new Set();
-const PARALLEL = { leastGapM: 3.55, mostGapM: 32, heightM: 3, headingM: 25, alike: 0.94, fromEndM: 12 };
+const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, alike: 0.94, fromEndM: 12 };
 /** Kaohsiung's line winds through the city: north is towards the end of this list. */
 const KAOHSIUNG_LINE =
   '九曲堂 後庄 鳳山 正義 科工館 民族 高雄 三塊厝 鼓山 美術館 內惟 左營(舊城) 新左營 楠梓 橋頭 岡山'.split(' ');
@@ -80,8 +80,8 @@ function findParallel(data: NationalRailData, paths: readonly RailPath[], stop: 
     const { along, distance: gap, point } = nearestTrackPoint(other, middle);
     const [x, y, z] = point;
     const fits =
-      gap >= PARALLEL.leastGapM &&
-      gap <= PARALLEL.mostGapM &&
+      gap >= PARALLEL.minGapM &&
+      gap <= PARALLEL.maxGapM &&
       Math.abs(y - middle[1]) <= PARALLEL.heightM &&
       Math.abs(dot(headingOf(other, along - PARALLEL.headingM, along + PARALLEL.headingM), heading)) >=
         PARALLEL.alike &&

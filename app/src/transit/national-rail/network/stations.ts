@@ -1,7 +1,7 @@
 import { BoxGeometry, type BufferGeometry, Group, Matrix4, Vector3 } from 'three';
 import { type PlanPoint, signedArea } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { trackYaw } from '../../kit/track-path';
 import { type NationalRailStation, RAIL_SYSTEMS } from '../rail-data';
@@ -19,7 +19,7 @@ import type { RailLooks } from './tracks';
 const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
 const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
 const RING = { baseM: 0.12, heightM: 0.9 };
-const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, leastM: 4, alongShare: 0.89 };
+const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, minM: 4, alongShare: 0.89 };
 const AROUND_M = 60; // beyond a platform's ends and sides no track can matter
 
 /** A station's group, on its track and turned with it. `allPaths` are the tracks that platforms must keep clear of. */
@@ -84,7 +84,7 @@ export function buildNationalStation(
     add(extrudeOutline(ring, RING.heightM, RING.baseM), 'platform', { sourceWay: source, platformNumber: ref });
   }
   const edges = rings.flatMap(boardingEdges);
-  if (edges.length) add(mergeAndRelease(edges), 'edge');
+  if (edges.length) add(mergeAndDispose(edges), 'edge');
   if (rings.length) return group;
 
   const slots = findPlatformSlots(segmentsOf(allPaths), length);
@@ -98,7 +98,7 @@ function boardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
-    const runsAlong = length >= EDGE.leastM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
+    const runsAlong = length >= EDGE.minM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
     if (boardingSegments === undefined ? !runsAlong : index >= boardingSegments) return [];
     const [dx, dz] = [fromZ - toZ, toX - fromX].map((part) => (part / length) * inward * EDGE.insetM);
     const line: PlanPoint[] = [

@@ -6,7 +6,7 @@ export type TrackLink = { index: number; reverse: boolean };
 /** Tracks at stations: those of trains that are bound the same way, and those of the others. */
 export type Course = { own: ReadonlySet<number>; oncoming: ReadonlySet<number> };
 
-const JOIN = { headingM: 8, leastScore: 0.45, reachM: 16_000 };
+const JOIN = { headingM: 8, minScore: 0.45, reachM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
@@ -28,7 +28,7 @@ export function createTrackChains(paths: readonly RailPath[]) {
       if (index === link.index || paths[index].system !== paths[link.index].system) continue;
       for (const [end, { point, heading }] of ends.entries()) {
         const score = -dot(from.heading, heading);
-        if (point[0] === from.point[0] && point[2] === from.point[2] && score > JOIN.leastScore)
+        if (point[0] === from.point[0] && point[2] === from.point[2] && score > JOIN.minScore)
           found.push({ index, reverse: end === 1, score });
       }
     }

@@ -7,9 +7,10 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { drawWithin } from '../../../scene/contracts/drawing';
+
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
+import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { buildViaduct, createPierInstances, type Pier } from '../../kit/network/track-parts';
 import { buildTrackRibbon } from '../../kit/network/track-ribbon';
@@ -67,7 +68,7 @@ function ribbonsOf({ system, level }: RailPath): Ribbon[] {
 }
 
 /** Beds, rails, decks and parapets: one mesh for each material. */
-export function* addTrackSteps(parent: Object3D, paths: readonly RailPath[], dress: RailLooks): BuildSteps<void> {
+export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[], dress: RailLooks): SlicedBuild<void> {
   const layers = new Map<string, { colour: number; inTunnel: boolean; shapes: BufferGeometry[] }>();
   for (const path of paths) {
     const inTunnel = path.level === 'tunnel';
@@ -79,19 +80,19 @@ export function* addTrackSteps(parent: Object3D, paths: readonly RailPath[], dre
     }
   }
   for (const { colour, inTunnel, shapes } of layers.values()) {
-    const mesh = Object.assign(dress(mergeAndRelease(shapes), colour, inTunnel), { name: 'rail-track' });
-    parent.add(colour === RAIL.colour ? drawWithin(RAIL.seenM, mesh) : mesh);
+    const mesh = Object.assign(dress(mergeAndDispose(shapes), colour, inTunnel), { name: 'rail-track' });
+    parent.add(colour === RAIL.colour ? hideBeyond(RAIL.seenM, mesh) : mesh);
     yield;
   }
 }
 
 /** What carries the bridges: a beam under each, on piers. */
-export function* addViaductSteps(
+export function* addViaductsInSlices(
   parent: Object3D,
   paths: readonly RailPath[],
   dress: RailLooks,
   terrainHeight: GroundHeight,
-): BuildSteps<void> {
+): SlicedBuild<void> {
   const beams: BufferGeometry[] = [];
   const piers: Pier[] = [];
   for (const path of paths.filter(({ level }) => level === 'bridge')) {
@@ -101,7 +102,7 @@ export function* addViaductSteps(
     yield;
   }
   if (beams.length === 0) return;
-  const deck = Object.assign(dress(mergeAndRelease(beams), CONCRETE, false), { name: 'rail-viaduct' });
+  const deck = Object.assign(dress(mergeAndDispose(beams), CONCRETE, false), { name: 'rail-viaduct' });
   parent.add(deck, createPierInstances(piers, deck.material as Material));
   yield;
 }

@@ -1,5 +1,5 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../../audio/pov/state';
-import { isSeen, onSight } from '../../../runtime/page/sight';
+import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import type { SoundSettings } from '../../../runtime/settings/sound-settings-store';
 import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../../kit/sound/clip-player';
 import type { NationalDepartureRow } from './departures';
@@ -24,7 +24,7 @@ export function createDepartureAudio(
     readAudio: createAudioReader('音樂讀取失敗'),
     ...surroundings,
   });
-  const maySound = () => !signal.aborted && allowed() && settings.state.metro && isSeen() && !isPovLivePlaying();
+  const maySound = () => !signal.aborted && allowed() && settings.state.metro && isPageVisible() && !isPovLivePlaying();
 
   function prepare(): void {
     if (maySound() && !['loading', 'ready', 'playing'].includes(player.state)) player.select(null, [CHIME]);
@@ -39,7 +39,7 @@ export function createDepartureAudio(
   const listeners = new AbortController();
   const subscriptions = [settings.subscribe(follow), onPovLivePlaying(follow)];
   document.addEventListener('click', prepare, { signal: listeners.signal }); // a gesture lets the sound start
-  onSight(follow, listeners.signal);
+  onVisibilityChange(follow, listeners.signal);
 
   function close(): void {
     if (listeners.signal.aborted) return;

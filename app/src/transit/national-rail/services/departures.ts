@@ -1,4 +1,4 @@
-import { type Fields, fields } from '../../../core/shape';
+import { asRecord, type Fields } from '../../../core/readers';
 import { appFetch } from '../../../runtime/requests/app-fetch';
 import { numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
 import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
@@ -35,12 +35,12 @@ export const CHIME_WINDOW_S = 12;
 const VALID_S = 270;
 
 function readCall(value: unknown): Call | undefined {
-  const { name, at } = fields(value);
+  const { name, at } = asRecord(value);
   return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
 }
 
 function readNationalRailDepartures(answer: unknown): NationalRailDepartures {
-  const { status, fetched_at, departures, recent_departures } = fields(answer);
+  const { status, fetched_at, departures, recent_departures } = asRecord(answer);
   const expiresAt = timeOf(fetched_at) + VALID_S;
   const readRow = (row: Fields): NationalDepartureRow => ({
     train: textOf(row['train']),

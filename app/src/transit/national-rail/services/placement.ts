@@ -10,7 +10,7 @@ export type Stay = { route: StationRoute; arrives: number; leaves: number; sign:
 export const SHOWN_AFTER_S = 150;
 const SHOWN_BEFORE_S = 180;
 const ACCELERATION = 0.7; // m/s²
-const RUN = { longestS: 3600, shortestM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
+const RUN = { maxDurationS: 3600, minLengthM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
 
 /** Metres covered so many seconds after a standstill. */
 function rampDistance(seconds: number, cruiseMps: number): number {
@@ -54,7 +54,7 @@ export function moveBetweenStations(
   into: Placement,
 ): boolean {
   const seconds = arrives - leaves;
-  if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.longestS)) return false;
+  if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.maxDurationS)) return false;
   const gone = easeProgress((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
   const target = stationAlong(from, to);
   const source = stationAlong(to, from);
@@ -62,7 +62,7 @@ export function moveBetweenStations(
   const isComingIn = source !== null && (target === null || gone > 0.5);
   const start = isComingIn ? source : from.center;
   const end = isComingIn ? to.center : target;
-  if (end === null || Math.abs(end - start) < RUN.shortestM) return false;
+  if (end === null || Math.abs(end - start) < RUN.minLengthM) return false;
   into.route = isComingIn ? to : from;
   into.center = start + (end - start) * gone;
   into.sign = Math.sign(end - start);

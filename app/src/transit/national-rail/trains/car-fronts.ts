@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { buildCarEndStrip, roofProfileHeight } from '../../kit/trains/car-shell';
-import { type CarPainter, SIDES } from './car-painter';
+import { BOTH_SIDES, type CarPainter } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
 /** Metres above the body, from the lowest coat to the topmost. */
@@ -11,10 +11,10 @@ export function paintHighSpeedFront(car: CarPainter, { stripe }: NationalTrainSp
   car.roofBand(3.24, 6.69, (u) => 0.49 + 0.29 * Math.abs(Math.sin(Math.PI * u)) ** 0.65 + 0.03 * u, LIFTS[0], 0x202d36);
   car.roofBand(4.31, 6.26, (u) => 0.56 + 0.1 * Math.sin(Math.PI * u), LIFTS[1], TRAIN_COLOURS.windscreen);
   const lamp = { x: 3.81, z: 0.54, apart: 0.14, radius: 0.115, insert: 0.086, ratio: 1.82 };
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     car.roofPanel(lamp.x, side * lamp.z, 0.73, 0.58, 0.045, 0x4d6069);
     car.roofPanel(lamp.x, side * lamp.z, 0.65, 0.49, 0.06, 0x26343c);
-    for (const outward of SIDES) {
+    for (const outward of BOTH_SIDES) {
       const z = side * (lamp.z + outward * lamp.apart);
       car.roofDisc(lamp.x, z, [lamp.radius * lamp.ratio, lamp.radius], LIFTS[2], 0x75818a);
       if (!lit && outward < 0) continue;
@@ -36,7 +36,7 @@ export function paintEmuFront(car: CarPainter, type: NationalTrainType, spec: Na
 
   const pairs = type === 'EMU900' ? [spec.lamps!, [1.47, 1.66, 0.46]] : [spec.lamps!];
   const noseEnd = spec.sections.at(-1)![0];
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     for (const [from, to, share] of pairs) {
       const x = MathUtils.lerp(from, to, 0.5);
       const { width } = car.sectionAt(x);

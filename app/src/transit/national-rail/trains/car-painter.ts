@@ -1,5 +1,5 @@
 import { BoxGeometry, BufferAttribute, BufferGeometry, Color, Float32BufferAttribute, MathUtils } from 'three';
-import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { type CarSection, roofProfileHeight } from '../../kit/trains/car-shell';
 
 type CarLayer = 'body' | 'lights' | 'windows';
@@ -7,7 +7,7 @@ type Side = -1 | 1;
 type Triple = readonly [x: number, y: number, z: number];
 export type CarPainter = ReturnType<typeof createCarPainter>;
 
-export const SIDES: readonly Side[] = [-1, 1];
+export const BOTH_SIDES: readonly Side[] = [-1, 1];
 const CORNER_STEPS = 3;
 const DISC_STEPS = 14;
 const ROOF_STEPS = 12;
@@ -105,7 +105,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
       colour: number,
       steps = 1,
     ) {
-      for (const side of SIDES) {
+      for (const side of BOTH_SIDES) {
         const at = (u: number, v: number) => {
           const x = MathUtils.lerp(from, to, u);
           return onSide(x, MathUtils.lerp(...edges(x), v), side, lift);
@@ -136,7 +136,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
 
     /** Centred on a car of this length. */
     finish(length: number) {
-      const merged = (layer: CarLayer) => mergeAndRelease(parts[layer]).translate(-length / 2, 0, 0);
+      const merged = (layer: CarLayer) => mergeAndDispose(parts[layer]).translate(-length / 2, 0, 0);
       return {
         body: merged('body'),
         windows: merged('windows'),

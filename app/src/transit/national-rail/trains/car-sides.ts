@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { smoothstep } from '../../../core/plan';
-import { type CarPainter, SIDES } from './car-painter';
+import { BOTH_SIDES, type CarPainter } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
 /** The straight part of a car's side, behind its nose; metres from the front end. */
@@ -59,7 +59,7 @@ export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, s
     MathUtils.lerp(run.from + DOOR.fromEndM, run.to - DOOR.fromEndM, door / (doors - 1)),
   );
   const { glass, darkFrame, doorFrame } = TRAIN_COLOURS;
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     for (const [door, x] of doorsAt.entries()) {
       car.sidePanel({ x, y: DOOR.y, width: doorM, height: 2.3 }, side, LIFT.frame, doorFrame);
       car.sidePanel({ x, y: DOOR.y, width: doorM - 0.09, height: 2.21 }, side, LIFT.leaf, spec.body);

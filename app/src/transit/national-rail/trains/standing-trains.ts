@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { TrackPoint } from '../../kit/network-data';
 import type { RailPath } from '../network/paths';
 import type { NationalRailStation, RailSystem } from '../rail-data';
@@ -15,7 +15,7 @@ import type { NationalTrain, TrainPool } from './train-pool';
 const TYPES: Record<RailSystem, NationalTrainType[]> = { TRA: ['EMU900', 'EMU3000'], THSR: ['700T'] };
 const SPARE_TRACK_M = 2;
 const APART_M = 30;
-const DEMONSTRATION = { acceleration: 0.65, longestStepS: 0.1 };
+const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 
 const onTrack = (path: RailPath, distance: number, length: number) =>
   MathUtils.clamp(distance, length / 2, path.length - length / 2);
@@ -25,11 +25,11 @@ function placeOn(train: NationalTrain, path: RailPath, center: number, direction
 }
 
 /** One train of each model, at a station where there is room: the first members of the pool. */
-export function* addStandingTrainSteps(
+export function* addStandingTrainsInSlices(
   pool: TrainPool,
   stations: readonly NationalRailStation[],
   paths: readonly RailPath[],
-): BuildSteps<void> {
+): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
     const taken: TrackPoint[] = [];
     const stops = stations.filter((station) => station.system === system);
@@ -98,7 +98,7 @@ export function createDepartureDemonstration(
     },
     updateDeparture(dt: number): void {
       if (!run?.started || !root.visible) return;
-      run.seconds += Math.min(dt, DEMONSTRATION.longestStepS);
+      run.seconds += Math.min(dt, DEMONSTRATION.maxStepS);
       const covered = Math.min(run.room, (DEMONSTRATION.acceleration / 2) * run.seconds ** 2);
       placeOn(train!, run.path, run.start + run.sign * covered, -run.sign);
       if (covered >= run.room) stopDeparture();

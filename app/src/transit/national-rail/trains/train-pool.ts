@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D } from 'three';
-import { restWhileHidden } from '../../../scene/contracts/resting-matrices';
+import { skipMatricesWhileHidden } from '../../../scene/contracts/frozen-matrices';
 import { nearestTrackPoint } from '../../kit/track-path';
 import { createTrackOccupancy } from '../../kit/trains/track-occupancy';
 import type { StationRoute } from '../network/station-routes';
@@ -36,8 +36,8 @@ function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNa
     if (distance > SAME_LINE_M) return center;
     from = along;
   } else if (lastSign !== sign) return center;
-  const mostM = RAIL_SYSTEMS[route.stop.system].mostMps * Math.max(0, now - lastDrawnAt);
-  return from + sign * MathUtils.clamp((center - from) * sign, 0, mostM);
+  const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - lastDrawnAt);
+  return from + sign * MathUtils.clamp((center - from) * sign, 0, maxM);
 }
 
 const SAME_LINE_M = 55;
@@ -68,7 +68,7 @@ export function createTrainPool({
   function add(type: NationalTrainType, underground: boolean): NationalTrain {
     const model = createNationalTrainModel(type, { splitCutaway: hasPortals && type === '700T' });
     const train = { ...model, serviceKey: '' };
-    restWhileHidden(train.root);
+    skipMatricesWhileHidden(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
     putIn(train, underground);
     trains.push(train);

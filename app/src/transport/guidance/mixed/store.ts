@@ -1,9 +1,9 @@
-import { fields } from '../../../core/shape';
+import { asRecord } from '../../../core/readers';
 import {
   type JourneyPreview,
   type JourneyRequest,
   validateJourneyPreview,
-} from '../../../journeys/routes/journey-answers';
+} from '../../../journeys/routes/journey-responses';
 import { instantOf } from '../../../journeys/transit/clock';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceContext } from '../../page/parts';
@@ -19,7 +19,7 @@ const isLongOver = (course: Course): boolean =>
 /** By the rules that it had to keep when it came. */
 function readJourney(value: unknown): JourneyPreview | null {
   try {
-    return validateJourneyPreview(value, value as JourneyRequest, instantOf(fields(value).server_time) / 1000);
+    return validateJourneyPreview(value, value as JourneyRequest, instantOf(asRecord(value).server_time) / 1000);
   } catch (cause) {
     console.warn('The guidance before the reload is lost', cause);
     return null;
@@ -43,7 +43,7 @@ export function createCourseStore() {
       const { alternative, leg, boarded, boardedAt, trackingApproved } = record;
       const course: Course = {
         ...createCourse({
-          context: fields(record.context) as MixedGuidanceContext,
+          context: asRecord(record.context) as MixedGuidanceContext,
           owner,
           journey,
           alternative: Number(alternative),

@@ -1,11 +1,11 @@
 import { type GeoPoint, isOfFuture, isPositionFixUsable } from '../../../core/geo-frame';
-import { isFiniteNumber } from '../../../core/shape';
+import { isFiniteNumber } from '../../../core/readers';
 import { escapeHtml } from '../../../core/text';
 import { haversineMeters } from '../../../flights/geo-helpers';
 import type { GuidanceState } from '../../../journeys/guidance/state';
 import type { RoadRouteSummary } from '../../../journeys/guidance/summary';
-import type { TransitLeg } from '../../../journeys/transit/answers';
 import { minutesUp } from '../../../journeys/transit/clock';
+import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import { pageNow } from '../../../runtime/requests/page-clock';

@@ -1,10 +1,10 @@
-import { isFiniteNumber } from '../../../core/shape';
-import type { TransitItinerary } from '../../../journeys/transit/answers';
+import { isFiniteNumber } from '../../../core/readers';
+import type { TransitItinerary } from '../../../journeys/transit/responses';
 import { awaitedRideIndex, type GuidedLeg, legsOf, nextRideIndex, type RailTrip } from './trip';
 
 /** When the whole trip ends. Times are Unix seconds. */
 
-const LEAST_LEFT_S = 60; // a late train is always about to arrive
+const MIN_LEFT_S = 60; // a late train is always about to arrive
 const FORGOTTEN_S = 1800;
 
 const travelOf = (legs: readonly GuidedLeg[]): number =>
@@ -51,7 +51,7 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   // Who leaves early still waits for the train after the change.
   const later = Math.max(departure - planned, nextRideIndex(trip) < 0 ? -Infinity : 0);
   const times = arrivals.map((time) => time + later);
-  return times.at(-1)! > now ? times : [now + LEAST_LEFT_S + travelOf(legs.slice(trip.legIndex + 1))];
+  return times.at(-1)! > now ? times : [now + MIN_LEFT_S + travelOf(legs.slice(trip.legIndex + 1))];
 }
 
 /** Who left the last train half an hour ago has arrived, and only forgot to say so. */

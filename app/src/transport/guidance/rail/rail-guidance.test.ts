@@ -10,8 +10,8 @@ import {
 import type { GeoPoint } from '../../../core/geo-frame';
 import { taipeiTimeFormat } from '../../../core/taipei-time';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
-import type { TransitPlan } from '../../../journeys/transit/answers';
-import { fixAt, HOSTILE, shifted } from '../../../journeys/transit/transit.fixture';
+import type { TransitPlan } from '../../../journeys/transit/responses';
+import { fixAt, HOSTILE, offsetGeoPoint } from '../../../journeys/transit/transit.fixture';
 import { enter, find, settle, tap, texts } from '../../page/page-fixture.node';
 import type { RailGuidanceOptions } from '../../page/parts';
 import { createRailGuidance } from './rail-guidance';
@@ -108,7 +108,7 @@ test('a train that stands is not redrawn for the noise of its fixes', async () =
   page.renders.push(redraw);
   for (let second = 1; second < 15; second += 1) {
     await settle(1000);
-    page.device.send(fixAt(shifted(second % 2 ? 8 : -8, 0, stop)));
+    page.device.send(fixAt(offsetGeoPoint(second % 2 ? 8 : -8, 0, stop)));
   }
   expect(redraw).not.toHaveBeenCalled();
 });
@@ -253,7 +253,7 @@ test.each<[string, (page: Page) => unknown, number]>([
   const [leg] = legsOf(page);
   const start = Date.now() / 1000;
   for (let second = 0; second <= 15; second += 1) {
-    page.device.send(fixAt(shifted(-8 * second, 0, leg!.stops![0] as GeoPoint)));
+    page.device.send(fixAt(offsetGeoPoint(-8 * second, 0, leg!.stops![0] as GeoPoint)));
     await settle(1000);
   }
   for (let second = 0; second < 20; second += 1) {
@@ -330,9 +330,9 @@ test.each<[string, object]>([
 
 test('an approximate position stops the watch; a failed watch stays open; "尚未上車" switches it off', async () => {
   const { device, ...page } = await trip();
-  device.send(fixAt(shifted(1500, 0, page.summary()!.walkTarget!.to)));
+  device.send(fixAt(offsetGeoPoint(1500, 0, page.summary()!.walkTarget!.to)));
   expect(texts('[data-access-mode]').length).toBe(3);
-  device.send(fixAt(shifted(0, 0), { accuracyAuthorization: 'reduced' }));
+  device.send(fixAt(offsetGeoPoint(0, 0), { accuracyAuthorization: 'reduced' }));
   expect([cardText(), device.watches.size]).toEqual([expect.stringContaining('位置精確度不足，請開啟精確位置。'), 0]);
   await press('auto');
   [...device.watches.values()][0]!.failure!({ code: 3 });

@@ -2,10 +2,10 @@ import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { escapeHtml } from '../../../core/text';
 import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
 import type { GuidanceState } from '../../../journeys/guidance/state';
-import type { TransitLeg } from '../../../journeys/transit/answers';
 import { transitIdentityMarkup } from '../../../journeys/transit/identity';
 import { railServiceLabel } from '../../../journeys/transit/lines';
 import { legHeadsign } from '../../../journeys/transit/offline-network';
+import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import { alertLine, joined } from '../common';
@@ -32,7 +32,7 @@ export type RideProgress = {
   stale?: boolean;
 };
 
-const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(value, most));
+const clamp = (value: number, min: number, max: number): number => Math.max(min, Math.min(value, max));
 const isWithin = (since: number | null | undefined, now: number, ms: number): boolean =>
   typeof since === 'number' && now >= since && now - since <= ms;
 const distancesOf = ({ geometry }: TransitLeg): number[] =>
@@ -59,7 +59,7 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
   const { stations = [] } = leg;
   const lastIndex = Math.max(0, stations.length - 1);
   const distances = distancesOf(leg);
-  const position = isWithin(state.lastPosition?.stamp, now, FIX_AGE_MS.most) ? state.lastPosition : null;
+  const position = isWithin(state.lastPosition?.stamp, now, FIX_AGE_MS.max) ? state.lastPosition : null;
   const direction = isWithin(state.directionAt, now, DIRECTION_FRESH_MS) ? state.direction : 'unknown';
   const isReverse = direction === 'reverse';
 

@@ -1,4 +1,4 @@
-import { type Fields, fields, isListOf, isRecord } from '../../../core/shape';
+import { asRecord, type Fields, isArrayWithLength, isRecord } from '../../../core/readers';
 import { type GuidanceContext, type GuidanceState, guidancePhases } from '../../../journeys/guidance/state';
 import { createKeptRecord } from '../kept-record';
 
@@ -36,14 +36,14 @@ export type GuidanceStore = ReturnType<typeof createGuidanceStore>;
 const wholeNumber = (value: unknown): number => (Number.isInteger(value) ? Math.max(0, value as number) : 0);
 
 function isLeg(leg: unknown): boolean {
-  const { mode, stops = [], stations = [] } = fields(leg);
+  const { mode, stops = [], stations = [] } = asRecord(leg);
   return typeof mode === 'string' && Array.isArray(stations) && Array.isArray(stops) && stops.every(isRecord);
 }
 
 function parseRecord(record: Fields): SavedRailGuidance | null {
-  const { legs } = fields(fields(record.context).itinerary);
+  const { legs } = asRecord(asRecord(record.context).itinerary);
   const isUnderWay = guidancePhases.some((phase) => phase === record.phase && phase !== 'complete');
-  if (!isUnderWay || !isListOf(legs, 1, Infinity) || !legs.every(isLeg)) return null;
+  if (!isUnderWay || !isArrayWithLength(legs, 1, Infinity) || !legs.every(isLeg)) return null;
   return {
     ...(record as SavedRailGuidance),
     legIndex: Math.min(wholeNumber(record.legIndex), legs.length - 1),

@@ -9,8 +9,8 @@ import {
   type GuidanceState,
 } from '../../../journeys/guidance/state';
 import type { RoadRouteSummary } from '../../../journeys/guidance/summary';
-import type { TransitDepartures, TransitLeg, TransitStation, TransportMeta } from '../../../journeys/transit/answers';
 import { railServiceLabel } from '../../../journeys/transit/lines';
+import type { TransitDepartures, TransitLeg, TransitStation, TransportMeta } from '../../../journeys/transit/responses';
 import type { PlannedRide } from '../planned-way';
 
 /** One rail trip under guidance, and what follows from it. */

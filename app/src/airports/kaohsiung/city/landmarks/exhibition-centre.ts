@@ -1,7 +1,7 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
-import { boxCentre, clipAlong, evenSteps, seriesBelow, stepsOf } from '../../../../core/plan';
+import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { type Quad, SIGNS, sheetGeometry } from '../../kit/profiles';
+import { BOTH_SIDES, type Quad, sheetGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -30,10 +30,10 @@ export function buildExhibitionCentre(
   palette: LandmarkPalette,
 ): void {
   const { spanX, spanZ } = extentsOf(points);
-  const [x, z] = boxCentre(points);
+  const [x, z] = boundsCentre(points);
   const [length, depth] = [ROOF.lengthShare * spanX, ROOF.depthShare * spanZ];
   palette.silver.side = DoubleSide;
-  for (const side of SIGNS) {
+  for (const side of BOTH_SIDES) {
     const [inner, outer] = [x + side * PASSAGE.halfWidth, x + (side * length) / 2];
     const hall = side < 0 ? clipAlong(points, -Infinity, inner) : clipAlong(points, inner, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
@@ -49,8 +49,8 @@ export function buildExhibitionCentre(
 }
 
 function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cyan }: LandmarkPalette): void {
-  const quads = stepsOf(evenSteps(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
-    stepsOf(evenSteps(0, 1, ROOF.stepsX)).map(
+  const quads = segmentsOf(evenlySpaced(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
+    segmentsOf(evenlySpaced(0, 1, ROOF.stepsX)).map(
       ([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)],
     ),
   );
@@ -63,12 +63,14 @@ function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cya
     to: number,
     tube: { lift: number; radius: number; pieces: number },
   ): void {
-    const course = evenSteps(0, 1, tube.pieces).map((share) => wave(share, MathUtils.lerp(from, to, share), tube.lift));
-    for (const [a, b] of stepsOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
+    const course = evenlySpaced(0, 1, tube.pieces).map((share) =>
+      wave(share, MathUtils.lerp(from, to, share), tube.lift),
+    );
+    for (const [a, b] of segmentsOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
   }
-  for (const across of seriesBelow(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
-  stepsOf(evenSteps(-half, half, BRACING.bands)).forEach(([near, far], band) => {
+  for (const across of range(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
+  segmentsOf(evenlySpaced(-half, half, BRACING.bands)).forEach(([near, far], band) => {
     addTube(steel, band % 2 ? far : near, band % 2 ? near : far, BRACING);
   });
-  for (const edge of SIGNS.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);
+  for (const edge of BOTH_SIDES.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);
 }

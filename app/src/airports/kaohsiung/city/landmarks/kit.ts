@@ -11,7 +11,7 @@ import {
 import { groupBy } from '../../../../core/group-by';
 import { boundsOf, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
-import { keepPositionAndNormal, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
+import { keepPositionAndNormal, mergeAndDispose } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { addSolid } from '../../kit/meshes';
@@ -21,7 +21,7 @@ export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonl
 
 const UP = new Vector3(0, 1, 0);
 const UNIT_STRUT = keepPositionAndNormal(new CylinderGeometry(1, 1, 1, 6));
-const SHORTEST_EDGE_M = 0.01;
+const MIN_EDGE_M = 0.01;
 const SAME_AREA_M2 = 0.01;
 
 const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
@@ -113,7 +113,7 @@ export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'cente
     };
   let best = { angle: 0, area: Infinity };
   for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
-    if (Math.hypot(bx - ax, bz - az) < SHORTEST_EDGE_M) continue;
+    if (Math.hypot(bx - ax, bz - az) < MIN_EDGE_M) continue;
     const along = Math.atan2(bz - az, bx - ax);
     const { spanX, spanZ } = extentsOf(points.map(turnedBy(along)));
     if (spanX * spanZ >= best.area - SAME_AREA_M2) continue;
@@ -133,6 +133,6 @@ export function mergeChildrenByMaterial(group: Object3D): void {
       mesh.removeFromParent();
       return keepPositionAndNormal(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
     });
-    addLandmarkShape(group, alike[0].material, mergeAndRelease(shapes));
+    addLandmarkShape(group, alike[0].material, mergeAndDispose(shapes));
   }
 }

@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
 import type { SourceLink } from '../../../../core/capabilities';
 import type { Polyline } from '../../../../core/plan';
-import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
 import { applyWindowLighting } from '../../../../scene/blocks/lights/window-lighting';
 import type { SceneFeature } from '../../../../scene/contracts/scene-data';
@@ -47,10 +47,10 @@ export const landmarkFootprints = (): Polyline[] =>
   kaohsiungLandmarkData.features.flatMap(({ points, parts }) => [points, ...parts.map((part) => part.points)]);
 
 /** The 85 Sky Tower, the station, the music centre and the exhibition centre, as features of the model. */
-export function* buildKaohsiungLandmarkSteps(
+export function* buildKaohsiungLandmarksInSlices(
   model: LandmarkModel,
   terrainHeight: GroundHeight = () => 0,
-): BuildSteps<KaohsiungLandmarks> {
+): SlicedBuild<KaohsiungLandmarks> {
   const root = addGroup(model.groups.buildings, 'Kaohsiung architectural landmarks', { cityContext: true });
   const palette = landmarkPalette();
   const windowBays = Object.assign(palette.glass.clone(), { name: '85 Sky Tower window bays' });

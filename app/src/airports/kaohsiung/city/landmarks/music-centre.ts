@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { edgesOf, mean, type PlanLine, type PlanPoint, planLine } from '../../../../core/plan';
+import { edgesOf, meanPoint, type PlanLine, type PlanPoint, planLine } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { quadCorners, triangleGeometry } from '../../kit/meshes';
 import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
@@ -44,7 +44,7 @@ export function buildMusicCentre(
   }
   for (const part of parts) {
     addLandmarkPrism(group, stone, part.points, center, REEF.height);
-    const [x, z] = mean(relativeTo(center, part.points));
+    const [x, z] = meanPoint(relativeTo(center, part.points));
     for (const row of [-0.5, 0.5]) {
       for (const column of [0, 1, 2]) {
         const plate = hexagon(x + (column - 1) * REEF.pitchX, z + row * REEF.pitchZ, ...REEF.radii);

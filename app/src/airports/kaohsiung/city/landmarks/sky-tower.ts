@@ -1,7 +1,7 @@
 import type { Material, Object3D } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { SIGNS } from '../../kit/profiles';
+import { BOTH_SIDES } from '../../kit/profiles';
 import { addLandmarkBox, addLandmarkPrism, addLandmarkStrut, type LandmarkPalette, type LandmarkPlan } from './kit';
 
 const PODIUM_M = 30;
@@ -15,20 +15,20 @@ export function build85SkyTower(group: Object3D, { points, center }: LandmarkPla
   const box = (material: Material, size: Point, centre: Point) => addLandmarkBox(group, material, ...size, ...centre);
   addLandmarkPrism(group, stone, points, center, PODIUM_M);
 
-  for (const x of SIGNS.map((side) => side * LEG_X_M)) {
+  for (const x of BOTH_SIDES.map((side) => side * LEG_X_M)) {
     box(glass, [31, 150, 46], [x, 105, 0]);
     box(stone, [35, 9, 50], [x, 184, 0]);
     for (const fin of [-15, 0, 15]) box(steel, [0.8, 151, 47], [x + fin, 105, 0]);
-    for (const floor of seriesBelow(34, 180, STOREY_M)) box(steel, [31.35, 0.25, 46.35], [x, floor, 0]);
+    for (const floor of range(34, 180, STOREY_M)) box(steel, [31.35, 0.25, 46.35], [x, floor, 0]);
   }
   const skyLobby: Point = [84, 24, 47];
   box(glass, skyLobby, [0, 193, 0]);
 
   const shaft: Point = [43, 127, 44];
   box(glass, shaft, [0, 268.5, 0]);
-  for (const floor of seriesBelow(208, 333, STOREY_M)) box(steel, [44, 0.28, 45], [0, floor, 0]);
+  for (const floor of range(208, 333, STOREY_M)) box(steel, [44, 0.28, 45], [0, floor, 0]);
   for (const fin of [-21.5, -10.75, 0, 10.75, 21.5]) box(steel, [0.45, 129, 44.5], [fin, 269, 0]);
-  for (const side of SIGNS) box(cyan, [0.5, 151, 0.5], [20 * side, 269, 22.5]);
+  for (const side of BOTH_SIDES) box(cyan, [0.5, 151, 0.5], [20 * side, 269, 22.5]);
 
   for (const tier of [0, 1, 2]) box(stone, [47 - 10 * tier, 8, 48 - 9 * tier], [0, 336 + 8 * tier, 0]);
   addLandmarkStrut(group, steel, [0, MAST.foot, 0], [0, MAST.tip, 0], MAST.radius);

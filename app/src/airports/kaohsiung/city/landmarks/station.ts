@@ -1,12 +1,5 @@
 import { ConeGeometry, type Object3D, SphereGeometry } from 'three';
-import {
-  boxCentre,
-  edgesOf,
-  type PlanPoint,
-  type Polyline,
-  pointInPolygonSet,
-  seriesBelow,
-} from '../../../../core/plan';
+import { boundsCentre, edgesOf, type PlanPoint, type Polyline, pointInPolygonSet, range } from '../../../../core/plan';
 import { stationLightWells } from '../light-wells-table';
 import {
   addLandmarkBox,
@@ -52,8 +45,8 @@ export function buildKaohsiungStation(
 function pillarPlaces(canopy: Polyline): PlanPoint[] {
   const { minX, maxX, minZ, maxZ } = extentsOf(canopy);
   const { firstX, stepX, firstZ, stepZ, fromFarEdge } = PILLAR_GRID;
-  return seriesBelow(minX + firstX, maxX - fromFarEdge, stepX)
-    .flatMap((x) => seriesBelow(minZ + firstZ, maxZ - fromFarEdge, stepZ).map((z): PlanPoint => [x, z]))
+  return range(minX + firstX, maxX - fromFarEdge, stepX)
+    .flatMap((x) => range(minZ + firstZ, maxZ - fromFarEdge, stepZ).map((z): PlanPoint => [x, z]))
     .filter(([x, z]) => pointInPolygonSet([[canopy, ...stationLightWells]], x, z));
 }
 
@@ -67,7 +60,7 @@ function addPillar(group: Object3D, [x, z]: PlanPoint, { stone, warm }: Landmark
 
 /** Walls, wide eaves, a middle block and its pyramid roof. */
 function addOldStation(group: Object3D, outline: Polyline, { ochre, darkGreen, stone }: LandmarkPalette): void {
-  const [x, z] = boxCentre(outline);
+  const [x, z] = boundsCentre(outline);
   addLandmarkPrism(group, ochre, outline, [0, 0], 8);
   addLandmarkBox(group, darkGreen, 60, 2, 25, x, 9, z);
   addLandmarkBox(group, stone, 18, 5, 13, x, 12, z);

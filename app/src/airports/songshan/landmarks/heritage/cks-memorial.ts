@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { type PlanPoint, seriesBelow } from '../../../../core/plan';
+import { type PlanPoint, range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../build-tools';
 import {
@@ -8,7 +8,6 @@ import {
   chamferedRing,
   closedRow,
   DETAIL,
-  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -17,6 +16,7 @@ import {
   rectRing,
   scaleRing,
   through,
+  wallsOf,
 } from '../kit';
 
 const PLATFORM_M = 14.5;
@@ -116,8 +116,8 @@ function addRoofs(b: LandmarkShapeBuilder, { w, d, z }: Plan): void {
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
   const octagon = (scale: number, y: number, droop = 0) =>
-    facesOf(scaleRing(corners, scale)).flatMap(({ at }) =>
-      seriesBelow(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
+    wallsOf(scaleRing(corners, scale)).flatMap(({ at }) =>
+      range(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
         const [px, , pz] = at(t, 0);
         return [px, y + droop * (2 * t - 1) ** 2, z + pz];
       }),

@@ -1,5 +1,5 @@
 import { Vector3 } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addColonnade,
@@ -86,7 +86,7 @@ function addRoofTrim(b: LandmarkShapeBuilder, rows: readonly Row[]): void {
   for (const corner of indices(4)) b.rail('gold', through(rows, corner * PER_SIDE), 0.46);
   for (const side of [0, 2]) {
     const slope = rows.map((row) => sideOf(row, side));
-    for (const at of seriesBelow(0.25, PER_SIDE, 0.25)) {
+    for (const at of range(0.25, PER_SIDE, 0.25)) {
       const rib = slope.map((points) =>
         new Vector3(...points[Math.floor(at)]).lerp(new Vector3(...points[Math.ceil(at)]), at % 1).toArray(),
       );

@@ -1,4 +1,4 @@
-import { type PlanPoint, series, seriesBelow } from '../../../../core/plan';
+import { type PlanPoint, range, rangeInclusive } from '../../../../core/plan';
 import {
   addDisc,
   addPanel,
@@ -11,7 +11,6 @@ import {
   dot,
   type EdgeFrame,
   edgeFrame,
-  facesOf,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   level,
@@ -19,10 +18,11 @@ import {
   type Surface,
   spanOn,
   turnInto,
+  wallsOf,
 } from '../kit';
 
 /** Its front looks at the North Gate, however the frame lies. */
-const FRONT = { towards: [-0.64, -0.768] as PlanPoint, leastCosine: 0.985, withinM: 0.8 };
+const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;
 // Sills and heights of the storeys.
 const SIDE_WINDOWS = [
@@ -55,11 +55,11 @@ export const taipeiPost: LandmarkModel = (b, frame) => {
   ])
     b.rail('postTrim', closedRow(level(ring, y)), thickness);
 
-  const faces = facesOf(ring);
+  const faces = wallsOf(ring);
   const towards = turnInto(frame, FRONT.towards);
   const farthest = Math.max(...ring.map((point) => dot(point, towards)));
   const isFront = ({ normal, a, b: end }: EdgeFrame) =>
-    dot(normal, towards) > FRONT.leastCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
+    dot(normal, towards) > FRONT.minCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
   const start = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
   if (start < 0) return;
   const around = [...faces.slice(start), ...faces.slice(0, start)];
@@ -85,7 +85,7 @@ function addSideWindows(b: LandmarkShapeBuilder, stretch: readonly EdgeFrame[]):
   const spacing = length / divisions(length, 3.55);
   let passed = 0;
   for (const face of stretch) {
-    for (const middle of seriesBelow(spacing / 2, length, spacing)) {
+    for (const middle of range(spacing / 2, length, spacing)) {
       const [from, share, to] = [-0.265, 0, 0.265].map((aside) => (middle + aside * spacing - passed) / face.length);
       if (to <= 0 || from >= 1) continue;
       const span = [Math.max(0, from), Math.min(1, to)] as const;
@@ -130,7 +130,7 @@ function addLedge(
 function addArcade(b: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const bay = length / 5;
-  for (const along of series(-2 * bay, 2 * bay, bay)) {
+  for (const along of rangeInclusive(-2 * bay, 2 * bay, bay)) {
     const door = spanOn(front, along, 0.73 * bay);
     addPanel(b, 'darkGlass', front, door, [0, 4.1], 0.2);
     for (const share of [...door, 0.5 + along / length]) addPost(b, 'postSash', front, share, [0, 4.1], 0.24, 0.12);

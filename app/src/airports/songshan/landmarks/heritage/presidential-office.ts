@@ -1,4 +1,4 @@
-import { boxCentre, scaleAbout } from '../../../../core/plan';
+import { boundsCentre, scaleAbout } from '../../../../core/plan';
 import {
   addHipRoof,
   addWindowRows,
@@ -17,7 +17,7 @@ export const presidentialOffice: LandmarkModel = (b, frame, ringIndex) =>
 function addWings(b: LandmarkShapeBuilder, { ring, holes, width: w, depth: d }: FootprintFrame): void {
   b.prism('brick', ring, 0, 23.5, holes);
   // Their holes shrink as their outline grows, so that the courses stand out in the courtyards too.
-  const courtyards = holes.map((hole) => scaleAbout(hole, boxCentre(hole), 0.99));
+  const courtyards = holes.map((hole) => scaleAbout(hole, boundsCentre(hole), 0.99));
   for (const y of [2.8, 7.5, 12.7, 17.6, 23.25]) b.prism('limestone', scaleRing(ring, 1.005), y, 0.46, courtyards);
   b.prism('darkStone', ring, 23.7, 1.4, holes);
   addWindowRows(b, 0.95 * w, 0.955 * d, 4, 4, 4.75, { count: 26 });

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, mean, midpoint, type PlanPoint } from '../../../../core/plan';
+import { lerpPlanPoint, meanPoint, midpoint, type PlanPoint } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addArchedPane,
@@ -8,7 +8,6 @@ import {
   bestOf,
   dot,
   type EdgeFrame,
-  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -16,6 +15,7 @@ import {
   type Ring,
   scaleRing,
   turnInto,
+  wallsOf,
 } from '../kit';
 
 const WALL_M = 9.2;
@@ -42,7 +42,7 @@ export const ximenRedHouse: LandmarkModel = (b, frame, ringIndex, ringGroup) => 
   const roof = [level(ring, 9.32, 0.986), level(ring, 12.25, 0.3), level(ring, 12.65, 0.035)];
   b.loft('tile', roof);
   b.cap('tile', roof[2]);
-  const faces = facesOf(ring);
+  const faces = wallsOf(ring);
   for (const face of faces) addFace(b, face);
 
   const east = turnInto(frame, [1, 0]);
@@ -99,12 +99,12 @@ function addSashWindow(
 function addMarketWing(b: LandmarkShapeBuilder, ring: Ring): void {
   b.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(b, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
-  const walls = facesOf(ring);
+  const walls = wallsOf(ring);
   const inner = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
     return before[0] * after[1] - before[1] * after[0] < -0.5;
   });
-  const centre = mean(inner.map((i) => ring[i]));
+  const centre = meanPoint(inner.map((i) => ring[i]));
   for (const [k, from] of inner.entries()) {
     const to = inner[k + 1] ?? inner[0] + ring.length;
     addArmRoof(b, [...ring, ...ring].slice(from, to + 1), centre);
@@ -120,7 +120,7 @@ function addArmRoof(b: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void
   );
   const reach = dot(end, outward) - dot(mouth, outward) || 1;
   const ridge = arm.map((point) =>
-    between(mouth, end, MathUtils.clamp((dot(point, outward) - dot(mouth, outward)) / reach, 0, 1)),
+    lerpPlanPoint(mouth, end, MathUtils.clamp((dot(point, outward) - dot(mouth, outward)) / reach, 0, 1)),
   );
   const [atCentre, atEnd] = level([centre, end], WING.ridgeM);
   const eaves = level(arm, WING.eavesM);

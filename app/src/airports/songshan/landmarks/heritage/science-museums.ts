@@ -4,12 +4,12 @@ import {
   counterClockwise,
   divisions,
   ellipseRing,
-  facesOf,
   indices,
   type LandmarkModel,
   level,
   scaleRing,
   shiftRing,
+  wallsOf,
 } from '../kit';
 
 const DOME = { radiusM: 17.5, footM: 14.6, rings: 17, segments: 48 };
@@ -29,7 +29,7 @@ export const astronomy: LandmarkModel = (b, { ring }) => {
     latitudes.map((angle) => level(circle(Math.cos(angle)), footM + radiusM * Math.sin(angle))),
   );
 
-  for (const face of facesOf(counterClockwise(ring), 12)) {
+  for (const face of wallsOf(counterClockwise(ring), 12)) {
     const count = divisions(face.length, 4);
     for (const k of indices(count)) {
       for (const y of [2, 6])

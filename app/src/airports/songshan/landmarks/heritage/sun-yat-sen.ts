@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../build-tools';
 import {
@@ -13,7 +13,7 @@ import {
   unitSquareRing,
 } from '../kit';
 
-const LARGEST_M = 100;
+const MAX_SIZE_M = 100;
 const FLOOR_M = 1.52;
 /** From the eave to the ridge: scale along x, scale along z, height. */
 const ROOF = [
@@ -26,7 +26,7 @@ const ROOF = [
 ];
 
 export const sunYatSen: LandmarkModel = (b, { ring, width, depth }) => {
-  const size = Math.min(LARGEST_M, width, depth);
+  const size = Math.min(MAX_SIZE_M, width, depth);
   const wall = 0.395 * size;
   b.prism('stone', ring, 0, 0.32);
   b.block('stone', 0.96 * size, 1.2, 0.96 * size, 0, 0.32, 0);
@@ -66,6 +66,6 @@ function addRoof(b: LandmarkShapeBuilder, size: number): void {
   const soffit = rows.slice(0, 4).map((row) => raised(row, -0.65));
   b.loft('stone', [soffit[0], rows[0]]);
   b.loft('warmWhite', soffit.toReversed());
-  for (const i of seriesBelow(0, square.length, 2)) b.rail('gold', through(rows, i), 0.15);
+  for (const i of range(0, square.length, 2)) b.rail('gold', through(rows, i), 0.15);
   b.block('stone', 0.445 * size, 0.6, 1.45, 0, 29.8, 0);
 }

@@ -1,4 +1,4 @@
-import { between, type PlanPoint } from '../../../../core/plan';
+import { lerpPlanPoint, type PlanPoint } from '../../../../core/plan';
 import { paintTexture } from '../../../../scene/blocks/geometry/painted-texture';
 import {
   addNameBoard,
@@ -11,12 +11,12 @@ import {
   divisions,
   dot,
   edgeFrame,
-  facesOf,
   indices,
   type LandmarkModel,
   scaleRing,
   spanOn,
   turnInto,
+  wallsOf,
 } from '../kit';
 
 const CORNER_CUT_M = 3.6;
@@ -30,7 +30,7 @@ export const ximenNewWorld: LandmarkModel = (b, frame) => {
   addWindowBand(b, ring, 4.95, 17.4, { glass: 'paleGlass', bay: 2.85, opening: 0.97 });
 
   const east = turnInto(frame, [1, 0]);
-  const eastern = facesOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
+  const eastern = wallsOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
   const screen = bestOf(eastern, ({ length }) => length);
   addPanel(b, 'shade', screen, spanOn(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY);
 };
@@ -40,14 +40,14 @@ export const ximenWannian: LandmarkModel = (b, frame, _, ringGroup) => {
   const northEast = turnInto(frame, [1, -1]);
   const start = frame.ring.indexOf(bestOf(frame.ring, (point) => dot(point, northEast)));
   const [tip, ...others] = [...frame.ring.slice(start), ...frame.ring.slice(0, start)];
-  const toward = (next: PlanPoint) => between(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
+  const toward = (next: PlanPoint) => lerpPlanPoint(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
   const ring = [toward(others.at(-1)!), toward(others[0]), ...others];
   b.prism('darkGlass', ring, 0, 4.3);
   b.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
   b.prism('wannianTile', ring, 5.4, 29.1);
   b.prism('white', scaleRing(ring, 1.008), 34.5, 0.35);
 
-  const [corner, ...faces] = facesOf(ring);
+  const [corner, ...faces] = wallsOf(ring);
   for (const face of faces) {
     const isOnStreet = face === faces[0] || face === faces.at(-1);
     const count = divisions(face.length, 2.8);

@@ -1,5 +1,5 @@
-import { between } from '../../../../core/plan';
-import { addWindowBand, addWindowRows, BODY, facesOf, type LandmarkModel, type Ring } from '../kit';
+import { lerpPlanPoint } from '../../../../core/plan';
+import { addWindowBand, addWindowRows, BODY, type LandmarkModel, type Ring, wallsOf } from '../kit';
 
 const PLINTH_M = 0.45;
 const ROOF_M = 14.15;
@@ -26,8 +26,8 @@ export const zhongshanHall: LandmarkModel = (b, { ring, width: w, depth: d }) =>
 };
 
 function partBehind(ring: Ring, z: number): Ring {
-  return facesOf(ring).flatMap(({ a, b }) => [
+  return wallsOf(ring).flatMap(({ a, b }) => [
     ...(a[1] <= z ? [a] : []),
-    ...(a[1] <= z !== b[1] <= z ? [between(a, b, (z - a[1]) / (b[1] - a[1]))] : []),
+    ...(a[1] <= z !== b[1] <= z ? [lerpPlanPoint(a, b, (z - a[1]) / (b[1] - a[1]))] : []),
   ]);
 }

@@ -1,7 +1,7 @@
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import type { Surface } from './palette';
-import { divisions, type EdgeFrame, edgeFrame, facesOf, indices, type Ring } from './rings';
+import { divisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsOf } from './rings';
 import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
 
 /** How far glazing stands before its wall. */
@@ -105,7 +105,7 @@ export function addWindowBand(
   } = options;
   const out = PROUD_M + inset;
   const heights: Span = [y, y + height];
-  for (const edge of facesOf(ring, 1.15)) {
+  for (const edge of wallsOf(ring, 1.15)) {
     if (straightOnly && Math.abs(edge.b[0] - edge.a[0]) > 0.01 && Math.abs(edge.b[1] - edge.a[1]) > 0.01) continue;
     const count = divisions(edge.length, bay);
     for (const k of indices(count)) {
@@ -126,7 +126,7 @@ export function addMullionGrid(
 ): void {
   const { rows, glass = 'glass', trim = 'silver', bays = 4.5 } = options;
   const storey = height / rows;
-  for (const edge of facesOf(ring, 0.3)) {
+  for (const edge of wallsOf(ring, 0.3)) {
     for (let row = 1; row < rows; row++) {
       const at = y + row * storey;
       builder.bar(trim, edge.at(0, at, PROUD_M), edge.at(1, at, PROUD_M), Math.min(0.65, 0.15 * storey));
@@ -190,8 +190,8 @@ export function addWindowRows(
 /** The darker courses and the upright joints of a tiled wall. */
 export function addTileJoints(builder: LandmarkShapeBuilder, ring: Ring, top: number, base = 0): void {
   const out = 0.06;
-  for (const edge of facesOf(ring, 1.5)) {
-    for (const y of seriesBelow(base + 2.7, top - 0.6, 7.1))
+  for (const edge of wallsOf(ring, 1.5)) {
+    for (const y of range(base + 2.7, top - 0.6, 7.1))
       addPanel(builder, 'roseTrim', edge, [0, 1], [y, Math.min(top, y + 2.3)], out, BODY);
     const count = Math.ceil(edge.length / 3.1);
     for (let k = 1; k < count; k++)

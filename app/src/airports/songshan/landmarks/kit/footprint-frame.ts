@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
 import { boundsOf, type PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../build-tools';
-import { bestOf, dot, facesOf, type Ring } from './rings';
+import { bestOf, dot, type Ring, wallsOf } from './rings';
 
 /** A rectangle in the plan. Its x axis is (cos angle, sin angle), and its width lies along that. */
 export type PlanFrame = { angle: number; width: number; depth: number; center: PlanPoint };
@@ -9,7 +9,7 @@ export type PlanFrame = { angle: number; width: number; depth: number; center: P
 /** +z is the side that the site faces. `ring` and `holes` are in the frame's own coordinates. */
 export type FootprintFrame = PlanFrame & { ring: Ring; holes: readonly Ring[]; score: number };
 
-const SHORTEST_EDGE_M = 1;
+const MIN_EDGE_M = 1;
 const QUARTER_TURNS = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
 /** How much larger a rectangle may be for facing the right way. */
 const FACING_WEIGHT = 0.025;
@@ -36,11 +36,11 @@ export function enclose(ring: Ring, angle: number): PlanFrame {
 }
 
 export const edgeAngles = (ring: Ring, shortest = 0): number[] =>
-  facesOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
+  wallsOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
 
 /** The smallest rectangle along an edge of the outline, turned so that its front looks where the site does. */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {
-  const candidates = edgeAngles(ring, SHORTEST_EDGE_M)
+  const candidates = edgeAngles(ring, MIN_EDGE_M)
     .flatMap((angle) => QUARTER_TURNS.map((turn) => enclose(ring, angle + turn)))
     .map((frame) => {
       const agreement = dot(facing, [-Math.sin(frame.angle), Math.cos(frame.angle)]);

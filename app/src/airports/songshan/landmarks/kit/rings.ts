@@ -1,9 +1,9 @@
 import {
   edgesOf,
   midpoint,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
-  placeFrom,
   planLine,
   signedArea,
 } from '../../../../core/plan';
@@ -105,7 +105,7 @@ export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
   const { length, ux, uz } = planLine(a, b);
   const middle = midpoint(a, b);
   const point: EdgeFrame['point'] = (along, y, out = 0) => {
-    const [x, z] = placeFrom(middle, [ux, uz], along, -out);
+    const [x, z] = offsetPoint(middle, [ux, uz], along, -out);
     return [x, y, z];
   };
   const at: EdgeFrame['at'] = (share, y, out) => point((share - 0.5) * length, y, out);
@@ -113,7 +113,7 @@ export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
 }
 
 /** The walls of a ring that are at least so long. */
-export const facesOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
+export const wallsOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
   edgesOf(ring)
     .map(([a, b]) => edgeFrame(a, b))
     .filter(({ length }) => length >= shortest);

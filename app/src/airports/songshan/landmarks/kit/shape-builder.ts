@@ -25,7 +25,7 @@ export const [BODY, DETAIL] = [false, true];
 const CYLINDER_SIDES = 12;
 const SPHERE_SEGMENTS = [16, 9] as const; // the largest is the crown of a tree
 const ARCH = { jambShare: 0.58, segments: 16 };
-const SHORTEST_BAR_M = 1e-4;
+const MIN_BAR_M = 1e-4;
 const LOD_HYSTERESIS = 0.1;
 const UP = new Vector3(0, 1, 0);
 
@@ -84,7 +84,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
 
   function bar(surface: Surface, from: Point, to: Point, thickness: number, detail = DETAIL): void {
     const length = along.set(to[0] - from[0], to[1] - from[1], to[2] - from[2]).length();
-    if (length < SHORTEST_BAR_M) return;
+    if (length < MIN_BAR_M) return;
     // Tipped over first and turned then, so that a level bar keeps a level top.
     const heading = Math.atan2(along.x, along.z);
     turn.setFromUnitVectors(UP, along.set(0, along.y, Math.hypot(along.x, along.z)).normalize());

@@ -1,4 +1,4 @@
-import { series } from '../../../../core/plan';
+import { rangeInclusive } from '../../../../core/plan';
 import {
   addWindowBand,
   DETAIL,
@@ -22,7 +22,7 @@ function addLongBlock(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: Foo
   b.block('warmWhite', 200, 34.2, 19.8, x, 6.4, z);
   b.block('limestone', 200, 0.82, 19.8, x, 40.6, z);
   b.block('paleGlass', 175, 0.7, 12.9, x, 41.42, z);
-  for (const k of series(-24, 24, 1)) b.block('silver', 0.2, 0.2, 13, x + 3.61 * k, 42.1, z, DETAIL);
+  for (const k of rangeInclusive(-24, 24, 1)) b.block('silver', 0.2, 0.2, 13, x + 3.61 * k, 42.1, z, DETAIL);
   for (const at of [-11.49, -5, 1.49]) b.block('silver', 175, 0.24, 0.2, x, 42.1, at, DETAIL);
   for (const end of [-100.3, 99.65]) b.block('darkGlass', 0.28, 9.9, 11.5, end, 28.2, z);
 }
@@ -37,7 +37,8 @@ function addWing(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: Footprin
   const door = 0.465 * d;
   b.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, door);
   b.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, door + 1.3);
-  for (const k of series(-2, 2, 1)) b.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, door + 0.9, DETAIL);
+  for (const k of rangeInclusive(-2, 2, 1))
+    b.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, door + 0.9, DETAIL);
 }
 
 export const cityCouncil: LandmarkModel = (b, { ring, width: w, depth: d }) => {
@@ -52,7 +53,7 @@ export const cityCouncil: LandmarkModel = (b, { ring, width: w, depth: d }) => {
   b.prism('warmWhite', chamber(0.85, 0.537), 15.7, 1.2);
   addWindowBand(b, chamber(0.82, 0.52), 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
   b.block('silver', 0.45 * w, 0.74, 2.9, 0, 7.2, 0.46 * d);
-  for (const k of series(-3, 3, 1)) b.cylinder('limestone', 0.43, 5.4, 0.056 * k * w, 1.6, 0.445 * d);
+  for (const k of rangeInclusive(-3, 3, 1)) b.cylinder('limestone', 0.43, 5.4, 0.056 * k * w, 1.6, 0.445 * d);
   b.block('stone', 0.54 * w, 0.9, 5.1, 0, 0.13, 0.452 * d);
 };
 
@@ -66,11 +67,12 @@ export const civicSquare: LandmarkModel = (b, { ring, width: w, depth: d }, ring
   b.prism('warmConcrete', ring, 0.01, 0.025);
   for (const z of [-0.25 * d, 0.255 * d]) {
     b.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
-    for (const k of series(-5, 5, 1)) b.block('stone', 0.2, 0.013, 0.34 * d, 0.049 * k * w, 0.23, z, DETAIL);
-    for (const k of series(-7, 7, 1)) b.block('stone', 0.59 * w, 0.013, 0.2, 0, 0.23, z + 0.022 * k * d, DETAIL);
+    for (const k of rangeInclusive(-5, 5, 1)) b.block('stone', 0.2, 0.013, 0.34 * d, 0.049 * k * w, 0.23, z, DETAIL);
+    for (const k of rangeInclusive(-7, 7, 1))
+      b.block('stone', 0.59 * w, 0.013, 0.2, 0, 0.23, z + 0.022 * k * d, DETAIL);
     for (const x of [-0.365 * w, 0.365 * w]) {
       b.block('lawn', 0.105 * w, 0.16, 0.28 * d, x, 0.21, z);
-      for (const at of series(-3, 3, 1).map((k) => z + 0.039 * k * d)) {
+      for (const at of rangeInclusive(-3, 3, 1).map((k) => z + 0.039 * k * d)) {
         b.cylinder('darkStone', 0.17, 3.9, x, 0.37, at);
         b.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, at);
       }

@@ -1,4 +1,4 @@
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addDisc,
@@ -7,7 +7,6 @@ import {
   DETAIL,
   ellipseRing,
   type FootprintFrame,
-  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -15,6 +14,7 @@ import {
   type Ring,
   rectRing,
   type Surface,
+  wallsOf,
 } from '../kit';
 
 const PODIUM_M = 23;
@@ -33,7 +33,7 @@ function addMall(b: LandmarkShapeBuilder, ring: Ring): void {
   b.cylinder('glass', 8, 4.5, 0, PODIUM_M, 0, BODY, 0.25);
   addWindowBand(b, ring, 1, 5.8, { glass: 'mallGlass', frame: null, opening: 0.61 });
   addWindowBand(b, ring, 8.2, 5.6, { glass: 'mallGlass', frame: null, opening: 0.43 });
-  for (const face of facesOf(ring, 12)) addDisc(b, 'mallGlass', face, 18.3, 1.4, 0.12);
+  for (const face of wallsOf(ring, 12)) addDisc(b, 'mallGlass', face, 18.3, 1.4, 0.12);
 }
 
 function addTower(
@@ -45,7 +45,7 @@ function addTower(
   const core = ellipseRing(0.77 * w, 0.74 * d);
   const belt = (y: number, height: number, scale: number) => [level(core, y, scale), level(core, y + height, scale)];
   b.prism('curtainLight', core, PODIUM_M, 154 - PODIUM_M);
-  for (const y of seriesBelow(26, 154, STOREY_M)) b.loft('seam', belt(y, 0.12, 1.005), DETAIL);
+  for (const y of range(26, 154, STOREY_M)) b.loft('seam', belt(y, 0.12, 1.005), DETAIL);
   for (const y of [53, 78, 103, 128, 151]) b.loft('podiumMetal', belt(y, 0.65, 1.01));
   b.prism('roofSteel', core, 154.02, 0.2);
   for (const side of BOTH_SIDES) {

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import {
   addMullionGrid,
   BODY,
@@ -39,7 +39,7 @@ export const skyTower: LandmarkModel = (b, frame, ringIndex) => {
 
   const south = turnInto(frame, [0, 1]);
   const southings = fluted.map((point) => dot(point, south));
-  const [least, most] = [Math.min(...southings), Math.max(...southings)];
+  const [min, max] = [Math.min(...southings), Math.max(...southings)];
   const [footM, footScale] = SHAFT.at(-1)!;
   /** So much of the way from the shaft to the sloping top. */
   const crown = (way: number) =>
@@ -48,13 +48,13 @@ export const skyTower: LandmarkModel = (b, frame, ringIndex) => {
       MathUtils.lerp(footM, CROWN.topM, way),
       MathUtils.lerp(footScale, CROWN.scale, way),
       undefined,
-      (_x, _z, i) => (-way * CROWN.slopeM * (most - southings[i])) / (most - least),
+      (_x, _z, i) => (-way * CROWN.slopeM * (max - southings[i])) / (max - min),
     );
   b.loft('darkGlass', [crown(0), crown(0.72)]);
   b.cap('roofSteel', crown(0.72));
   for (const way of [0.84, 1]) b.rail('roofSteel', closedRow(crown(way)), 0.28, BODY);
   const open = [crown(0), crown(1)];
-  for (const i of seriesBelow(0, fluted.length, 2)) {
+  for (const i of range(0, fluted.length, 2)) {
     b.rail('paleGlass', through(rows, i), 0.22);
     b.rail('darkStone', through(open, i), 0.22, BODY); // they carry the rims
   }

@@ -1,4 +1,4 @@
-import { series } from '../../../../core/plan';
+import { rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
   BODY,
@@ -59,5 +59,5 @@ function addRoof(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame
   const brow = sill.map(([x, y, z], j): Point => [x, y + 0.18 + 2.55 * Math.sin((Math.PI * j) / CLERESTORY_PANES), z]);
   b.sheet('darkGlass', [sill, brow]);
   b.sheet('titanium', [brow, sill.map(([x, , z]) => onRoof(x, z - 3.5, 0.05))]);
-  for (const j of series(0, CLERESTORY_PANES, 3)) b.bar('silver', sill[j], brow[j], 0.14);
+  for (const j of rangeInclusive(0, CLERESTORY_PANES, 3)) b.bar('silver', sill[j], brow[j], 0.14);
 }

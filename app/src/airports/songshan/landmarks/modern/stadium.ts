@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../build-tools';
 import {
@@ -19,7 +19,7 @@ import {
 } from '../kit';
 
 const TRACK = { innerM: 36.5, outerM: 47.06, halfStraightM: 42.195, laneM: 1.22, lines: 9, y: 0.18, paintY: 0.192 };
-const STANDS = { innerM: 50.86, widestM: 74, rows: 12, footM: 0.39, riseM: 0.46, mainRiseM: 0.34, drawnIn: 0.013 };
+const STANDS = { innerM: 50.86, maxWidthM: 74, rows: 12, footM: 0.39, riseM: 0.46, mainRiseM: 0.34, drawnIn: 0.013 };
 const CANOPIES = [
   { side: -1, length: 150, depth: 28, outerY: 14.8, innerY: 17.4, arch: 4 },
   { side: 1, length: 121, depth: 18, outerY: 10.1, innerY: 12.7, arch: 2.3 },
@@ -31,7 +31,7 @@ export const taipeiStadium: LandmarkModel = (b, { ring, width }) => {
   b.prism('warmConcrete', ring, 0, 0.1);
   addTrack(b);
   addPitch(b);
-  const reach = Math.min(0.44 * width, STANDS.widestM);
+  const reach = Math.min(0.44 * width, STANDS.maxWidthM);
   addStands(b, reach);
   for (const canopy of CANOPIES) addCanopy(b, reach, canopy);
 };
@@ -96,7 +96,7 @@ function addCanopy(
   );
   b.sheet('silver', rows);
   b.sheet('darkStone', rows.map((row) => raised(row, -0.37)).reverse());
-  for (const k of seriesBelow(0, 29, 3)) {
+  for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
     b.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY); // from the ground: the end ones stand outside the stands
     b.rail('silver', through(rows, k), 0.2);

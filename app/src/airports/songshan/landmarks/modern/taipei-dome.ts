@@ -1,4 +1,4 @@
-import { series, seriesBelow } from '../../../../core/plan';
+import { range, rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
   addMullionGrid,
@@ -9,7 +9,6 @@ import {
   divisions,
   ellipseRing,
   type FootprintFrame,
-  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -20,6 +19,7 @@ import {
   type Surface,
   scaleRing,
   shiftRing,
+  wallsOf,
 } from '../kit';
 
 const SHELL = { rings: 33, points: 96 };
@@ -61,7 +61,7 @@ function addBallpark(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: Foot
   b.loft('titanium', rows);
   b.cap('titanium', rows.at(-1)!);
   b.loft('titanium', [level(drum, 13.15, 0.98), rows[0]]); // closes the gap under the risen rim
-  for (const k of series(2, 28, 2)) {
+  for (const k of rangeInclusive(2, 28, 2)) {
     const seam = raised(rows[k], 0.075);
     const inward = (i: number, axis: number) => 0.021 * (rows[k + 1][i][axis] - rows[k - 1][i][axis]);
     b.loft('titaniumSeam', [seam, seam.map(([x, y, z], i) => [x + inward(i, 0), y, z + inward(i, 2)])], DETAIL);
@@ -82,7 +82,7 @@ function addOffices(b: LandmarkShapeBuilder, ring: Ring, { height, floors }: typ
   b.prism('curtainBlue', ring, 0, height);
   b.prism('roofSteel', ring, height, 0.44);
   const storey = (height - 4.65) / floors;
-  for (const [index, face] of facesOf(ring).entries()) {
+  for (const [index, face] of wallsOf(ring).entries()) {
     if (face.length < 0.25) continue;
     addPanel(b, 'darkGlass', face, [0, 1], [0.45, 3.96], 0.078);
     for (const y of indices(floors + 1).map((k) => 4.2 + k * storey))
@@ -105,7 +105,7 @@ function addOffices(b: LandmarkShapeBuilder, ring: Ring, { height, floors }: typ
     const line = (y: number, out: number) => [face.at(0, y, out), face.at(1, y, out)];
     b.loft('greenGlass', [line(4.27, 1.95), line(4.43, 0)], DETAIL);
     b.rail('silver', line(4.26, 1.95), 0.13);
-    for (const k of seriesBelow(0, count, 3))
+    for (const k of range(0, count, 3))
       b.block('silver', 0.23, 3.85, 0.23, ...face.at((k + 0.5) / count, 0.3, 1.8), DETAIL);
   }
 }

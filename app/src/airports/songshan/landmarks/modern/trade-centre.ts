@@ -1,4 +1,4 @@
-import { seriesBelow } from '../../../../core/plan';
+import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addTileJoints,
@@ -46,7 +46,7 @@ export const ticc: LandmarkModel = (b, { ring }) => {
       top,
       0.13,
     );
-    for (const y of seriesBelow(bottom + 2.5, top - 3.25, 6.8))
+    for (const y of range(bottom + 2.5, top - 3.25, 6.8))
       addWindowBand(b, block, y, 2.25, { ...RIBBON, bay: 10, opening: 0.97 });
   }
   const lobby = rectRing(28, 2.1, 15.5, 36.15);

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, series, seriesBelow } from '../../../../core/plan';
+import { lerpPlanPoint, range, rangeInclusive } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addCurtainPrism,
@@ -12,13 +12,13 @@ import {
   divisions,
   ellipseRing,
   type FootprintFrame,
-  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   level,
   rectRing,
   scaleRing,
+  wallsOf,
 } from '../kit';
 
 /** The tower, then its podium. */
@@ -47,7 +47,7 @@ export const fourSeasons: LandmarkModel = (b, { ring, width: w, depth: d }) => {
   addCurtainPrism(b, rectRing(width, depth, x, z), 12.2, 165.4, { material: 'paleGlass', rows: 39, bays: 3 });
   b.block('silver', 0.93 * width, 2.4, 0.9 * depth, x, 177.6, z);
   for (const side of BOTH_SIDES) {
-    for (const k of series(-5, 5, 1))
+    for (const k of rangeInclusive(-5, 5, 1))
       b.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, DETAIL);
   }
   for (const k of indices(4))
@@ -62,8 +62,8 @@ function addCathayPodium(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: 
   b.prism('darkGlass', ring, 0, 7.1);
   addWindowBand(b, ring, 0.5, 5.9, { bay: 3.2, opening: 0.94, glass: 'curtainLight' });
   b.prism('podiumMetal', ring, 7.1, 12.9);
-  for (const face of facesOf(ring)) {
-    for (const y of seriesBelow(7.4, 19.9, 0.49)) addPanel(b, 'seam', face, [0, 1], [y, y + 0.08], 0.06);
+  for (const face of wallsOf(ring)) {
+    for (const y of range(7.4, 19.9, 0.49)) addPanel(b, 'seam', face, [0, 1], [y, y + 0.08], 0.06);
   }
   b.prism('roofSteel', scaleRing(ring, 0.985), 20, 0.62);
   const entrance = rectRing(0.27 * w, 2.2, -0.08 * w, 0.488 * d);
@@ -75,8 +75,8 @@ function addCathayTower(b: LandmarkShapeBuilder, { ring, width }: FootprintFrame
   const shaft = scaleRing(ring, 0.993);
   b.prism('curtainBlue', shaft, 20, 178);
   addMullionGrid(b, shaft, 20.2, 177.7, { rows: 42, bays: 2.7, trim: 'curtainLight', glass: 'silver' });
-  const fins = facesOf(shaft).flatMap(({ a, b: end, length }) =>
-    seriesBelow(0, 1, 1 / divisions(length, 2.7)).map((share) => between(a, end, share)),
+  const fins = wallsOf(shaft).flatMap(({ a, b: end, length }) =>
+    range(0, 1, 1 / divisions(length, 2.7)).map((share) => lerpPlanPoint(a, end, share)),
   );
   const crown = level(
     fins,

@@ -1,5 +1,5 @@
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { SIDES, type Side } from './layout';
+import { BOTH_SIDES, type Side } from './layout';
 import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
 import { createMaterials, type MaterialEntry } from './materials';
 import type { T2Tools } from './tools';
@@ -66,7 +66,7 @@ const CORNER_TERRACE: FaceOutline = [
 export function buildP3Face({ box, mappedPolygon, mats }: T2Tools): void {
   box(0.55, 13.4, 169.5, 73.4, 6.7, 0, mats.backWall);
   box(0.55, 12, 169.5, 71.3, 19.3, 0, mats.backWall);
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     const side: FaceOutline = [
       [62, 0],
       [76.1, 0],
@@ -100,7 +100,7 @@ export function buildCoachStation(body: T2Tools): void {
   buildPaving(tools);
   buildCanopies(tools);
   for (const z of FRAMES_Z) buildCrossFrame(tools, z);
-  for (const end of SIDES) buildCornerTerrace(tools, end);
+  for (const end of BOTH_SIDES) buildCornerTerrace(tools, end);
 
   const addLetteringPlane = createLetteringPlanes(tools);
   addLetteringPlane(LETTERING.heightLimit, 1.44, 1.44, 'approach', 90, 6.21, -80.79);
@@ -160,7 +160,7 @@ function createLetteringPlanes({ quad }: T2Tools): AddLetteringPlane {
 function buildPaving({ mappedPolygon, quad, mats, station }: StationTools): void {
   const lay = (outline: FaceOutline, y: number, material = mats.base) =>
     mappedPolygon(outline, (x, z) => [x, y, z], material);
-  for (const end of SIDES) mappedPolygon(END_APRON, (x, z) => [x, 0.045, end * z], station.asphalt);
+  for (const end of BOTH_SIDES) mappedPolygon(END_APRON, (x, z) => [x, 0.045, end * z], station.asphalt);
   lay([[62, -BAY.half], ...BAY_LINE, [62, BAY.half]], 0.18);
   lay(BAY_LINE, 0.07, station.asphalt);
   lay(
@@ -184,7 +184,7 @@ function buildPaving({ mappedPolygon, quad, mats, station }: StationTools): void
     ];
     lay(line, 0.104, station.laneYellow);
   });
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     for (let k = 1; k <= 7; k++) {
       const z = BAY.taperFrom + 1.26 * k;
       const kerb = kerbLine(end * z);
@@ -216,7 +216,7 @@ function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number):
     box(0.48, 0.16, 0.58, x, 5.31, z, mats.base);
     box(0.27, 0.03, 0.31, x, 5.218, z, mats.roof);
   }
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const faceZ = z + side * 0.765;
     box(24.85, 0.035, 0.016, 87.85, 6.24, faceZ, mats.steel);
     for (let k = 0; k < 9; k++) box(0.033, 1.6, 0.016, 77.6 + 2.55 * k, 6.2, faceZ, mats.steel);
@@ -260,7 +260,7 @@ function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTo
 function buildStop({ box, column, mats, station }: StationTools, addLetteringPlane: AddLetteringPlane, stop: number) {
   const z = stopZ(stop);
   const signX = kerbLine(z) - 4.1;
-  for (const side of SIDES) box(0.83, 3.8, 0.3, 75.62, 2.04, z + side * 1.85, mats.wood);
+  for (const side of BOTH_SIDES) box(0.83, 3.8, 0.3, 75.62, 2.04, z + side * 1.85, mats.wood);
   box(0.83, 0.48, 4, 75.62, 3.72, z, mats.wood);
   column(77.5, 0.18, z - 5, 5.27, 0.55, 0.55, 12, mats.podium);
   box(0.55, 3.45, 0.82, signX, 1.905, z, station.signBlue);

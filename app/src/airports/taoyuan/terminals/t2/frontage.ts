@@ -7,7 +7,7 @@ import {
 } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { p4AnnexLayout } from '../terminal-frames';
-import { SIDES, type Side } from './layout';
+import { BOTH_SIDES, type Side } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 
 const PALETTE = {
@@ -65,7 +65,7 @@ export function buildT2Frontage(root: Object3D): void {
   root.add(group);
   const drawing = { ...createMergedShapes(group), mats: createMaterials(PALETTE, FrontSide) };
   buildBlock(drawing);
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     buildPavilion(drawing, end);
     buildUpperBox(drawing, end);
   }
@@ -81,7 +81,7 @@ export function buildT2Frontage(root: Object3D): void {
 function buildBlock({ box, mats }: Drawing): void {
   box(14, 7.1, 106, CENTRE_X, 3.55, CENTRE_Z, mats.wall);
   box(15, 0.4, 107, CENTRE_X, 7.3, CENTRE_Z, mats.roof);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const x = CENTRE_X + side * 7.08;
     for (const y of [2, 5.65]) box(0.13, 1.65, 103, x, y, CENTRE_Z, mats.glass);
     for (let k = 0; k < 22; k++) box(0.18, 6.8, 0.12, x, 3.5, -44 + 4.5 * k, mats.frame);
@@ -106,7 +106,7 @@ function buildPavilion({ box, hexahedron, mappedQuad, mats }: Drawing, end: Side
   const terraceWidth = (along: number) => MathUtils.lerp(width, endWidth, (along - from) / (terraceEnd - from));
   const terrace: FaceMapping = (along, across) => at(across * terraceWidth(along), height + 0.035, along);
   mappedQuad(terrace, from, terraceEnd, -0.5, 0.5, mats.endTerrace);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const strip: FaceMapping = (along, across) => at(side * 0.48 * terraceWidth(along) + across, height + 0.075, along);
     mappedQuad(strip, 53, terraceEnd, -0.015, 0.015, mats.frame);
   }
@@ -117,7 +117,7 @@ function buildPavilion({ box, hexahedron, mappedQuad, mats }: Drawing, end: Side
     mappedQuad(grid, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
   }
 
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const x = CENTRE_X + side * 7.12;
     box(0.16, 2.5, 7, x, 5.2, endZ(end, 49.2), mats.roof);
     for (let k = 0; k < 7; k++) box(0.2, 0.08, 7, x, 4.2 + 0.35 * k, endZ(end, 49.2), mats.frame);
@@ -183,7 +183,7 @@ function buildArrivalMedian({ box, column, mats }: Drawing): void {
 function buildCrossLanes({ box, column, mats }: Drawing): void {
   for (const { from, islandZ, hatched } of CROSS_LANES) {
     box(98, 0.22, 3.3, 0, 0.11, islandZ, mats.curb);
-    for (const side of SIDES) column(side * 49, 0, islandZ, 0.22, 1.65, 1.65, 14, mats.curb);
+    for (const side of BOTH_SIDES) column(side * 49, 0, islandZ, 0.22, 1.65, 1.65, 14, mats.curb);
     box(106, 0.08, 32, 0, 5.18, from + 16, mats.wood);
     for (const lane of hatched) {
       const z = from + LANE_M * (lane + 0.5);

@@ -1,5 +1,5 @@
 import { edgesOf } from '../../../../core/plan';
-import { SIDES, t2Layout } from './layout';
+import { BOTH_SIDES, t2Layout } from './layout';
 import { rectangle, type T2Tools } from './tools';
 
 const { center, size, linkCenter, linkSize, linkBase } = t2Layout.p4;
@@ -23,7 +23,7 @@ export function buildP4Annex({ box, mats }: T2Tools): void {
   box(0.14, 1.6, 27, faceX, 18.6, z, mats.green);
   for (let dz = -13.5; dz <= 13.5; dz += 3) box(0.2, 8.2, 0.14, faceX - 0.06, 11.5, z + dz, mats.frame);
   for (const y of [8.8, 11.5, 14.2]) box(0.2, 0.14, 27, faceX - 0.06, y, z, mats.frame);
-  for (const side of SIDES) box(0.3, 20, 2, faceX, 10, z + side * 15, mats.roof);
+  for (const side of BOTH_SIDES) box(0.3, 20, 2, faceX, 10, z + side * 15, mats.roof);
   box(0.35, 1.1, 33, faceX, 22.2, z, mats.roof);
 }
 

@@ -1,10 +1,10 @@
 import { Box3, type Intersection, Mesh, type MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import { atOnce } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { buildT2TerminalSteps } from './terminal';
+import { withoutPauses } from '../../../../scene/blocks/geometry/sliced-build';
+import { buildT2TerminalInSlices } from './terminal';
 
-const buildT2Terminal = atOnce(buildT2TerminalSteps);
+const buildT2Terminal = withoutPauses(buildT2TerminalInSlices);
 
 const terminal = buildT2Terminal();
 const { root } = terminal;

@@ -1,10 +1,22 @@
 import { Group, Mesh } from 'three';
-import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';
-import { endFace, leanAt, P3, P4, SIDES, type Side, SKIRT_TOP_Y, skirtX, skirtY, t2Layout, wingFacade } from './layout';
+import {
+  BOTH_SIDES,
+  endFace,
+  leanAt,
+  P3,
+  P4,
+  type Side,
+  SKIRT_TOP_Y,
+  skirtX,
+  skirtY,
+  t2Layout,
+  wingFacade,
+} from './layout';
 import { createT2Materials } from './materials';
 import { buildP4Annex, buildP4Link, p4Link } from './p4-annex';
 import { buildDepartureDeck, buildP4Face, entrancePlatform } from './p4-face';
@@ -33,7 +45,7 @@ const SMALL_SEEN_M = 2500;
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
 /** Terminal 2 in its own frame: always the same, built from fixed dimensions. */
-export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
+export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   const root = namedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
   const original = namedGroup('原主體 · 肥十字屋頂');
   const expansion = namedGroup('兩側擴建翼樓');
@@ -48,12 +60,12 @@ export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
   buildUpperGlassRing(body);
   yield;
   const supports: SkirtSupport[] = [];
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     buildSkirt(body, side);
     supports.push(...buildSkirtSupports(body, side));
     yield;
   }
-  for (const side of SIDES) buildCrossArm(body, side);
+  for (const side of BOTH_SIDES) buildCrossArm(body, side);
   yield;
   buildP3Face(body);
   yield;
@@ -110,8 +122,8 @@ function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
 
 function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
   // strips that grow towards the middle: a stepped triangle in each quarter
-  const strips = SIDES.flatMap((sideX) =>
-    SIDES.flatMap((sideZ) =>
+  const strips = BOTH_SIDES.flatMap((sideX) =>
+    BOTH_SIDES.flatMap((sideZ) =>
       Array.from({ length: 6 }, (_, k) => {
         const width = 5 + 2.8 * k;
         return rectangle(sideX * (33 - width / 2), sideZ * (40 - 3.6 * k), width, 1.65);
@@ -133,7 +145,7 @@ function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
     [-(half - (top - foot)), top],
   ];
   const [halfX, halfZ] = [53.2, 67.2];
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     addLatticeGlass(face(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
     addLatticeGlass(face(halfX), (x, y, offset) => [x, y, side * (halfZ - (y - foot) + offset)], mats.upper);
   }
@@ -194,7 +206,7 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
     (x, y) => [x, y, end * 111],
     mats.green,
   );
-  for (const side of SIDES) buildArmCorner(tools, side, end);
+  for (const side of BOTH_SIDES) buildArmCorner(tools, side, end);
   box(121, 2.7, 0.15, 0, 7.4, end * 111.1, mats.green);
   if (end === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
   else buildDriveway(tools);
@@ -302,5 +314,5 @@ function buildEndBlock({ box, mats }: T2Tools): void {
   const z = -172.4;
   box(106, 12.6, 5.2, 0, 6.3, z, mats.podium);
   box(106, 0.5, 5.2, 0, 17.75, z, mats.roof);
-  for (const side of SIDES) box(0.16, 4.5, 5.2, side * 53, 15.1, z, mats.green);
+  for (const side of BOTH_SIDES) box(0.16, 4.5, 5.2, side * 53, 15.1, z, mats.green);
 }

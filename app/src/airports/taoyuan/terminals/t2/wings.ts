@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { endFaceMirror, leanAt, P3, P4, SIDES, type Side, wingFacade } from './layout';
+import { BOTH_SIDES, endFaceMirror, leanAt, P3, P4, type Side, wingFacade } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
@@ -76,14 +76,14 @@ export function buildT2Wings(tools: T2Tools): {
 
   const observationFacades: ObservationFacade[] = [];
   const podiumPortals: PodiumPortal[] = [];
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const portals = Object.entries(PORTALS).map(([kind, { ranges, clearHeight, xRange }]): PodiumPortal => {
       const [from, to] = ranges[side];
       return { side, from, to, clearHeight, xRange, kind: kind as PortalKind };
     });
     podiumPortals.push(...portals);
     observationFacades.push(buildLongSide(wingTools, side, P4), buildLongSide(wingTools, side, P3));
-    for (const end of SIDES) buildEndWall(wingTools, side, end);
+    for (const end of BOTH_SIDES) buildEndWall(wingTools, side, end);
     buildRoof(wingTools, side);
     buildPodium(wingTools, side, portals);
     buildStoreys(wingTools, side);
@@ -227,7 +227,7 @@ function buildStoreys({ box, mats, wing }: WingTools, side: Side): void {
   box(0.08, 1.1, 5.8, -53.12, 11.35, z(26.5), wing.shadow);
   box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, z(0), mats.podium);
 
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     box(106, 9.2, 0.4, 0, 13.1, z(end * HALF_DEPTH_M), mats.podium);
     box(100, 2.5, 0.15, 0, 15.1, z(end * (HALF_DEPTH_M + 0.28)), mats.green);
   }

@@ -1,0 +1,210 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import {
+  asRecord,
+  type Fields,
+  isArrayWithLength,
+  isFiniteNumber,
+  listOf,
+  number,
+  recordOf,
+  text,
+} from '../../core/readers';
+import { pageNow } from '../../runtime/requests/page-clock';
+import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
+import type { ServiceFields } from '../transit/responses';
+import { serviceReaders } from '../transit/validate';
+
+/** Whole journeys to a terminal, on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
+
+export type JourneyCapabilities = {
+  schema_version: 2;
+  provider_verified: true;
+  provider_enabled: true;
+  journeys_preview: true;
+  airports: readonly string[];
+};
+
+/** Its id is the airport's code, a colon and the terminal's id. */
+export type JourneyDestination = GeoPoint & { id: string; label: string };
+
+export type JourneyRequest = {
+  schema_version: 2;
+  request_id: string;
+  airport: string;
+  origin: GeoPoint & { label: string; source: 'current_location' | 'manual_place' | 'public_fixture' };
+  destination: JourneyDestination & { kind: 'airport_terminal' };
+  departure_time: string;
+  preferences: {
+    allowed_modes: readonly string[];
+    max_alternatives: number;
+    max_walk_m: number;
+    max_transfers: number;
+  };
+};
+
+export const journeyRideModes = ['bus', 'metro', 'light_rail', 'rail', 'hsr'] as const;
+const LEG_MODES = ['walk', 'wait', 'transfer', ...journeyRideModes] as const;
+
+export type JourneyPoint = GeoPoint & { name: string };
+
+type JourneyStop = { name?: string; scheduled_departure_at?: string };
+
+export type JourneyLeg = ServiceFields & {
+  mode: (typeof LEG_MODES)[number];
+  from: JourneyPoint;
+  to: JourneyPoint;
+  scheduled_departure_at: string;
+  scheduled_arrival_at: string;
+  duration_seconds: number;
+  geometry: null;
+  gps_progress_enabled: false;
+  identity_status: 'provider_only';
+  timing_basis: 'schedule_reference';
+  distance_m?: number;
+  stations?: readonly string[];
+  intermediate_stops?: readonly JourneyStop[];
+};
+
+export type JourneyAlternative = {
+  id: string;
+  eligible_for_requested_departure: true;
+  manual_guidance_only: true;
+  gps_progress_enabled: false;
+  summary: {
+    walk_seconds: number;
+    wait_seconds: number;
+    transfer_count: number;
+    timing_basis: 'schedule_reference';
+    effective_departure_at: string;
+    arrival_at: string | null;
+    /** From the requested departure time, so with the wait before the first leg. */
+    duration_seconds: number | null;
+  };
+  legs: readonly JourneyLeg[];
+};
+
+export type JourneyPreview = Pick<
+  JourneyRequest,
+  'schema_version' | 'request_id' | 'airport' | 'origin' | 'departure_time'
+> & {
+  destination: JourneyDestination;
+  navigation: false;
+  gps_progress_enabled: false;
+  realtime: false;
+  status: 'partial' | 'available' | 'unavailable';
+  server_time: string;
+  expires_at: string;
+  alternatives: readonly JourneyAlternative[];
+};
+
+const SAME_PLACE_DEG = 0.00001;
+const JOINED_M = 220;
+// Seconds.
+const SLACK = { time: 2, duration: 5, serverClock: 120, departed: 30 };
+const LONGEST = { validity: 180, leg: 172_800 };
+
+/** None unless the server offers journeys. */
+export function readJourneyCapabilities(body: unknown): JourneyCapabilities | null {
+  const { schema_version, provider_verified, provider_enabled, journeys_preview, airports } = asRecord(body);
+  const isOffered = [provider_verified, provider_enabled, journeys_preview].every((flag) => flag === true);
+  return schema_version === 2 && isOffered && Array.isArray(airports) ? (body as JourneyCapabilities) : null;
+}
+
+/** NaN, which fails every comparison, for what is no time. */
+const secondsOf = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
+const isNear = (value: unknown, other: number, slack: number): boolean =>
+  isFiniteNumber(value) && Math.abs(value - other) <= slack;
+const isText = (value: unknown, longest: number): boolean => typeof value === 'string' && value.length <= longest;
+
+const isSamePlace = (place: unknown, asked: GeoPoint): boolean =>
+  isInTaiwanBounds(place) &&
+  Math.abs(place.latitude - asked.latitude) < SAME_PLACE_DEG &&
+  Math.abs(place.longitude - asked.longitude) < SAME_PLACE_DEG;
+
+/** What a leg may lack. */
+const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>>({
+  ...serviceReaders,
+  distance_m: number,
+  stations: listOf(text),
+  intermediate_stops: listOf(recordOf<JourneyStop>({ name: text, scheduled_departure_at: text })),
+});
+
+/** The answer, if it keeps every rule; it is never taken in part. `now` counts seconds. */
+export function validateJourneyPreview(body: unknown, request: JourneyRequest, now = pageNow() / 1000): JourneyPreview {
+  const answer = asRecord(body);
+  const { alternatives, status } = answer;
+  const departure = secondsOf(request.departure_time);
+  const validity = secondsOf(answer.expires_at) - now;
+  const isSound =
+    answer.schema_version === 2 &&
+    answer.request_id === request.request_id &&
+    answer.airport === request.airport &&
+    [answer.navigation, answer.gps_progress_enabled, answer.realtime].every((flag) => flag === false) &&
+    isSamePlace(answer.origin, request.origin) &&
+    isSamePlace(answer.destination, request.destination) &&
+    asRecord(answer.destination).id === request.destination.id &&
+    secondsOf(answer.departure_time) === departure &&
+    (status === 'partial' || status === 'available' || status === 'unavailable') &&
+    isNear(secondsOf(answer.server_time), now, SLACK.serverClock) &&
+    validity > 0 &&
+    validity <= LONGEST.validity &&
+    isArrayWithLength(alternatives, 0, status === 'unavailable' ? 0 : 3) &&
+    new Set(alternatives.map((one) => asRecord(one).id)).size === alternatives.length &&
+    alternatives.every((one) => isSoundAlternative(asRecord(one), departure, now));
+  if (!isSound) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
+  const preview = body as JourneyPreview;
+  const withReadLegs = (one: JourneyAlternative) => ({
+    ...one,
+    legs: one.legs.map((leg) => readLeg(leg) as JourneyLeg),
+  });
+  return { ...preview, alternatives: preview.alternatives.map(withReadLegs) };
+}
+
+function isSoundAlternative(alternative: Fields, departure: number, now: number): boolean {
+  if (!isArrayWithLength(alternative.legs, 1, 64)) return false;
+  const legs = alternative.legs.map(asRecord);
+  const summary = asRecord(alternative.summary);
+  const start = secondsOf(summary.effective_departure_at);
+  const end = secondsOf(legs.at(-1)!.scheduled_arrival_at);
+  const endsWithItsLegs =
+    isNear(secondsOf(summary.arrival_at), end, SLACK.time) &&
+    isNear(summary.duration_seconds, end - departure, SLACK.duration);
+  return (
+    isText(alternative.id, 100) &&
+    alternative.eligible_for_requested_departure === true &&
+    alternative.manual_guidance_only === true &&
+    alternative.gps_progress_enabled === false &&
+    [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(
+      (count) => isFiniteNumber(count) && count >= 0,
+    ) &&
+    summary.timing_basis === 'schedule_reference' &&
+    isNear(start, secondsOf(legs[0]!.scheduled_departure_at), SLACK.time) &&
+    start >= Math.max(departure, now - SLACK.departed) &&
+    legs.every((leg, index) => isSoundLeg(leg) && (index === 0 || follows(leg, legs[index - 1]!))) &&
+    (summary.arrival_at === null || endsWithItsLegs)
+  );
+}
+
+function isSoundLeg(leg: Fields): boolean {
+  const duration = secondsOf(leg.scheduled_arrival_at) - secondsOf(leg.scheduled_departure_at);
+  return (
+    LEG_MODES.includes(leg.mode as JourneyLeg['mode']) &&
+    [leg.from, leg.to].every((point) => isText(asRecord(point).name, 240) && isInTaiwanBounds(point)) &&
+    duration >= 0 &&
+    duration <= LONGEST.leg &&
+    isNear(leg.duration_seconds, duration, SLACK.duration) &&
+    leg.geometry === null &&
+    leg.gps_progress_enabled === false &&
+    leg.identity_status === 'provider_only' &&
+    leg.timing_basis === 'schedule_reference'
+  );
+}
+
+/** Of two sound legs: the second begins where and when the first has ended. */
+function follows(leg: Fields, previous: Fields): boolean {
+  const [from, to] = [leg.from as GeoPoint, previous.to as GeoPoint];
+  const gapM = Math.hypot((from.latitude - to.latitude) * 111_320, (from.longitude - to.longitude) * 100_000);
+  return (
+    gapM <= JOINED_M && secondsOf(leg.scheduled_departure_at) >= secondsOf(previous.scheduled_arrival_at) - SLACK.time
+  );
+}

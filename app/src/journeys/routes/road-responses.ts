@@ -1,0 +1,120 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
+import { type RouteSection, routeGeometrySections } from './sections';
+
+/** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */
+
+export const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
+const SAME_PLACE_DEG = 0.000001;
+const MAX_MANEUVERS = 500;
+const MAX_ID_LENGTH = 128;
+
+const walkingManeuverKinds = [
+  'turn_left',
+  'turn_right',
+  'slight_left',
+  'slight_right',
+  'sharp_left',
+  'sharp_right',
+  'keep_left',
+  'keep_right',
+  'arrive',
+] as const;
+
+export type RoutePreviewRequest = {
+  mode: 'walking' | 'taxi';
+  origin: GeoPoint;
+  destination: GeoPoint;
+  include_maneuvers?: boolean;
+};
+
+export type WalkingManeuver = {
+  id: string | number;
+  kind: (typeof walkingManeuverKinds)[number];
+  /** The position of the line at which it happens. */
+  geometry_index: number;
+};
+
+/** As the server sends it. A position is [longitude, latitude]. */
+export type RoutePreviewAnswer = {
+  schema_version: 1;
+  status: 'ok' | 'available' | 'success';
+  mode?: RoutePreviewRequest['mode'];
+  traffic: false;
+  /** True only with maneuvers. */
+  navigation: boolean;
+  coverage: unknown;
+  source: string;
+  distance_m: number;
+  duration_seconds: number;
+  origin?: GeoPoint;
+  destination?: GeoPoint;
+  geometry:
+    | { type: 'LineString'; coordinates: readonly (readonly number[])[] }
+    | { type: 'MultiLineString'; coordinates: readonly (readonly (readonly number[])[])[] };
+  maneuver_schema?: string;
+  route_revision?: string;
+  maneuvers?: readonly WalkingManeuver[];
+};
+
+export type RoutePreview = RoutePreviewAnswer & { sections: RouteSection[] };
+
+/** By the `status`, `error` or error `code` of an answer. */
+export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
+  outside_coverage: '所選位置超出目前測試範圍，請使用外部地圖。',
+  too_far: '起訖點超出目前測試距離，請使用外部地圖。',
+  no_route: '目前找不到可用道路路線。',
+  engine_unavailable: '路線預覽服務尚未就緒，請稍後重試或使用外部地圖。',
+  busy: '路線服務忙碌，請稍後再試。',
+};
+
+/** The answer with its drawable sections. Throws the sentence of the first rule that it breaks. */
+export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
+  const answer = asRecord(body);
+  const { source, distance_m: distance, duration_seconds: duration } = answer;
+  const hasManeuvers =
+    request.include_maneuvers === true && answer.navigation === true && answer.maneuver_schema === MANEUVER_SCHEMA;
+  const isSound =
+    answer.schema_version === 1 &&
+    ['ok', 'available', 'success'].includes(answer.status as string) &&
+    answer.traffic === false &&
+    (answer.navigation === false || hasManeuvers) &&
+    Boolean(answer.coverage) &&
+    Boolean(text(source)?.trim()) &&
+    isFiniteNumber(distance) &&
+    distance > 0 &&
+    isFiniteNumber(duration) &&
+    duration >= 0;
+  if (!isSound) throw new Error('路線服務回傳格式不符。');
+  if (answer.mode && answer.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
+  for (const end of ['origin', 'destination'] as const) {
+    const agrees = (axis: keyof GeoPoint) =>
+      Math.abs(Number(asRecord(answer[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
+    if (answer[end] && !(agrees('latitude') && agrees('longitude'))) throw new Error('路線與所選起訖點不符。');
+  }
+  return { ...(body as RoutePreviewAnswer), sections: routeGeometrySections(answer.geometry) };
+}
+
+const isId = (text: unknown): boolean => typeof text === 'string' && text.length >= 1 && text.length <= MAX_ID_LENGTH;
+
+/** As `validateRoutePreview`, for a walk with its turns. */
+export function validateWalkingManeuvers(body: unknown, request: RoutePreviewRequest): RoutePreview {
+  const route = validateRoutePreview(body, { ...request, include_maneuvers: true });
+  const { maneuvers, geometry } = route;
+  const isWalk = route.mode === 'walking' && route.navigation && geometry.type === 'LineString';
+  if (!isWalk || !isId(route.route_revision) || !isArrayWithLength(maneuvers, 0, MAX_MANEUVERS))
+    throw new Error('沒有可驗證的路口步驟。');
+
+  const seen = new Set<string>();
+  let previous = 0;
+  for (const maneuver of maneuvers) {
+    const { id, kind, geometry_index: index } = asRecord(maneuver) as WalkingManeuver;
+    const key = typeof id === 'number' ? String(id) : id;
+    const isOnRoute = Number.isInteger(index) && index >= previous && index < geometry.coordinates.length;
+    if (!walkingManeuverKinds.includes(kind) || !isOnRoute || !isId(key)) throw new Error('路口步驟與路線不符。');
+    if (seen.has(key)) throw new Error('重複的路口步驟。');
+    seen.add(key);
+    previous = index;
+  }
+  return route;
+}

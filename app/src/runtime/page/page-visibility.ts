@@ -1,0 +1,109 @@
+import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
+import { deviceClock } from './device-clock';
+
+/** The browser's event and the app's. Either may come alone, first, or twice for one change. */
+const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as const;
+
+type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
+
+/** Whether the browser shows the page and the app is in the foreground. */
+export const isPageVisible = (page: Document = document): boolean =>
+  !page.hidden && currentRuntime()?.foreground !== false;
+
+/** Whether the page may go on working. A hidden browser tab may; the app in the background may not. */
+export function isAppForeground({
+  document = globalThis.document,
+  runtime = currentRuntime(),
+}: {
+  document?: Document;
+  runtime?: VisibilityRuntime;
+} = {}): boolean {
+  if (runtime?.native !== true) return true;
+  return !document.hidden && runtime.foreground !== false;
+}
+
+/**
+ * Calls back once each time the page becomes hidden or visible, however many events report it. `hiddenS` is how long the
+ * page was hidden. It is measured by the calendar, because monotonic clocks stand still while a phone sleeps.
+ */
+export function onVisibilityChange(
+  listener: (isVisible: boolean, hiddenS: number) => void,
+  signal?: AbortSignal,
+  page: Document = document,
+): void {
+  let isVisible = isPageVisible(page);
+  let hiddenAt = deviceClock.now();
+  function check(): void {
+    if (isPageVisible(page) === isVisible) return;
+    isVisible = !isVisible;
+    if (!isVisible) hiddenAt = deviceClock.now();
+    listener(isVisible, isVisible ? Math.max(0, deviceClock.now() - hiddenAt) / 1000 : 0);
+  }
+  for (const type of VISIBILITY_EVENTS) page.addEventListener(type, check, signal && { signal });
+}
+
+export type ForegroundInterval = { dispose(): void; readonly active: boolean };
+
+export type ForegroundIntervalOptions = {
+  document?: Document;
+  runtime?: () => VisibilityRuntime | undefined;
+  events?: EventTarget;
+  schedule?: (callback: () => void, periodMs: number) => unknown;
+  cancel?: (timer: never) => void;
+};
+
+/**
+ * Starts a repeating timer that pauses while the app is in the background. The first call comes one full period after the
+ * start, and after each return to the foreground.
+ */
+export function createForegroundInterval(
+  callback: () => void,
+  periodMs: number,
+  {
+    document = globalThis.document,
+    runtime = currentRuntime,
+    events = window,
+    schedule = setInterval,
+    cancel = clearInterval,
+  }: ForegroundIntervalOptions = {},
+): ForegroundInterval {
+  let timer: { id: unknown } | undefined;
+  let disposed = false;
+  const inForeground = () => isAppForeground({ document, runtime: runtime() });
+
+  function stop(): void {
+    if (timer) cancel(timer.id as never);
+    timer = undefined;
+  }
+
+  function sync(): void {
+    if (disposed) return;
+    if (!inForeground()) stop();
+    else timer ??= { id: schedule(tick, periodMs) };
+  }
+
+  function tick(): void {
+    if (disposed) return;
+    if (inForeground()) callback();
+    else sync(); // the app has just gone to the background, and its event has not arrived yet
+  }
+
+  function dispose(): void {
+    if (disposed) return;
+    disposed = true;
+    stop();
+    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, sync);
+    events.removeEventListener('pagehide', dispose);
+  }
+
+  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, sync);
+  events.addEventListener('pagehide', dispose);
+  sync();
+
+  return {
+    dispose,
+    get active() {
+      return timer !== undefined;
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type TypedArray } from 'three';
+import { mergeAndDispose } from './join-geometries';
+
+/**
+ * Layer of meshes that are drawn as parts of a merged mesh. Taps are tested against this layer, but no camera draws it.
+ */
+export const TAP_LAYER = 1;
+
+/**
+ * Draws many static meshes of one material as a single mesh. Each mesh can still be tapped and hidden on its own. Call
+ * `refresh` after you have added or hidden meshes. Attributes that not all of them have are dropped.
+ */
+export function createMeshBatch(parent: Object3D, name: string) {
+  const members: Mesh[] = [];
+  /** For each member, the end of its part of `fullIndex`. */
+  const indexEnds: number[] = [];
+  let fullIndex: TypedArray = new Uint32Array(0);
+  let mergedMesh: Mesh | undefined;
+
+  function add(mesh: Mesh): void {
+    mesh.layers.set(TAP_LAYER);
+    members.push(mesh);
+  }
+
+  function merge(): void {
+    parent.updateWorldMatrix(true, false);
+    const toParent = parent.matrixWorld.clone().invert();
+    const attributeNames = Object.keys(members[0]!.geometry.attributes).filter((name) =>
+      members.every(({ geometry }) => geometry.hasAttribute(name)),
+    );
+    indexEnds.length = 0;
+    const shapes = members.map(({ geometry }) => {
+      const shape = new BufferGeometry().setIndex(geometry.index ?? createSequentialIndex(geometry));
+      for (const name of attributeNames) shape.setAttribute(name, geometry.getAttribute(name));
+      indexEnds.push((indexEnds.at(-1) ?? 0) + shape.index!.count);
+      return shape;
+    });
+    const geometry = mergeAndDispose(shapes);
+    let start = 0;
+    for (const mesh of members) {
+      mesh.updateWorldMatrix(true, false);
+      const end = start + mesh.geometry.getAttribute('position').count * 3;
+      const memberGeometry = new BufferGeometry();
+      for (const name of ['position', 'normal']) {
+        const mergedAttribute = geometry.getAttribute(name);
+        if (mergedAttribute)
+          memberGeometry.setAttribute(
+            name,
+            new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
+          );
+      }
+      // memberGeometry shares its arrays with the merged geometry
+      memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
+      start = end;
+    }
+    fullIndex = geometry.index!.array.slice();
+    if (mergedMesh) {
+      mergedMesh.geometry.dispose();
+      mergedMesh.geometry = geometry;
+      return;
+    }
+    const [first] = members;
+    mergedMesh = new Mesh(geometry, first!.material);
+    mergedMesh.name = name;
+    mergedMesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
+    mergedMesh.castShadow = first!.castShadow;
+    mergedMesh.receiveShadow = first!.receiveShadow;
+    parent.add(mergedMesh);
+  }
+
+  function refresh(): void {
+    if (members.length === 0) return;
+    if (indexEnds.length < members.length) merge();
+    const index = mergedMesh!.geometry.index!;
+    let indexCount = 0;
+    members.forEach((mesh, i) => {
+      if (!mesh.visible) return;
+      const memberIndex = fullIndex.subarray(indexEnds[i - 1] ?? 0, indexEnds[i]);
+      index.array.set(memberIndex, indexCount);
+      indexCount += memberIndex.length;
+    });
+    index.needsUpdate = true;
+    mergedMesh!.geometry.setDrawRange(0, indexCount);
+    mergedMesh!.visible = indexCount > 0;
+  }
+
+  let isQueued = false;
+  /** Refreshes once for all changes of the current task: zooming out can turn a hundred houses at a time. */
+  function scheduleRefresh(): void {
+    if (isQueued) return;
+    isQueued = true;
+    queueMicrotask(() => {
+      isQueued = false;
+      refresh();
+    });
+  }
+
+  return { add, refresh, scheduleRefresh };
+}
+
+/** Returns the index 0, 1, 2, … for a geometry without one, because only geometries of one kind can be merged. */
+const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
+  new BufferAttribute(
+    Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),
+    1,
+  );
+
+export type MeshBatch = ReturnType<typeof createMeshBatch>;

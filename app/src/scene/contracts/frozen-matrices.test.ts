@@ -1,0 +1,67 @@
+import { Group, Object3D, Vector3 } from 'three';
+import { expect, it, vi } from 'vitest';
+import { freezeMatrices, skipMatricesWhileHidden, updatePartsWhenMoved } from './frozen-matrices';
+
+it('keeps what stands still where it stood, and places what is added later', () => {
+  const building = new Group();
+  const wall = new Object3D();
+  wall.position.x = 5;
+  building.add(wall);
+  freezeMatrices(building);
+  const shell = new Object3D();
+  wall.add(shell);
+  shell.position.x = 2;
+  building.updateMatrixWorld();
+  expect(new Vector3().setFromMatrixPosition(wall.matrixWorld).x).toBe(5);
+  expect(new Vector3().setFromMatrixPosition(shell.matrixWorld).x).toBe(7);
+});
+
+it('follows whatever holds it, but only where that has moved', () => {
+  const [site, building, wall] = [new Group(), new Group(), new Object3D()];
+  site.add(building.add(wall));
+  freezeMatrices(building);
+  site.updateMatrixWorld();
+  const place = vi.spyOn(wall, 'updateMatrixWorld');
+  site.updateMatrixWorld(true);
+  expect(place).not.toHaveBeenCalled();
+  site.position.x = 3;
+  site.updateMatrixWorld();
+  expect(wall.matrixWorld.elements[12]).toBe(3);
+});
+
+it('has the parts of an aircraft follow its moves, while a door may still open by itself', () => {
+  const [stands, aircraft, wing, door] = [new Group(), new Group(), new Object3D(), new Object3D()];
+  stands.add(aircraft.add(wing, door));
+  wing.matrixAutoUpdate = false;
+  updatePartsWhenMoved(aircraft);
+  const x = ({ matrixWorld }: Object3D) => matrixWorld.elements[12];
+  aircraft.position.x = 30;
+  stands.updateMatrixWorld();
+  expect([wing, door].map(x)).toEqual([30, 30]);
+  door.position.x = 1;
+  const place = vi.spyOn(wing.matrixWorld, 'multiplyMatrices');
+  stands.updateMatrixWorld();
+  expect([wing, door].map(x)).toEqual([30, 31]);
+  expect(place).not.toHaveBeenCalled();
+  stands.position.x = 3;
+  stands.updateMatrixWorld();
+  expect([wing, door].map(x)).toEqual([33, 34]);
+});
+
+it('places the parts of a hidden object when it shows again', () => {
+  const aircraft = new Group();
+  const detail = new Group();
+  const wheel = new Object3D();
+  detail.add(wheel);
+  aircraft.add(detail);
+  skipMatricesWhileHidden(detail);
+  detail.visible = false;
+  aircraft.position.x = 30;
+  aircraft.updateMatrixWorld();
+  expect(wheel.matrixWorld.elements[12]).toBe(0);
+  aircraft.matrixAutoUpdate = false; // at rest since then, so nothing else has its parts placed
+  detail.matrixAutoUpdate = false;
+  detail.visible = true;
+  aircraft.updateMatrixWorld();
+  expect(wheel.matrixWorld.elements[12]).toBe(30);
+});

@@ -1,0 +1,96 @@
+import { Matrix4, Object3D } from 'three';
+
+const NO_PLACE = new Matrix4();
+
+/** For each root passed to `freezeMatrices`, how often its parts have changed. */
+const partChanges = new WeakMap<Object3D, number>();
+const movers = new WeakSet<Object3D>();
+
+/**
+ * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Undefined for
+ * other objects.
+ */
+export const partChangeCount = (root: Object3D): number | undefined => partChanges.get(root);
+
+/** Whether an object moves although it is a part of a frozen root. */
+export const isMovingPart = (object: Object3D): boolean => movers.has(object);
+
+/**
+ * Computes the matrices of everything under `root` for the last time, so that static objects cost nothing in a frame. Parts
+ * that are added later get their matrices in the next frame, and are then frozen as well.
+ */
+export function freezeMatrices(root: Object3D): void {
+  let isComplete = false;
+  const count = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
+  const notice = () => {
+    isComplete = false;
+    count();
+  };
+  count();
+  const resting = new WeakSet<Object3D>();
+  const rest = (part: Object3D) => {
+    if (resting.has(part)) return;
+    resting.add(part);
+    part.matrixAutoUpdate = false;
+    part.addEventListener('childadded', notice);
+    part.addEventListener('childremoved', count);
+  };
+  /** A parent that computes its matrix in every frame forces its parts to do so, even if it has not moved. */
+  const hasMoved = watchMatrices(root);
+  root.updateMatrixWorld = (force) => {
+    if (isComplete && !(force && hasMoved())) return;
+    Object3D.prototype.updateMatrixWorld.call(root, true);
+    root.traverse(rest);
+    hasMoved(); // remembers the present position
+    isComplete = true;
+  };
+  root.updateMatrixWorld(true);
+}
+
+/** Updates the matrices of a part that has moved under a frozen root, and of its children. */
+export function updatePartMatrices(part: Object3D): void {
+  if (!movers.has(part)) {
+    movers.add(part);
+    for (let root: Object3D | null = part; root; root = root.parent) {
+      const changes = partChanges.get(root);
+      if (changes !== undefined) partChanges.set(root, changes + 1);
+    }
+  }
+  part.updateMatrix();
+  part.updateMatrixWorld(true);
+}
+
+/**
+ * For objects that rarely move: updates their parts only when the object has moved, or the part itself. Otherwise three.js
+ * computes the matrices of all parts in every frame.
+ */
+export function updatePartsWhenMoved(object: Object3D): void {
+  const hasMoved = watchMatrices(object);
+  object.updateMatrixWorld = () => {
+    object.updateMatrix();
+    if (hasMoved()) Object3D.prototype.updateMatrixWorld.call(object, true);
+    else for (const part of object.children) part.updateMatrixWorld();
+  };
+}
+
+/** Returns a function that tells whether an object has moved since the last call. */
+function watchMatrices(object: Object3D): () => boolean {
+  const at = new Matrix4().multiplyScalar(0); // differs from every object's matrix
+  const by = new Matrix4();
+  return () => {
+    const parent = object.parent?.matrixWorld ?? NO_PLACE;
+    if (at.equals(object.matrix) && by.equals(parent)) return false;
+    at.copy(object.matrix);
+    by.copy(parent);
+    return true;
+  };
+}
+
+/** Does not update the matrices of a hidden object's parts. Updates them when the object becomes visible again. */
+export function skipMatricesWhileHidden(object: Object3D): void {
+  let behind = false;
+  object.updateMatrixWorld = (force) => {
+    if (object.visible) Object3D.prototype.updateMatrixWorld.call(object, force || behind);
+    behind = !object.visible;
+  };
+}

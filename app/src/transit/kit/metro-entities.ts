@@ -1,0 +1,45 @@
+import { Vector3 } from 'three';
+import type { SceneEntity } from '../../scene/contracts/entity';
+import { stationTitle } from './cards/train-card';
+import type { MetroTrain } from './metro-layer';
+import type { TrackPoint } from './network-data';
+
+type ThingDetails = Pick<SceneEntity, 'card' | 'viewDistanceM'> & Partial<SceneEntity>;
+
+/**
+ * Makes a train selectable. `describe` returns the train's card and view distance. `latest()` returns the train's last
+ * record, even after the train has left the layer.
+ */
+export function createTrainEntity<Train extends MetroTrain>(
+  trains: ReadonlyMap<string, Train>,
+  id: string,
+  describe: (latest: () => Train) => ThingDetails,
+): SceneEntity | undefined {
+  let train = trains.get(id);
+  if (!train) return undefined;
+  const latest = () => (train = trains.get(id) ?? train!);
+  return {
+    kind: 'metro',
+    id,
+    followName: () => latest().label?.textContent || '列車',
+    position: () => (trains.has(id) && latest().visible ? latest().position : null),
+    isGone: () => !trains.has(id),
+    ...describe(latest),
+  };
+}
+
+/** Makes a station or an exit selectable. For underground ones, the camera looks at the ground above them. */
+export function createPlaceEntity(
+  [x, y, z]: TrackPoint,
+  details: ThingDetails & Pick<SceneEntity, 'kind' | 'id' | 'followName'>,
+): SceneEntity {
+  const point = new Vector3(x, Math.max(0, y), z);
+  return { position: () => point, isGone: () => false, ...details };
+}
+
+export const createStationEntity = (
+  { id, name }: { id: string; name: string },
+  point: TrackPoint,
+  details: ThingDetails,
+): SceneEntity =>
+  createPlaceEntity(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...details });

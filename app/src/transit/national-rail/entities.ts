@@ -1,0 +1,63 @@
+import type { Object3D } from 'three';
+import { escapeHtml } from '../../core/text';
+import { type EntitySource, readUserData, type SceneEntity } from '../../scene/contracts/entity';
+import { followButton, locateButton } from '../../scene/selection/detail-card';
+import type { SearchItem } from '../../scene/selection/search-dialog';
+import type { NationalTrain } from './trains/train-pool';
+
+const VIEW_M = 200;
+
+function nationalTrainName({ serviceKey, serviceRow }: NationalTrain): string {
+  const railway = serviceKey.startsWith('THSR/') ? '高鐵' : '臺鐵';
+  return serviceRow ? `${railway} ${serviceRow.train} 次 · 往 ${serviceRow.destination}` : '列車';
+}
+
+const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(name)}</h2>
+  <p class="note">依 TDX 班次推估位置</p>
+  <div class="actions">${followButton('follow-national-train', '跟隨列車', { icon: 'train' })}
+  ${locateButton('focus-national-train', '移至列車', { icon: 'plus' })}</div>`;
+
+/** The running trains by their services. With the layer they leave the scene. */
+export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
+  const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
+  let isAwaited = false;
+
+  function find(id: string): SceneEntity | undefined {
+    const train = trainOf(id);
+    if (!train) return undefined;
+    let name = nationalTrainName(train);
+    function latestName(): string {
+      const now = trainOf(id);
+      if (now) name = nationalTrainName(now);
+      return name;
+    }
+    return {
+      kind: 'nationalTrain',
+      id,
+      viewDistanceM: VIEW_M,
+      followName: latestName,
+      position: () => trainOf(id)?.labelPosition ?? null,
+      isGone: () => !isAwaited && !trainOf(id),
+      card: () => (isAwaited || trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
+    };
+  }
+
+  function searchItem([id, train]: [string, NationalTrain]): SearchItem {
+    return {
+      id,
+      type: 'nationalTrain',
+      title: nationalTrainName(train),
+      code: id.split('/', 1)[0],
+      keywords: '鐵路 列車',
+    };
+  }
+
+  return {
+    entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
+    /** While the first boards after a look away are under way, no train is gone for good. */
+    awaitTrains(awaited: boolean): void {
+      isAwaited = awaited;
+    },
+    search: (): SearchItem[] => (root.visible ? Array.from(running, searchItem) : []),
+  };
+}

@@ -1,0 +1,146 @@
+import type { SceneEntity, SelectEntity } from '../../scene/contracts/entity';
+import { isCardShown } from '../../scene/selection/detail-card';
+import { onRowPressed } from '../kit/cards/live-card';
+import { createPlaceEntity, createStationEntity, createTrainEntity } from '../kit/metro-entities';
+import { buildStationSoundRows } from '../kit/next-trains';
+import type { StationAudio } from '../kit/sound/station-audio';
+import type { A1Feed } from './a1-feed';
+import { allEstimates } from './arrivals';
+import type { TaipeiFeeds } from './feeds';
+import { exitCard, exitTitle, stationCard } from './place-cards';
+import { AIRPORT_LINE, type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { a1ReportCard, airportLineTrainCard, demonstrationCard, estimatedTrainCard } from './train-cards';
+import type { TaipeiTrain } from './train-entries';
+
+export type StationPlayers = { airportLine: StationAudio; taipei: StationAudio };
+
+type TaipeiEntitiesOptions = {
+  selectEntity: SelectEntity;
+  stations: readonly TaipeiStation[];
+  exits: readonly TaipeiEntrance[];
+  trains: ReadonlyMap<string, TaipeiTrain>;
+  feeds: TaipeiFeeds;
+  a1: A1Feed;
+  players: StationPlayers;
+};
+
+const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
+export const EXIT_PREFIX = 'EXIT-';
+const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
+
+/** What can be chosen of the metro, with its cards and its sounds. */
+export function createTaipeiEntities({
+  selectEntity,
+  stations,
+  exits,
+  trains,
+  feeds,
+  a1,
+  players,
+}: TaipeiEntitiesOptions) {
+  let chosen: string | undefined;
+  let chosenStation: string | undefined;
+  /** Its train is not drawn yet, or no more. */
+  let chosenReport: string | undefined;
+
+  const mark = (id: string) => (isSelected: boolean) => {
+    chosen = isSelected ? id : undefined;
+  };
+
+  function findStation(id: string): SceneEntity | undefined {
+    const station = stations.find((one) => one.id === id);
+    if (!station) return findExit(id) ?? findReport(id); // the search lists stations and exits
+    const isOfAirportLine = station.line === AIRPORT_LINE;
+    const player = isOfAirportLine ? players.airportLine : players.taipei;
+    return createStationEntity(station, station.position, {
+      viewDistanceM: VIEW_M.station,
+      locateDistanceM: VIEW_M.stationFocus,
+      card() {
+        const facts = { exits, arrivals: feeds.arrivals, now: feeds.now(), a1, soundMarkup: player.markup() };
+        return { markup: stationCard(station, facts) };
+      },
+      onSelectionChange(isSelected) {
+        chosen = chosenStation = isSelected ? id : undefined;
+        if (isSelected) player.selectStation(id, isOfAirportLine ? {} : { lines: [station.line ?? WENHU] });
+        else player.cancel();
+      },
+    });
+  }
+
+  function findExit(key: string): SceneEntity | undefined {
+    const exit = exits.find(({ id }) => id === key || EXIT_PREFIX + id === key);
+    return (
+      exit &&
+      createPlaceEntity(exit.position, {
+        kind: 'metroEntrance',
+        id: exit.id,
+        followName: () => exitTitle(exit),
+        viewDistanceM: VIEW_M.exit,
+        card: () => ({ markup: exitCard(exit) }),
+        onSelectionChange: mark(exit.id),
+      })
+    );
+  }
+
+  function trainCard(train: TaipeiTrain): string {
+    if (train.kind === 'taoyuan-a1') return airportLineTrainCard(train, a1);
+    if (train.kind === 'demonstration') return demonstrationCard(train);
+    return estimatedTrainCard(train, feeds.now(), feeds.arrivals?.timing_note ?? '');
+  }
+
+  const findTrain = (id: string) =>
+    createTrainEntity(trains, id, (latest) => ({
+      viewDistanceM: VIEW_M.train,
+      card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
+      onSelectionChange: mark(id),
+      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
+    }));
+
+  /** What A1's card lists of a train that is not drawn. The camera looks at the station meanwhile. */
+  function findReport(id: string): SceneEntity | undefined {
+    const reportOf = () => a1.feed?.trains.find((train) => train.id === id);
+    const terminus = reportOf() && findStation(TERMINUS);
+    return (
+      terminus && {
+        ...terminus,
+        locateDistanceM: VIEW_M.station,
+        isGone: () => !reportOf(),
+        successor: TERMINUS_KEY,
+        card() {
+          const report = reportOf();
+          return report ? { markup: a1ReportCard(report, a1) } : null;
+        },
+        onSelectionChange(isSelected) {
+          chosen = chosenReport = isSelected ? id : undefined;
+        },
+      }
+    );
+  }
+
+  const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
+  const detail = document.getElementById('detail');
+  onRowPressed(detail, 'data-a1-report', openA1Report);
+  onRowPressed(detail, 'data-wenhu-exit', (id) => selectEntity('metroEntrance', id));
+
+  return {
+    findStation,
+    findExit,
+    findTrain,
+    get chosen() {
+      return chosen;
+    },
+    /** Once a second. */
+    tick(visible: boolean): void {
+      if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) selectEntity('metro', chosenReport);
+      const station = chosenStation;
+      const time = feeds.now();
+      players.airportLine.update({ station, rows: a1.feed?.arrivals[station ?? ''], time: a1.now(), visible });
+      players.taipei.update({
+        station,
+        rows: buildStationSoundRows(allEstimates(feeds.arrivals), station, time),
+        time,
+        visible,
+      });
+    },
+  };
+}

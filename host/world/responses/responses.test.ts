@@ -1,0 +1,149 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { aircraftIllustrationFor } from '../../../app/src/aircraft-card-art';
+import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import { AIRLINES } from '../places';
+import { midnightOf } from '../taipei';
+import { flightsOnDate } from '../world';
+import type { ApiRequest } from './asked';
+import { answerApi } from './responses';
+
+const DATE = '2026-03-20';
+const at = (hour: number) => (midnightOf(DATE) + hour * 3600) * 1000;
+
+async function ask(asked: string, more: Partial<ApiRequest> = {}) {
+  const { pathname, searchParams } = new URL(asked, 'http://host');
+  const answer = await answerApi({
+    method: 'GET',
+    path: pathname,
+    query: searchParams,
+    body: undefined,
+    headers: {},
+    now: at(10),
+    weather: 'day',
+    ...more,
+  });
+  return { ...answer, json: answer.json as Record<string, never> };
+}
+
+beforeAll(async () => void (await ask('/api/island-flights')));
+
+test.each([
+  [400, '/api/schedule'],
+  [400, '/api/schedule?airport=XXXX'],
+  [400, '/api/schedule?airport=RCTP&view=all'],
+  [400, '/api/schedule?airport=RCTP&view=lookup&code=BR&date=2026-03-20'],
+  [400, '/api/schedule?airport=RCTP&view=lookup&code=BR192&date=2026-02-30'],
+  [400, '/api/flights?airport=RCBS'],
+  [400, '/api/environment?airport='],
+  [404, '/api/nothing'],
+  [404, '/api/schedule/RCTP'],
+])('answers %i with a reason: %s', async (status, path) => {
+  expect(await ask(path)).toMatchObject({ status, json: { error: expect.any(String) } });
+});
+
+test('the same second always gets the same answer, also after others were asked', async () => {
+  for (const path of ['/api/flights?airport=RCTP', '/api/island-flights', '/api/schedule?airport=RCSS&view=scene']) {
+    const first = JSON.stringify(await ask(path));
+    await ask(path, { now: at(13) });
+    expect(JSON.stringify(await ask(path, { now: at(10) + 400 }))).toBe(first);
+  }
+});
+
+test('an aircraft stays on the map of the island when its newest report lacks the course', async () => {
+  const answers = await Promise.all([8, 12, 16, 20].map((hour) => ask('/api/island-flights', { now: at(hour) })));
+  const aircraft = answers.flatMap(
+    ({ json }) => json['aircraft'] as { heading?: number; samples: { heading?: number }[] }[],
+  );
+  const isUntold = ({ heading }: { heading?: number }) => heading === undefined;
+  expect(aircraft.some(({ samples }) => isUntold(samples.at(-1)!) && !samples.every(isUntold))).toBe(true);
+  expect(aircraft.filter((one) => isUntold(one) && !one.samples.every(isUntold))).toEqual([]);
+});
+
+type Seen = { id: string; flight_code: string; on_ground: boolean; observed_at: number; position: number[] };
+
+test('positions and boards tell the same story, within the minute and a half that news may take', async () => {
+  const faults: string[] = [];
+  let checked = 0;
+  const boardAt = async (icao: string, now: number) =>
+    (await ask(`/api/schedule?airport=${icao}`, { now })).json['services'] as ScheduleRow[];
+  const seenAt = async (icao: string, now: number) =>
+    (await ask(`/api/flights?airport=${icao}`, { now })).json['aircraft'] as Seen[];
+  for (const icao of ['RCTP', 'RCSS', 'RCKH']) {
+    for (let hour = 6; hour < 23; hour += 0.7) {
+      const [now, later] = [at(hour), at(hour) + 90_000];
+      const [board, laterBoard] = [await boardAt(icao, now), await boardAt(icao, later)];
+      const [seen, laterSeen] = [await seenAt(icao, now), await seenAt(icao, later)];
+      expect(new Set(seen.map(({ id }) => id)).size).toBe(seen.length);
+      for (const row of board) {
+        const isSeen = (one: Seen) => one.flight_code === row.code;
+        const before = seen.find(isSeen);
+        const after = laterSeen.find(isSeen);
+        if (!before || !after || board.filter(({ code }) => code === row.code).length > 1) continue;
+        checked++;
+        const happened = (one: Seen) => one.on_ground === (row.kind === 'arrival');
+        if (row.completed && !happened(after)) faults.push(`${icao} ${hour} ${row.code}: ${row.remark} too early`);
+        if (happened(before) && !laterBoard.find(({ id }) => id === row.id)!.completed)
+          faults.push(`${icao} ${hour} ${row.code}: ${row.remark} too late`);
+      }
+    }
+  }
+  expect(checked).toBeGreaterThan(200);
+  expect(faults).toEqual([]);
+});
+
+test('airlines of a day are listed, codeshares are single codes, and freighters have pictures', async () => {
+  const listed = (await ask('/api/airline-brands')).json['airlines'] as { icao: string }[];
+  const designators = new Set(listed.map(({ icao }) => icao));
+  const flights = flightsOnDate(DATE);
+  const airlines = new Set(flights.map(({ service }) => AIRLINES.get(service.airline)!.icao));
+  expect([...airlines].filter((icao) => !designators.has(icao))).toEqual([]);
+  const partners = flights.flatMap(({ service }) => service.partners);
+  expect(partners.filter((code) => !/^[A-Z\d]{2}\d{1,4}$/.test(code))).toEqual([]);
+  const freighters = new Set(flights.filter(({ service }) => service.kind === 'cargo').map((one) => one.aircraft.type));
+  expect(freighters.size).toBeGreaterThan(3);
+  for (const model of freighters) expect(aircraftIllustrationFor({ model, is_cargo: true }), model).not.toBeNull();
+});
+
+test('Taichung gets received positions as its page takes them, matched to its board', async () => {
+  const rows: Record<string, unknown>[] = [];
+  for (let hour = 7; hour < 19; hour += 0.25) {
+    const { json } = await ask('/api/flights?airport=RCMQ', { now: at(hour) });
+    expect(json).toMatchObject({
+      airport: 'RCMQ',
+      observed_only: true,
+      height_illustration: true,
+      sample_kind: 'shared-observation',
+    });
+    rows.push(...(json['rows'] as Record<string, unknown>[]));
+  }
+  expect(rows.length).toBeGreaterThan(20);
+  for (const row of rows) expect(row['id']).toMatch(/^[0-9a-f]{6}$/);
+  const matched = rows.flatMap<Record<string, string>>(
+    ({ board_match }) => (board_match as Record<string, string> | undefined) ?? [],
+  );
+  expect(matched.length).toBeGreaterThan(0);
+  for (const { status_display } of matched) expect(status_display).toMatch(/^[\u4e00-\u9fff]+$/);
+});
+
+test('marks positions as simulated only when the host is told to', async () => {
+  const plain = await ask('/api/flights?airport=RCTP');
+  expect(plain.json['mode'] ?? plain.json['sample_kind']).toBeUndefined();
+  const marked = await ask('/api/flights?airport=RCTP', { marked: true });
+  expect(marked.json).toMatchObject({ mode: 'simulation', sample_kind: 'synthetic-fixture' });
+});
+
+test('the host can hold the weather; the wind stays that of the day, since it decides the runways', async () => {
+  const [day, fog] = [
+    await ask('/api/environment?airport=RCTP'),
+    await ask('/api/environment?airport=RCTP', { weather: 'fog' }),
+  ];
+  expect(fog.json['weather']).toMatchObject({ description: '霧', status: 'live' });
+  expect((fog.json['weather'] as { visibility_m: number }).visibility_m).toBeLessThan(1000);
+  expect(fog.json['weather']['wind_direction']).toBe(day.json['weather']['wind_direction']);
+});
+
+test('an announcement without a flight is refused, whatever it holds', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const body of [undefined, null, 'text', new Uint8Array(3), {}, { code: '; rm -rf' }])
+    expect((await ask('/api/announcement', { method: 'POST', body })).status).toBe(400);
+});

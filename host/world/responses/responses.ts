@@ -1,0 +1,117 @@
+import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
+import { airlineNameDataset, airlineNameOverrides } from '../../../app/src/flights/airline-name-tables';
+import { airlineBrands } from '../../../app/src/flights/brand-table';
+import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
+import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
+import { VOICE_ENGINE } from '../../speech/synthesiser';
+import { TRANSIT_ANSWERS } from '../../transit/responses';
+import { AIRLINES, placeByIcao } from '../places';
+import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
+import { environmentAnswer } from './environment';
+import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
+import { lookupAnswer, scheduleAnswer } from './schedules';
+import { announcementAudio, voiceAnswer } from './voice';
+
+type ApiAnswer = {
+  status: number;
+  json?: unknown;
+  bytes?: Uint8Array;
+  contentType?: string;
+  headers?: Readonly<Record<string, string>>;
+};
+
+const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
+
+/** Tail colours, by eye, of airlines that fly here and that the app's own table lacks. */
+const OTHER_TAILS: Readonly<Record<string, string>> = {
+  '3U': '#c8102e',
+  FM: '#d7000f',
+  HB: '#1b3f8b',
+  KZ: '#00479d',
+  LD: '#ffcc00',
+  QH: '#00558c',
+  VZ: '#e31e24',
+};
+const listed = new Set(airlineBrands.map(({ iata }) => iata));
+const otherBrands = [...AIRLINES.values()]
+  .filter(({ iata }) => !listed.has(iata))
+  .map(({ iata, icao, nameEn: name }) => {
+    const colour = OTHER_TAILS[iata];
+    return { iata, icao, name, tail: null, paint: null, ...(colour && { tail_colour: colour, colour }) };
+  });
+
+/** With their Chinese names and the designators that they fly under here; the models wear the airlines' pictures too. */
+const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
+  ...brand,
+  icao: AIRLINES.get(brand.iata)?.icao ?? brand.icao,
+  name_zh: airlineNameOverrides[brand.iata] ?? airlineNameDataset[brand.iata]?.name ?? AIRLINES.get(brand.iata)?.name,
+  ...(brand.tail && { livery_mode: 'image' }),
+}));
+
+const ANSWERS: Record<string, Handler> = {
+  ...TRANSIT_ANSWERS,
+  'GET /api/schedule': ({ query, seconds }) => {
+    const icao = query.get('airport') ?? '';
+    if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');
+    const view = query.get('view');
+    if (view === 'lookup') return lookupAnswer(icao, flightCode(query), isoDate(query), seconds);
+    if (view && view !== 'scene') throw new Refusal('unknown view');
+    return scheduleAnswer(icao, seconds, view === 'scene');
+  },
+  'GET /api/flights': ({ query, seconds, marked, unheard }) => {
+    const icao = sceneAirport(query);
+    const answer = icao === 'RCMQ' ? taichungAnswer(seconds, unheard) : sceneAnswer(icao, seconds);
+    return marked ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
+  },
+  'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
+  'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(sceneAirport(query), seconds, weather),
+  'GET /api/flight-airports': () => ({
+    airports: [...AIRPORT_CODES, ...REGIONAL_AIRPORTS].map((icao) => {
+      const { iata, name } = placeByIcao.get(icao)!;
+      return { icao, iata, short_name: name, available: true };
+    }),
+  }),
+  'GET /api/airline-brands': () => ({ airlines: BRANDS }),
+  // accounts belong to the host's stand-in for the native member service; here everybody is a guest
+  'GET /api/member/state': () => ({ csrf: '', pending: false }),
+  'GET /api/voice': ({ query }) => {
+    sceneAirport(query);
+    return voiceAnswer();
+  },
+};
+
+/** POST /api/announcement. Without a voice the page plays its own chime and shows the text. */
+async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
+  const spec = body as AnnouncementSpec | null;
+  if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))
+    throw new Refusal('no announcement');
+  const bytes = await announcementAudio(spec);
+  if (!bytes) return { status: 503, json: { status: 'unavailable', error: 'no voice for this announcement' } };
+  return { status: 200, bytes, contentType: 'audio/wav', headers: { 'X-Voice-Engine': VOICE_ENGINE } };
+}
+
+export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
+  const asked = `${request.method} ${request.path}`;
+  try {
+    if (asked === 'POST /api/announcement') return await announcement(request);
+    const answer = ANSWERS[asked];
+    if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
+    return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
+  } catch (error) {
+    if (error instanceof Refusal) return error.answer;
+    throw error;
+  }
+}
+
+function flightCode(query: URLSearchParams): string {
+  const code = canonicalFlightCode(query.get('code'));
+  if (!isFlightCode(code)) throw new Refusal('no flight code');
+  return code;
+}
+
+function isoDate(query: URLSearchParams): string {
+  const date = query.get('date') ?? '';
+  const known = /^\d{4}-\d{2}-\d{2}$/.test(date) && new Date(`${date}T00:00:00Z`).toJSON()?.startsWith(date);
+  if (!known) throw new Refusal('no date');
+  return date;
+}
