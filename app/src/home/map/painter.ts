@@ -114,20 +114,20 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
   function paintLand(theme: MapTheme): void {
     const layer = makeLayer();
     fillRegion(layer, '#fff');
-    blendDimmed(layer, theme.terrainOpacity, theme.reliefBrightness, () => drawPicture(layer, pictures.relief));
+    blendDimmed(layer, theme.terrain, theme.brightness, () => drawPicture(layer, pictures.relief));
     layer.globalCompositeOperation = 'multiply';
     fillRegion(layer, landGradient(theme));
     applyMask(layer, landMask);
     drawLayer(context, layer.canvas);
 
-    fillRegion(layer, theme.landEdge);
+    fillRegion(layer, theme.edge);
     applyMask(layer, coastMask);
     drawLayer(context, layer.canvas);
     layer.canvas.width = layer.canvas.height = 0; // frees its memory at once
   }
 
-  function createTwilightGradient({ isSunrise }: MapTheme): CanvasGradient | null {
-    const element = isSunrise ? gradients.sunrise : gradients.sunset;
+  function createTwilightGradient({ sunrise }: MapTheme): CanvasGradient | null {
+    const element = sunrise ? gradients.sunrise : gradients.sunset;
     if (!element) return null;
     const readCoordinate = (name: string) => Number(element.getAttribute(name));
     const gradient = context.createLinearGradient(
@@ -150,13 +150,13 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
 
   function paint(theme: MapTheme): void {
     fillRegion(context, theme.sea);
-    blendDimmed(context, theme.oceanOpacity, theme.reliefBrightness, () => drawLayer(context, ocean));
+    blendDimmed(context, theme.ocean, theme.brightness, () => drawLayer(context, ocean));
     paintLand(theme);
-    context.globalAlpha = theme.nightOpacity;
+    context.globalAlpha = theme.night;
     drawPicture(context, pictures.night);
-    const glow = theme.twilightOpacity > 0 ? createTwilightGradient(theme) : null;
-    if (glow) fillRegion(context, glow, theme.twilightOpacity);
-    fillRegion(context, WEATHER_SHADE, theme.weatherDimming);
+    const glow = theme.twilight > 0 ? createTwilightGradient(theme) : null;
+    if (glow) fillRegion(context, glow, theme.twilight);
+    fillRegion(context, WEATHER_SHADE, theme.weather);
   }
 
   /** Copies the painted map to a context whose coordinates are map units. */

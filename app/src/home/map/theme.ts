@@ -5,16 +5,16 @@ type Colour = readonly [number, number, number];
 /** Colours and opacities of the painted map. The home theme sets them as CSS variables on the root element. */
 export type MapTheme = {
   sea: string;
-  landEdge: string;
+  edge: string;
   landStart: Colour;
   landEnd: Colour;
-  oceanOpacity: number;
-  terrainOpacity: number;
-  reliefBrightness: number;
-  nightOpacity: number;
-  twilightOpacity: number;
-  weatherDimming: number;
-  isSunrise: boolean;
+  ocean: number;
+  terrain: number;
+  brightness: number;
+  night: number;
+  twilight: number;
+  weather: number;
+  sunrise: boolean;
 };
 
 const DEFAULT_LAND_START: Colour = [0xc5, 0xdf, 0xd2];
@@ -32,15 +32,15 @@ export function readMapTheme(style: Pick<CSSStyleDeclaration, 'getPropertyValue'
   };
   return {
     sea: text('--ocean-bg') || '#c3dfeb',
-    landEdge: text('--land-edge') || '#6b978c',
+    edge: text('--land-edge') || '#6b978c',
     landStart: readColour('--land-start', DEFAULT_LAND_START),
     landEnd: readColour('--land-end', DEFAULT_LAND_END),
-    oceanOpacity: readFraction('--map-ocean-opacity', 0.85),
-    terrainOpacity: readFraction('--map-terrain-opacity', 0.65),
-    reliefBrightness: readFraction('--map-relief-brightness', 1),
-    nightOpacity: readFraction('--map-night-opacity', 0),
-    twilightOpacity: readFraction('--map-twilight-opacity', 0),
-    weatherDimming: readFraction('--home-weather-dimming', 0),
-    isSunrise: text('--map-twilight-fill').includes('map-sunrise-fill'),
+    ocean: readFraction('--map-ocean-opacity', 0.85),
+    terrain: readFraction('--map-terrain-opacity', 0.65),
+    brightness: readFraction('--map-relief-brightness', 1),
+    night: readFraction('--map-night-opacity', 0),
+    twilight: readFraction('--map-twilight-opacity', 0),
+    weather: readFraction('--home-weather-dimming', 0),
+    sunrise: text('--map-twilight-fill').includes('map-sunrise-fill'),
   };
 }

@@ -25,7 +25,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   /** Unix seconds. */
   observed_at: number;
   /** Distance from the runway's start, seen in the direction of the movement, metres. */
-  distanceM: number;
+  order: number;
   /** The scheduled flight, if only one matches. */
   service?: Raw;
   /** Fields that identify the airline and the route. */
@@ -179,7 +179,7 @@ function createRunwayAxis({ points: [first, second], width }: RunwayGeometry, be
 }
 type RunwayAxis = ReturnType<typeof createRunwayAxis>;
 
-type Classification = Pick<RunwayMovement, 'kind' | 'phase' | 'distanceM'>;
+type Classification = Pick<RunwayMovement, 'kind' | 'phase' | 'order'>;
 type Candidate = Classification & { runway: RunwayGeometry; cross: number };
 
 function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: number, now: number): Candidate | null {
@@ -195,21 +195,21 @@ function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: numbe
   else if (report.onGround === false)
     classification =
       isOverRunway && isTouchingDown(report, runwayAxis, direction, along)
-        ? { kind: 'arrival', phase: '跑道位置觀測', distanceM: along }
+        ? { kind: 'arrival', phase: '跑道位置觀測', order: along }
         : (classifyFlight(report, runwayAxis.length, along, cross) ??
           classifyLowPass(report, runway, bearing, along, now));
   return classification && { ...classification, runway, cross };
 }
 
-function classifyRoll({ speedKmh, recent, services }: Report, distanceM: number): Classification | null {
+function classifyRoll({ speedKmh, recent, services }: Report, order: number): Classification | null {
   const wasAirborne = recent.some(({ onGround }) => onGround === false);
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
   if (speedKmh < ROLL_KMH.min) return null;
-  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', distanceM };
+  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', order };
   const arrives = services.some(({ kind }) => kind === 'arrival');
   if (wasOnGround && speedKmh >= ROLL_KMH.minTakeOff && !arrives)
-    return { kind: 'departure', phase: '起飛滑跑', distanceM };
-  return { kind: 'unknown', phase: '跑道位置觀測', distanceM };
+    return { kind: 'departure', phase: '起飛滑跑', order };
+  return { kind: 'unknown', phase: '跑道位置觀測', order };
 }
 
 /**
@@ -240,9 +240,9 @@ function classifyFlight(report: Report, length: number, along: number, cross: nu
   if (!(speedKmh > FLYING.minKmh && altitude < FLYING.maxAltitudeM && cross < FLYING.maxCrossM)) return null;
   const wasOnGround = recent.some(({ onGround }) => onGround === true);
   if (wasOnGround && verticalRate > MIN_VERTICAL_RATE_FPM && along > 300 && along < length + 2500)
-    return { kind: 'departure', phase: '離地爬升', distanceM: along };
+    return { kind: 'departure', phase: '離地爬升', order: along };
   if (verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100 && along > -MAX_APPROACH_M && along < 0.4 * length)
-    return { kind: 'arrival', phase: along < 0 ? '進場降落' : '接地區觀測', distanceM: Math.abs(along) };
+    return { kind: 'arrival', phase: along < 0 ? '進場降落' : '接地區觀測', order: Math.abs(along) };
   return null;
 }
 
@@ -254,7 +254,7 @@ function classifyLowPass(
   report: Report,
   runway: RunwayGeometry,
   bearing: number,
-  distanceM: number,
+  order: number,
   now: number,
 ): Classification | null {
   const { raw, position, verticalRate, altitude, track, speedKmh, at, recent } = report;
@@ -287,9 +287,7 @@ function classifyLowPass(
     },
     now,
   );
-  return activity?.state === '跑道高速航機（起降待確認）'
-    ? { kind: 'unknown', phase: '跑道位置觀測', distanceM }
-    : null;
+  return activity?.state === '跑道高速航機（起降待確認）' ? { kind: 'unknown', phase: '跑道位置觀測', order } : null;
 }
 
 // ── All runways ──
@@ -334,8 +332,7 @@ export function classifyRunwayMovements(
     const [first, second] = movements
       .get(runway)!
       .sort(
-        (a, b) =>
-          PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.distanceM - b.distanceM,
+        (a, b) => PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.order - b.order,
       );
     const ambiguous =
       second !== undefined &&
