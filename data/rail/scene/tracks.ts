@@ -80,7 +80,7 @@ export function layTrackPair(prefix: string, line: Alignment, heights: readonly 
 export function thinSamples(
   samples: readonly TrackPoint[],
   needed: readonly number[] = [],
-  { exactM = EXACT_M, longestM = MAX_STEP_M } = {},
+  { exactM = EXACT_M, maxLengthM = MAX_STEP_M } = {},
 ): number[] {
   const flat = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
   const fits = (from: number, to: number): boolean => {
@@ -89,7 +89,7 @@ export function thinSamples(
       if (Math.abs(samples[index][1] - height) > exactM) return false;
       if (nearestPointOnPolyline([flat(from), flat(to)], flat(index)).distance > exactM) return false;
     }
-    return (to - from) * SAMPLE_M <= longestM;
+    return (to - from) * SAMPLE_M <= maxLengthM;
   };
   const musts = new Set(needed);
   const kept = [0];
