@@ -43,7 +43,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const plain = await open('home', {
     until: 'load',
     before: withoutConfig,
-    expected: /did not start|app-config/,
+    expected: /could not be started|app-config/,
   });
   await plain.waitForSelector('html[data-home-transition="ready"]');
   expectThat(await plain.locator('.home-brand').isVisible(), 'without its configuration the page can be read');
