@@ -130,9 +130,10 @@ export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
     const share = projectOntoSegment(from, to, point[0], point[1]);
-    const place = lerpPlanPoint(from, to, share);
-    const away = distance(point, place);
-    if (away < best.distance) best = { point: place, distance: away, along: start + length * share, segment: i - 1 };
+    const candidate = lerpPlanPoint(from, to, share);
+    const candidateM = distance(point, candidate);
+    if (candidateM < best.distance)
+      best = { point: candidate, distance: candidateM, along: start + length * share, segment: i - 1 };
     start += length;
   }
   return best;
@@ -159,9 +160,9 @@ export function offsetPolyline(line: Polyline, metres: number | readonly number[
   const first = typeof metres === 'number' ? metres : metres[0];
   const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((reach) => 2 * Math.abs(reach));
   const corners = ribbonCorners(line, width, 0);
-  const beside: PlanPoint[] = [];
-  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) beside.push([corners[i], corners[i + 2]]);
-  return beside;
+  const parallel: PlanPoint[] = [];
+  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) parallel.push([corners[i], corners[i + 2]]);
+  return parallel;
 }
 
 /**
@@ -270,9 +271,9 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
 /** Cuts off the part of a convex ring where `depth` is negative. `depth` must be linear across the plan. */
 export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
-    const [here, there] = [depth(from), depth(to)];
-    const crossing = here * there < 0 ? [lerpPlanPoint(from, to, here / (here - there))] : [];
-    return here >= 0 ? [from, ...crossing] : crossing;
+    const [fromDepth, toDepth] = [depth(from), depth(to)];
+    const crossing = fromDepth * toDepth < 0 ? [lerpPlanPoint(from, to, fromDepth / (fromDepth - toDepth))] : [];
+    return fromDepth >= 0 ? [from, ...crossing] : crossing;
   });
 
 /** The part of a convex ring between two values of its first coordinate. */

@@ -1,5 +1,5 @@
 import { EXTERNAL_PAGES } from '../core/sources';
-import { escapeHtml, searchForm } from '../core/text';
+import { escapeHtml, normalizeForSearch } from '../core/text';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { flightKind } from './flight-codes';
@@ -381,7 +381,7 @@ export function flightSearchText(row: ScheduleRow): string {
     ...listOf(row.airlines),
     ...related,
   ];
-  return searchForm(texts.join('|'));
+  return normalizeForSearch(texts.join('|'));
 }
 
 /** Whether every word of the query occurs in a text of `flightSearchText`. */
@@ -390,7 +390,7 @@ export const matchesSearchText = (text: string, query: string): boolean =>
     .normalize('NFKC')
     .trim()
     .split(/\s+/)
-    .every((term) => text.includes(searchForm(term)));
+    .every((term) => text.includes(normalizeForSearch(term)));
 
 /** Whether every word of the query occurs somewhere in the row's codes, airlines or places. */
 export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>

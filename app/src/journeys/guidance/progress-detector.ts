@@ -1,4 +1,4 @@
-import { type GeoPoint, isOfFuture } from '../../core/geo-frame';
+import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
 import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
@@ -161,7 +161,7 @@ export function createProgressDetector() {
     if (target.key !== key) reset(target.key);
     if (!isGuidanceFix(fix, now) || !isOnGlobe(target.from) || !isOnGlobe(target.to)) return refuse();
     const { coords, timestamp: time } = fix;
-    if (last && isOfFuture(last.time, now)) interrupt();
+    if (last && isFixInFuture(last.time, now)) interrupt();
     if (last && time <= last.time) return answer('unchanged');
     if (last && time - last.time > gap) interrupt();
 

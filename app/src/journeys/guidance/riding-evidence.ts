@@ -1,4 +1,4 @@
-import { type GeoPoint, isOfFuture } from '../../core/geo-frame';
+import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
 import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
@@ -130,7 +130,7 @@ export function observeRidingEvidence(
   const projection = projectOntoTrack(coords, track.coordinates);
   if (!projection || projection.distance > Math.max(ON_TRACK_M, coords.accuracy)) return startOver('off-route', null);
   state.locationStatus = 'available';
-  const previous = state.lastPosition && !isOfFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
+  const previous = state.lastPosition && !isFixInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
   if (previous && stamp <= previous.stamp) return false;
   state.lastPosition = { ...projection, stamp };
   if (!previous) return false;

@@ -1,4 +1,4 @@
-import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiOtherDay } from '../../core/taipei-time';
+import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiDayUnlessToday } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { isOnTodaysList, scheduledTimeMs } from '../../flights/flight-day';
 import {
@@ -45,7 +45,7 @@ function metaLine({ service_date: date, status, complete, fetched_at }: Board, f
 function rowMarkup(row: OfficialDisplayRow, index: number, now: number): string {
   const { code, airline } = parseFlightDisplay(row.flight_display);
   const scheduled = scheduledTimeMs(row);
-  const day = Number.isNaN(scheduled) ? '' : taipeiOtherDay(scheduled, now);
+  const day = Number.isNaN(scheduled) ? '' : taipeiDayUnlessToday(scheduled, now);
   const gate = row.boarding_gate_display ? `<small>登機門 ${escapeHtml(row.boarding_gate_display)}</small>` : '';
   const status =
     (row.status_display || row.remark || '狀態未提供') + (row.source_status === 'stale' ? ' · 更新延遲' : '');

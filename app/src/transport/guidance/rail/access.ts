@@ -1,4 +1,4 @@
-import { type GeoPoint, isOfFuture, isPositionFixUsable } from '../../../core/geo-frame';
+import { type GeoPoint, isFixInFuture, isPositionFixUsable } from '../../../core/geo-frame';
 import { isFiniteNumber } from '../../../core/readers';
 import { escapeHtml } from '../../../core/text';
 import { haversineMeters } from '../../../flights/geo-helpers';
@@ -35,7 +35,7 @@ export type StationAccess = {
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
   const [now, last] = [pageNow(), state.accessPosition];
   if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, now)) return false;
-  if (last && fix.timestamp <= last.timestamp && !isOfFuture(last.timestamp, now)) return false;
+  if (last && fix.timestamp <= last.timestamp && !isFixInFuture(last.timestamp, now)) return false;
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
   return true;
