@@ -7,9 +7,9 @@ import {
   belongsToToday,
   expectedTimeMs,
   isOnTodaysList,
-  otherServiceDate,
-  scheduledText,
   scheduledTimeMs,
+  scheduledTimeText,
+  serviceDateIfDifferent,
   serviceEventTime,
 } from '../../flights/flight-day';
 import { routePlaceMarkup } from '../../flights/flight-identity';
@@ -120,7 +120,7 @@ export const displayedCode = (row: ScheduleRow): string => row.operating_code ||
 
 /** Identifies a flight in its list, so that its row is reused when the list is rendered again. */
 export const rowKey = (row: ScheduleRow): string =>
-  row.service_id || row.id || `${displayedCode(row)}|${scheduledText(row)}`;
+  row.service_id || row.id || `${displayedCode(row)}|${scheduledTimeText(row)}`;
 
 /** Lists the codeshare codes of the flight. Empty if there are none. */
 export function codesharesText(row: ScheduleRow): string {
@@ -152,7 +152,7 @@ function timeMarkup(row: ScheduleRow, clockOnly: boolean, now: number): string {
 }
 
 export function serviceDateMarkup(row: ScheduleRow): string {
-  const date = otherServiceDate(row);
+  const date = serviceDateIfDifferent(row);
   return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 

@@ -1,6 +1,6 @@
 import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import { flatOffset, haversineMeters, isGlobeCoordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
@@ -35,7 +35,7 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   let best: TrackProjection | null = null;
   let passed = 0;
   for (let index = 1; index < line.length; index += 1) {
-    const { distance, along, length } = footOnSegment(line[index - 1]!, line[index]!);
+    const { distance, along, length } = nearestToOriginOnSegment(line[index - 1]!, line[index]!);
     if (length > 0 && (!best || distance < best.distance)) best = { distance, progress: passed + along };
     passed += length;
   }
@@ -51,7 +51,7 @@ const measured = new WeakMap<VerifiedTrack, boolean>();
 const taken = new WeakMap<TransitLeg, VerifiedTrack>();
 
 function isSoundLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
-  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isOnGlobe)) return false;
+  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isGlobeCoordinate)) return false;
   const length = lengthOf(coordinates);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }

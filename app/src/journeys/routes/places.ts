@@ -1,6 +1,6 @@
 import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
 import { asRecord } from '../../core/readers';
-import { byDistance } from '../../flights/geo-helpers';
+import { sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 
@@ -57,7 +57,7 @@ export function nearbyPlaces<Place extends Partial<GeoPoint>>(
   { limit = 5, radius = 5000 } = {},
 ): (Place & { distance: number })[] {
   if (!isInTaiwanBounds(position)) return [];
-  return byDistance(points.filter(isInTaiwanBounds) as (Place & GeoPoint)[], position)
+  return sortByDistance(points.filter(isInTaiwanBounds) as (Place & GeoPoint)[], position)
     .filter(({ distance }) => distance <= radius)
     .slice(0, limit);
 }

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
 import type { ServiceFields } from './responses';
@@ -105,7 +105,7 @@ function spanIn(
 
 const isNear = (station: NetworkStation, point?: NamedPoint): boolean =>
   stationMatchKey(point?.name) === stationMatchKey(station.name) &&
-  isOnGlobe(point) &&
+  isGlobeCoordinate(point) &&
   haversineMeters(station, point) < NEAR_M;
 
 function segmentOf(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {

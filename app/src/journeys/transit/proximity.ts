@@ -1,7 +1,7 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { isArrayWithLength } from '../../core/readers';
-import { byDistance, flatOffset, footOnSegment, isOnGlobe } from '../../flights/geo-helpers';
+import { flatOffset, isGlobeCoordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
@@ -28,7 +28,7 @@ export const isAccurateFix = (fix: PositionFix | null | undefined, now: number):
 export const stationsByDistance = <Given extends Station>(
   stations: readonly Given[],
   from: GeoPoint,
-): NearStation<Given>[] => byDistance(stations.filter(isOnGlobe) as (Given & GeoPoint)[], from);
+): NearStation<Given>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (Given & GeoPoint)[], from);
 
 const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(AMBIGUOUS_M, coords.accuracy);
@@ -90,10 +90,12 @@ export function detectAirportPresence(
 
   const points = airports.flatMap(({ airport, reference_points }) =>
     entriesOf(reference_points)
-      .filter(isOnGlobe)
+      .filter(isGlobeCoordinate)
       .map((point) => ({ ...point, airport })),
   );
-  const near = byDistance(points, fix.coords).filter(({ distance }) => distance + fix.coords.accuracy < NEAR_AIRPORT_M);
+  const near = sortByDistance(points, fix.coords).filter(
+    ({ distance }) => distance + fix.coords.accuracy < NEAR_AIRPORT_M,
+  );
   const [nearest] = near;
   if (!nearest) return null;
   const rival = near.find(({ airport }) => airport !== nearest.airport);
@@ -108,12 +110,12 @@ function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
   const vertices = polygon.map((pair) =>
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
-  if (!vertices.every(isOnGlobe)) return false;
+  if (!vertices.every(isGlobeCoordinate)) return false;
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
   let inside = false;
   for (const [index, end] of ring.entries()) {
     const start = ring.at(index - 1)!;
-    if (footOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
+    if (nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
     const [[x0, y0], [x1, y1]] = [start, end];
     if (y0 > 0 !== y1 > 0 && x0 - (y0 * (x1 - x0)) / (y1 - y0) > 0) inside = !inside;
   }
