@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord } from '../../core/readers';
 import { abortError, isOnline, postJson } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isInTaiwanBounds, parseRetryAfter, usualWaitSeconds } from '../../runtime/requests/request-rules';
+import { defaultWaitSeconds, isInTaiwanBounds, parseRetryAfter } from '../../runtime/requests/request-rules';
 import {
   type JourneyDestination,
   type JourneyPreview,
@@ -75,7 +75,7 @@ export function createJourneyClient({ fetcher, online = isOnline, now = pageNow 
     const given = asRecord(await response.json().catch(() => null)).reason;
     const reason = typeof given === 'string' ? given : '';
     const asked = parseRetryAfter(response.headers.get('Retry-After'), now());
-    const seconds = asked || (response.status === TOO_MANY ? usualWaitSeconds(reason) : 0);
+    const seconds = asked || (response.status === TOO_MANY ? defaultWaitSeconds(reason) : 0);
     if (seconds > 0) cooldown = { until: now() + seconds * 1000, reason };
     return refusal(response.status, reason, seconds);
   }
@@ -84,7 +84,7 @@ export function createJourneyClient({ fetcher, online = isOnline, now = pageNow 
     if (!online()) throw new Error('請連線後再規劃混合交通。');
     if (signal?.aborted) throw abortError();
     if (remaining() > 0) throw refusal(TOO_MANY, cooldown.reason, remaining());
-    if (inFlight) throw refusal(TOO_MANY, 'busy', usualWaitSeconds('busy'));
+    if (inFlight) throw refusal(TOO_MANY, 'busy', defaultWaitSeconds('busy'));
     inFlight = true;
     try {
       const response = await fetcher('/api/transit/journeys/preview', postJson(request, signal));

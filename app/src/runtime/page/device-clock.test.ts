@@ -14,7 +14,7 @@ test('a clock that is set back runs on, also when it is put right again; one tha
   function after(minutes: number, { set = 0, asleep = 0 }): [number, number] {
     calendar += (minutes + set + asleep) * MINUTE;
     steady += minutes * MINUTE;
-    return [(clock.now() - HOUR) / MINUTE, clock.leaps];
+    return [(clock.now() - HOUR) / MINUTE, clock.jumpCount];
   }
   expect(after(0, {})).toEqual([0, 0]);
   expect(after(1, {})).toEqual([1, 0]);

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { loadInTurn } from './picture-turn';
+import { loadAfterVisiblePictures } from './picture-turn';
 
 test('pictures wait for those that one sees, unless somebody opens their page', async () => {
   vi.useFakeTimers();
@@ -10,8 +10,8 @@ test('pictures wait for those that one sees, unless somebody opens their page', 
     image.getClientRects = () => [image.getBoundingClientRect()] as unknown as DOMRectList;
   }
   const turns: string[] = [];
-  loadInTurn(() => turns.push('all'));
-  loadInTurn(() => turns.push('map'), 'map');
+  loadAfterVisiblePictures(() => turns.push('all'));
+  loadAfterVisiblePictures(() => turns.push('map'), 'map');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(turns).toEqual([]);
   document.documentElement.dataset['homePage'] = 'map';
