@@ -37,8 +37,8 @@ type Action = (data: ActionData, element: HTMLElement) => unknown;
 type Opener = { action: string; key: string; ref: string; event: string };
 
 /**
- * What the controls of trips do. They carry no handlers: one for each kind of event serves the whole document, also
- * the rows that other pages draw.
+ * Handles all buttons and switches of trips. They have no handlers of their own: the document has one for each kind of
+ * event, which also serves the rows that other pages draw.
  */
 export function bindJourneyActions({
   navigation,
@@ -53,13 +53,16 @@ export function bindJourneyActions({
   redraw,
   setFilter,
 }: JourneyActionsOptions): { dispose(): void } {
-  /** The control that opened the detail page; it gets the focus back. */
+  /** The control that opened the detail page. It gets the focus back when the page closes. */
   let opener: Opener | null = null;
   let isEnteringAirport = false;
 
   // ── Actions ──
 
-  /** These lead to another page, so back no longer returns to the airport that handed a flight over. */
+  /**
+   * Actions that open another page. After them, the back button no longer returns to the airport that the flight came
+   * from.
+   */
   const ways: Record<string, (data: ActionData) => void> = {
     tracking: () => navigation.openPage('trips'),
     'full-schedule': () => navigation.openFullSchedule(),
@@ -120,7 +123,7 @@ export function bindJourneyActions({
     const { flight: row, fetched_at } = item;
     const shown = journeyFlightKey(row, row.airport);
     const { selectedKey, tracks } = await sync.update('add', { flight: row, fetched_at });
-    const { flight: open } = flight.current() ?? {}; // another one, if the user went on meanwhile
+    const { flight: open } = flight.current() ?? {}; // The user may have opened another flight in the meantime.
     if (open && journeyFlightKey(open, open.airport) === shown)
       flight.show(selectedKey || (findTrackForFlight(tracks, row)?.key ?? ''), null);
     page.render();
@@ -192,7 +195,7 @@ export function bindJourneyActions({
   const find = (target: EventTarget | null, selector: string) =>
     (target as Element | null)?.closest?.<HTMLElement>(selector) ?? null;
 
-  /** The queue has told the user of a failure already. */
+  /** Logs a failure. `sync` has already shown it to the user. */
   const settle = (work: unknown, undo = () => {}) =>
     Promise.resolve(work).catch((cause) => {
       console.warn('A change of the trips ended early', cause);
@@ -239,10 +242,10 @@ export function bindJourneyActions({
     navigation.openFlightSearch({ query, focus: !query });
   }
 
-  // ── The detail page's way back ──
+  // ── Leaving the detail page ──
 
   function returnFocus({ action, ...data }: Opener): void {
-    // The same trip also stands on pages that are not shown.
+    // The same trip can also be listed on hidden pages.
     const isOpener = (element: HTMLElement) =>
       Object.entries(data).every(([name, value]) => (element.dataset[name] ?? '') === value) &&
       !element.closest('[inert]');

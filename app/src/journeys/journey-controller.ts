@@ -23,9 +23,9 @@ const AIRPORT_MAP = 'map:';
 const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 
 export type JourneyController = {
-  /** Remembers the airport that was entered last. */
+  /** Remembers the airport that the user opened last. */
   recent(icao: string): Promise<JourneyState>;
-  /** The installed maps, and which of them can be updated. */
+  /** Sets the installed maps, and which of them can be updated. */
   maps(rows: readonly MapUpdateRow[]): void;
   state(): JourneyState;
 };
@@ -36,7 +36,7 @@ export type JourneyControllerOptions = {
   app?: Pick<typeof nativeApp, 'addListener'>;
 };
 
-/** The home page's one owner of the user's trips: it asks the native side for them and has everything drawn from them. */
+/** Manages the user's trips on the home page: loads them from the native app and redraws the pages that show them. */
 export function createJourneyController(
   config: AppConfig,
   navigation: HomeNavigation,
@@ -166,12 +166,12 @@ export function createJourneyController(
       },
       async saveJourneyTransport(key, choice) {
         if (!sync.ready) refuse('正在讀取行程，請稍後再試。');
-        const { tracks } = await sync.update('transport', { key, choice }); // tells of its own failures
+        const { tracks } = await sync.update('transport', { key, choice }); // `sync` shows its own errors.
         return tracks.find((one) => one.key === key) ?? refuse(TRACK_GONE);
       },
     } satisfies Partial<typeof runtime>);
 
-  // ── What the trips follow ──
+  // ── Events that update the trips ──
 
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -215,7 +215,8 @@ export function createJourneyController(
       minutes.dispose();
       sync.dispose();
       listeners.abort();
-      for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      // The listener was never added.
+      for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined);
       for (const part of [guidance, actions, pages, detailPage, sheet, notice]) part.dispose();
     },
     { once: true },

@@ -22,12 +22,12 @@ export type JourneyPagesOptions = {
 };
 
 export type JourneyPages = {
-  /** Redraws everything but the flight detail page. Called after every change, and each minute. */
+  /** Redraws everything except the flight detail page. Called after every change, and once a minute. */
   render(): void;
   dispose(): void;
 };
 
-/** Fills the pages of the trips, whose frames the home navigation has built. */
+/** Fills the pages that show trips. The home navigation has created their frames. */
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
   const byId = (id: string) => document.getElementById(id)!;
@@ -47,8 +47,8 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   });
 
   /**
-   * The same markup is not drawn again: a guidance's card and the status pills, which change by themselves, are brought
-   * up to date by their own code.
+   * The last markup of each element. The same markup is not drawn again, because the guidance card and the flight
+   * status update themselves and would be reset.
    */
   const drawn = new Map<Element, string>();
   function draw(element: Element, markup: string): void {

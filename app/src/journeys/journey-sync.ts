@@ -9,36 +9,39 @@ import { type JourneyState, noJourneys } from './journey-state';
 
 const REFRESH_MS = 120_000;
 const FAILED = '目前無法完成操作，請稍後重試。';
-/** Stands for a member whose e-mail is not known; it equals none. */
+/** Used as the owner if a member is signed in, but their e-mail address is unknown. Equals no real address. */
 const UNKNOWN_MEMBER = 'member';
 
 export type JourneySyncOptions = {
   journeys: JourneysPlugin;
   members: Pick<MemberClient, 'state' | 'subscribe'>;
   notify(text: string): void;
-  /** What shows the trips is drawn anew. */
+  /** Redraws everything that shows trips. */
   redraw(): void;
-  /** Somebody else's trips follow: whatever shows a trip of the owner before closes. */
+  /** Called before another user's trips are loaded. Must close everything that shows a trip of the previous one. */
   onOwnerChange(): void;
-  /** An answer arrived and is drawn; some ask for more than that. */
+  /** Called after each response, when it has been drawn. */
   onState(state: JourneyState): void;
 };
 
 type Apply = (answer: JourneyState) => void;
 
-/** Holds the native side's last answer for the current owner, and lets no answer for another one through. */
+/** Holds the current user's trips as the native app last returned them. Ignores responses for previous users. */
 export function createJourneySync({ journeys, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
   let state = noJourneys();
   let ready = false;
   let disposed = false;
   let owner = '';
-  /** Counts the owners. What was asked for an earlier one is neither sent nor applied any more. */
+  /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
   let epoch = 0;
-  /** The owner that this page asked the native side for; none until the first, and after that failed. */
+  /**
+   * The owner whose trips were requested from the native app. Undefined before the first request and after a failed
+   * one.
+   */
   let scoped: string | undefined;
-  /** The owner that this page asked for last, whether or not that succeeded. */
+  /** The owner of the last request, whether or not it succeeded. */
   let named: string | undefined;
-  /** The native side answers for the owner of this page. */
+  /** Whether the native app has switched to the current owner. */
   let isOwnerSet = false;
   let tail: Promise<unknown> = Promise.resolve();
   let mapText = '';
@@ -46,7 +49,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let lastRefresh = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
-  /** Until the member service has answered or failed, nobody knows whose trips a change belongs to. */
+  /** Resolves when the member service has responded. Until then, it is unknown whose trips a change belongs to. */
   const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
   let refreshing: { epoch: number; done: Promise<void> } | undefined;
 
@@ -62,7 +65,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     onState(state);
   }
 
-  /** Plugin calls run one after the other. A failure is shown here; the caller only learns that there was one. */
+  /** Makes one plugin call after the other. Shows failures to the user, and also rejects. */
   function run(operation: (apply: Apply) => Promise<unknown>, needsOwner = true): Promise<void> {
     const asked = epoch;
     const checkOwner = () => {
@@ -83,14 +86,15 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     return done;
   }
 
-  /** For what the page asks by itself: the failure was shown, and the last state stays. */
+  /** Like `run`, but never rejects. For calls that the user did not trigger. */
   const runQuietly = (operation: (apply: Apply) => Promise<unknown>): Promise<void> =>
     run(operation).catch((cause) => console.warn('The trips stay as they were', cause));
 
-  // ── Whose trips ──
+  // ── The owner of the trips ──
 
   function setOwner(next: string): void {
-    const isFirst = named === undefined && !ready; // nobody's trips were shown: what lies open may stay
+    // Before the first owner, no trips were shown, so that open pages can stay.
+    const isFirst = named === undefined && !ready;
     scoped = named = owner = next;
     epoch += 1;
     ready = false;
@@ -110,7 +114,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
         if (isCurrent(asked)) isOwnerSet = true;
         return answer;
       });
-      const rows = mapRows; // later ones are sent when they come
+      const rows = mapRows; // Later changes of the maps are sent separately.
       await take(() => journeys.state());
       await take(() => journeys.update({ action: 'settings', data: { network: network() } }));
       if (rows) await take(() => journeys.mapUpdates({ rows }));
@@ -119,7 +123,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
       (cause) => {
         if (!isCurrent(asked)) return;
         console.warn('The trips of this owner did not arrive', cause);
-        scoped = undefined; // the next report asks again
+        scoped = undefined; // Makes the next member report request the trips again.
       },
     );
   }
@@ -132,15 +136,18 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
       if (next !== scoped) setOwner(next);
     } else if (named === undefined) {
       if (ready) return;
-      // Nobody can say who is signed in: the native side still knows whose trips it showed last.
+      // If the member service is unavailable, shows the trips that the native app had last.
       isOwnerSet = true;
       void runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
     } else if (scoped === undefined) setOwner(named);
   }
 
-  // ── Bringing up to date ──
+  // ── Updates ──
 
-  /** At most one in two minutes, unless forced, and none while nobody looks. */
+  /**
+   * Asks the native app to check the flights for changes: at most every two minutes unless forced, and only while the
+   * page is visible.
+   */
   function refresh(force = false): Promise<void> {
     if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
     if (refreshing?.epoch === epoch) return refreshing.done;
@@ -156,7 +163,10 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     return current.done;
   }
 
-  /** Reads what the native side did by itself, such as reminding; or asks once more for trips that did not arrive. */
+  /**
+   * Loads the trips again, because the native app also changes them, for example after a reminder. Repeats a first
+   * request that has failed.
+   */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;
     if (!ready) return onMember(members.state);
@@ -164,7 +174,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     await refresh();
   }
 
-  /** Resolves to the state after the change. */
+  /** Makes a change and returns the new state. */
   async function update<Action extends keyof JourneyChanges>(
     action: Action,
     data: JourneyChanges[Action],
@@ -190,7 +200,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   return {
-    /** Asks for the trips of whoever is signed in, now and after each change. */
+    /** Loads the signed-in user's trips, now and after each change of user. */
     connect(): void {
       unsubscribe = members.subscribe(onMember);
     },

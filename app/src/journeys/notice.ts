@@ -1,11 +1,11 @@
 const SHOWN_MS = 4500;
 
-/** One line over the page that says what has just happened. A new text takes the place of the one before. */
+/** A short message over the page. A new message replaces the previous one. */
 export function createNotice() {
   const line = document.createElement('p');
   line.className = 'app-member-open-notice';
   line.setAttribute('role', 'status');
-  line.popover = 'manual'; // lies over an open sheet, whose failures it tells
+  line.popover = 'manual'; // Lies over open dialogs, because it also shows their errors.
   line.hidden = true;
   document.body.append(line);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -19,7 +19,7 @@ export function createNotice() {
     show(text: string): void {
       clearTimeout(timer);
       line.textContent = text;
-      setShown(false); // a sheet may have opened since
+      setShown(false); // Shown again, so that it lies over a dialog that was opened in the meantime.
       setShown(true);
       timer = setTimeout(() => setShown(false), SHOWN_MS);
     },

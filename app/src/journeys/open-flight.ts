@@ -23,7 +23,7 @@ export type OpenFlightOptions = {
 
 const isFlight = (value: unknown): value is JourneyFlight => isRecord(value) && typeof value['airport'] === 'string';
 
-/** The flight that an airport page wants among the trips. It is read once, and only a fresh one counts. */
+/** Returns the flight that an airport page has passed on, unless it is too old. Removes it from the storage. */
 function takeHandoff(): JourneyHandoff | null {
   const session = () => window.sessionStorage;
   const handoff = readStoredJson(JOURNEY_KEY, session) as Partial<JourneyHandoff> | null;
@@ -32,7 +32,7 @@ function takeHandoff(): JourneyHandoff | null {
   return isFlight(handoff?.flight) && age <= HANDOFF_MS ? (handoff as JourneyHandoff) : null;
 }
 
-/** Knows which flight the detail page shows: one of the trips, or one that some page listed. */
+/** Keeps track of the flight on the detail page: one of the user's trips, or one that a page has listed. */
 export function createOpenFlight({
   navigation,
   tracks,
@@ -46,7 +46,7 @@ export function createOpenFlight({
   let listed: JourneyFlightItem | null = null;
   let fromFlights = false;
   let handoff = takeHandoff();
-  /** The airport page that handed the flight over, and to which back returns. */
+  /** The airport page that passed the flight on. The back button returns to it. */
   let sceneAirport = '';
 
   function current(): JourneyFlightItem | null {
@@ -113,7 +113,7 @@ export function createOpenFlight({
       open();
     },
 
-    /** A newer board may know more of a listed flight. Two rows that fit equally well leave it as it is. */
+    /** Updates the listed flight from a newer schedule, unless two rows match equally well. */
     takeSchedule(payload: SchedulePayload): void {
       if (!listed || payload.airport !== listed.flight.airport) return;
       const fetched = parseTaipeiTime(payload.fetched_at);

@@ -3,7 +3,7 @@ import { isPageVisible } from '../../runtime/page/page-visibility';
 const FADE = { duration: 120 };
 const SLIDE = { duration: 700, easing: 'cubic-bezier(.16,1,.3,1)' };
 
-/** Lets the picture of a flight's aircraft slide in once it can be drawn, and once for each flight. */
+/** Slides the picture of a flight's aircraft in when it has loaded, once for each flight. */
 export function createAircraftArtReveal() {
   let identity = '';
   let shown: HTMLElement | null = null;
@@ -27,10 +27,11 @@ export function createAircraftArtReveal() {
 
   async function reveal(element: HTMLElement, picture: HTMLImageElement): Promise<void> {
     const current = turn;
-    motion = element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' }); // holds it back; a redraw resets styles
+    // Hides the picture until it has loaded. An animation does this, because a redraw of the page would reset a style.
+    motion = element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' });
     const isDrawable = await picture.decode().then(
       () => true,
-      () => false, // then the browser shows what it has
+      () => false, // The picture cannot be decoded.
     );
     if (current !== turn) return;
     cancel();
@@ -54,7 +55,7 @@ export function createAircraftArtReveal() {
       look = next;
       if (element && picture && !revealed && typeof element.animate === 'function') void reveal(element, picture);
     },
-    /** The next flight slides in again, also when it is the same one. */
+    /** Makes the next flight slide in, even if it is the same one. */
     dispose: () => startOver(''),
   };
 }

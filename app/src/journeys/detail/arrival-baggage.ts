@@ -6,7 +6,10 @@ import { baggageGuideLinks, terminalDisplayName } from '../../flights/terminal-f
 import { factsMarkup } from '../journey-markup';
 import type { JourneyFlight } from '../journey-state';
 
-/** Where the bags of an arrival come out. Floor and place hold for the airport; the belt is this flight's. */
+/**
+ * Where the baggage of an arriving flight is delivered. Floor and location are facts about the airport, and the belt
+ * comes from the schedule.
+ */
 export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string, isRecent: boolean): string {
   const { airport, route_type: route } = flight;
   if (flightKind(flight) !== 'arrival' || isCargoFlight(flight) || !Object.hasOwn(baggageGuideLinks, airport))

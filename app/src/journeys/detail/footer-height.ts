@@ -1,6 +1,6 @@
 import { watchViewportResize } from '../../runtime/page/page-utilities';
 
-/** Tells the page's styles how much of it the actions at its lower edge cover. */
+/** Keeps the height of the page's footer in a CSS variable, so that the styles can leave space for it. */
 export function observeFlightFooterHeight(page: HTMLElement): { sync(): void; dispose(): void } {
   let footer: Element | null = null;
   let unwatch = () => {};
@@ -11,7 +11,7 @@ export function observeFlightFooterHeight(page: HTMLElement): { sync(): void; di
   }
 
   return {
-    /** Call it after each redraw: the actions may be new ones. */
+    /** Must be called after each redraw, which may replace the footer. */
     sync(): void {
       const current = page.querySelector('.app-flight-page-actions');
       if (current === footer) return;

@@ -19,24 +19,24 @@ export type FlightDetailPageOptions = {
   config: AppConfig;
   navigation: HomeNavigation;
   view: JourneyView;
-  /** The section inside the sheet's dialog that `renderSettings` fills. */
+  /** The element inside the settings dialog that `renderSettings` fills. */
   settingsPanel: HTMLElement;
   isSettingsOpen(): boolean;
-  /** Also forgets what was to be changed. */
+  /** Closes the dialog and forgets which setting it was for. */
   closeSettings(): void;
 };
 
 export type FlightDetailPage = {
-  /** Redraws the page if it is open, and closes it when there is no flight to show. */
+  /** Redraws the page if it is open. Closes it if there is no flight to show. */
   render(): void;
-  /** Fills the sheet, or closes it when there is nothing to change. */
+  /** Fills the settings dialog, or closes it if there is nothing to set. */
   renderSettings(): void;
-  /** The page closed: the next flight slides in again, and no route is drawn any more. */
+  /** Called when the page has closed. The next flight's picture slides in again. */
   reset(): void;
   dispose(): void;
 };
 
-/** The page of one flight, and what its sheet offers when the flight is a trip. */
+/** Draws the page of one flight, and the settings dialog if the flight is one of the user's trips. */
 export function bindFlightDetailPage({
   config,
   navigation,
@@ -50,10 +50,10 @@ export function bindFlightDetailPage({
   const art = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
   let shown = { listed: '', track: '' };
-  /** Stays the same when the flight becomes a trip, and when a trip's flight gets another time. */
+  /** Identifies the flight. Does not change when the user adds the flight to the trips, or when its time changes. */
   let identity = '';
   let route: FlightRouteCard | undefined;
-  /** The choice with the focus, which it loses while it is being saved. */
+  /** Value of the focused choice. The choice loses the focus while it is being saved. */
   let chosen = '';
 
   function identify({ flight, t }: JourneyFlightItem): boolean {
@@ -86,7 +86,7 @@ export function bindFlightDetailPage({
     const isSame = identify(item);
     if (!isSame || !fromFlights) closeRoute();
     const drawnSlot = route ? content.querySelector(ROUTE_SLOT) : null;
-    drawnSlot?.remove(); // patching would empty it
+    drawnSlot?.remove(); // Patching the content would empty the slot with the route map.
     morphHTML(
       content,
       flightDetailMarkup(item, {
@@ -118,7 +118,8 @@ export function bindFlightDetailPage({
       return;
     }
     chosen = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? chosen;
-    const draw = saving ? morphHTML : drawControls; // the choice stands where the user put it until it has failed
+    // While saving, keeps the choice that the user made. Otherwise resets the choices to the saved value.
+    const draw = saving ? morphHTML : drawControls;
     draw(settingsPanel, flightSettingsMarkup(setting, track, saving));
     if (saving || !chosen) return;
     settingsPanel.querySelector<HTMLElement>(`input[value="${chosen}"]`)?.focus({ preventScroll: true });

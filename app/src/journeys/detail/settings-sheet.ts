@@ -1,7 +1,7 @@
 import { createSheetDialog } from '../../runtime/sheets/sheet-dialog';
 import type { JourneySetting } from '../journey-state';
 
-/** The sheet in which a trip gets its purpose or its reminder. The detail page fills it. */
+/** The dialog for a trip's purpose or reminder. The detail page fills it. */
 export function createSettingsSheet() {
   const dialog = document.createElement('dialog');
   dialog.id = 'app-flight-settings-dialog';
@@ -26,7 +26,7 @@ export function createSettingsSheet() {
 
   return {
     panel,
-    /** A choice is being saved: no other one can be made. */
+    /** Whether a choice is being saved. Meanwhile no other one can be made. */
     saving: false,
     get setting() {
       return setting;
@@ -34,7 +34,7 @@ export function createSettingsSheet() {
     get isOpen() {
       return dialog.open;
     },
-    /** `fill` may find that there is nothing to change, and close the sheet again. */
+    /** Opens the dialog, unless `fill` calls `close` because there is nothing to set. */
     open(wanted: JourneySetting, fill: () => void): void {
       setting = wanted;
       fill();

@@ -9,7 +9,7 @@ import type { RoutePreview } from '../routes/road-responses';
 import type { GuidanceNotice, TransferReminderNotice } from './notices';
 import type { BoardingReminder, GuidanceSummary, LaterRide, NativeGuidanceProgress, WalkTarget } from './summary';
 
-/** What the native side is to watch for while the page is away. */
+/** What the native app should watch while the page is in the background. */
 export type GuidanceMonitoringRequest = {
   owner: string;
   active: boolean;
@@ -26,10 +26,10 @@ export type GuidanceMonitoringRequest = {
 
 type Delivery<Notice> = Partial<Notice> & { cancel: boolean; owner: string };
 
-/** The guidance half of the trips plugin. */
+/** The methods of the trips plugin that are for guidance. */
 export type GuidancePlugin = PluginEvents<{ guidanceNotice: GuidanceNotice }> & {
   guidanceMonitoring(request: GuidanceMonitoringRequest | { owner: string; active: false }): Promise<unknown>;
-  /** Without a key when nothing happened while the page was away. */
+  /** Returns an object without a key if nothing happened in the background. */
   guidanceProgress(request: { owner: string }): Promise<Partial<NativeGuidanceProgress> | undefined>;
   transferReminder(request: Delivery<TransferReminderNotice>): Promise<unknown>;
   guidanceNotice(request: Delivery<GuidanceNotice>): Promise<unknown>;
@@ -37,11 +37,11 @@ export type GuidancePlugin = PluginEvents<{ guidanceNotice: GuidanceNotice }> & 
 
 export type GuidanceBridgeOptions = {
   plugin: GuidancePlugin;
-  /** Shows a line over the page. */
+  /** Shows a message over the page. */
   notify(text: string): void;
 };
 
-/** The native side knows the guest as the empty owner. */
+/** The native app identifies the guest by an empty owner. */
 function nativeOwner(): string {
   const owner = currentRuntime()?.guidanceOwner ?? '';
   return owner === 'guest' ? '' : owner;
@@ -66,7 +66,10 @@ function requestOf(summary: GuidanceSummary | null | undefined): Omit<GuidanceMo
   };
 }
 
-/** Carries the running guidance to the native side, which goes on with it in the background, and its findings back. */
+/**
+ * Passes the current guidance to the native app, which continues it in the background, and takes over the progress that
+ * it reports.
+ */
 export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions): { dispose(): void } {
   const runtime = currentRuntime();
   const walks = createWalkingManeuverClient(appFetch);
@@ -142,7 +145,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     dispose(): void {
       walks.dispose();
       listeners.abort();
-      listening.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      listening.then((handle) => handle.remove()).catch(() => undefined); // The listener was never added.
       plugin.guidanceMonitoring({ owner: nativeOwner(), active: false }).catch(report);
       for (const name of ['notifyTransferReminder', 'notifyGuidanceNotice'] as const)
         if (runtime?.[name] === members[name]) delete runtime[name];

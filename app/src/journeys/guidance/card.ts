@@ -10,7 +10,7 @@ function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary
   return phase === 'waiting' ? '上車站' : phase === 'transfer' ? '轉乘前往' : '前往';
 }
 
-/** The card that leads back to a guidance in progress; empty without one. */
+/** The card that opens the current guidance. Empty if there is none. */
 export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGuidance?.summary): string {
   if (!summary || summary.phase === 'complete') return '';
   const { label, paused, transportSystem: system } = summary;

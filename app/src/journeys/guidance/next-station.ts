@@ -4,14 +4,17 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { type NetworkLeg, type NetworkSegment, networkSegmentForLeg } from '../transit/offline-network';
 import { isGuidanceFix, progressThresholds } from './progress-detector';
 
-const LAPSES_AFTER_S = 300; // past the scheduled end of the ride
+const LAPSES_AFTER_S = 300; // The estimate ends this long after the scheduled end of the ride.
 const CLOCK_SLACK_MS = 1000;
 const AT_STATION = { metres: 100, ms: 5000 };
-/** A train has turned once it is back by so much of the way between two stations. */
+/**
+ * A train counts as having turned back when it is this far behind its farthest position, as a share of the distance
+ * between two stations.
+ */
 const TURNED = 0.2;
 
 export type NextStationView = {
-  /** The stop reached last. */
+  /** Index of the last stop that was reached. */
   index: number;
   nextIndex: number;
   nextId: string;
@@ -19,20 +22,23 @@ export type NextStationView = {
   remaining: number;
   atEnd: boolean;
   estimated: true;
-  /** The estimate has lapsed, and this is its last word. */
+  /** Whether the estimate has ended, so that this is its last result. */
   stale: boolean;
   basis: string;
 };
 
 export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
 
-/** At the time `at` the train had left the stop `index` behind by `fraction` of the run to the next. */
+/**
+ * The last known position of the train: at the time `at`, it had covered `fraction` of the way from the stop `index` to
+ * the next one.
+ */
 type Anchor = { key: string; at: number; index: number; fraction: number; isBack?: boolean };
 type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
-/** Seconds from stop to stop, from the anchor on. */
+/** Seconds from stop to stop, starting at the given position. */
 const costsFrom = (
   { edges, pace }: NetworkSegment,
   { index, fraction }: Pick<Anchor, 'index' | 'fraction'>,
@@ -41,7 +47,7 @@ const costsFrom = (
     .slice(index)
     .map(({ run, dwell }, step) => pace * (step === 0 && fraction > 0 ? run * (1 - fraction) : run + dwell));
 
-/** Seconds until the train stands at the last stop but one. */
+/** Seconds until the train reaches the stop before the last one. */
 export const secondsToLastChance = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
   sum(costsFrom(segment, from).slice(0, -1));
 
@@ -63,13 +69,16 @@ function viewAt({ stops, reverseReference }: NetworkSegment, index: number, isBa
   };
 }
 
-/** Which station comes next when no position says so: by the run and dwell times since the last certain place. */
+/**
+ * Estimates the next station while there are no positions, from the running and dwell times since the last known
+ * position.
+ */
 export function createNextStationEstimator() {
   let anchored: Anchor | undefined;
-  /** How far positions have shown it in its present direction, in stops. */
+  /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
-  /** The stop at which the latest fixes lay, and their times. */
+  /** The stop where the latest fixes were, with the time of the first and last of them. */
   let candidate: { index: number; first: number; latest: number } | undefined;
 
   function clear(): void {
@@ -115,7 +124,7 @@ export function createNextStationEstimator() {
     return lastView;
   }
 
-  /** Some seconds at one station anchor the estimate there. Says whether this fix did. */
+  /** Sets the train's position to a station after some seconds of fixes there. Returns whether it did. */
   function observePosition(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = anchoredSegment(leg, now);
     const near = (segment && isGuidanceFix(fix, now) ? segment.stops : []).flatMap((stop, index) =>
@@ -138,7 +147,10 @@ export function createNextStationEstimator() {
     return true;
   }
 
-  /** Between two stations the position tells how far the train is, and where it goes: by the clock, a late one is far ahead. */
+  /**
+   * Updates the train's position between two stations, and detects when the train turns back. By the timetable alone,
+   * the estimate for a delayed train would be too far ahead.
+   */
   function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
     const segment = anchoredSegment(leg, now);
     if (!segment || !anchored || !isGuidanceFix(fix, now)) return;
@@ -149,7 +161,8 @@ export function createNextStationEstimator() {
     for (let hop = 0; hop < stops.length - 1; hop += 1) {
       const [behind, ahead] = [metres[hop]!, metres[hop + 1]!];
       const detour = (behind + ahead) / haversineMeters(stops[hop]!, stops[hop + 1]!);
-      const misfit = hop < anchored.index ? detour * (1 + TURNED) : detour; // at a station it has rather gone on
+      // Near a station two segments fit equally well. The train has more probably continued.
+      const misfit = hop < anchored.index ? detour * (1 + TURNED) : detour;
       if (misfit >= min) continue;
       min = misfit;
       index = hop;
@@ -164,7 +177,7 @@ export function createNextStationEstimator() {
     anchored = { key: segment.key, at: fix.timestamp, index, fraction, isBack };
   }
 
-  /** When the train will be at the stop before the one at which the traveller gets off. */
+  /** Returns when the train will be at the stop before the one where the passenger gets off. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const [segment, shown] = [anchoredSegment(leg, now), view(leg, now)];
     if (!segment || !anchored || anchored.isBack || !shown || shown.stale || shown.atEnd) return null;

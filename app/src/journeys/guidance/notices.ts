@@ -3,20 +3,20 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { WalkPurpose } from './summary';
 
-/** What must reach a traveller who has put the phone away. The native side shows it. */
+/** Notifications for travellers who have put their phone away. The native app shows them. */
 
-const REMINDER_STEP_MS = 3000; // a time that moves within one step is not worth a new message
+const REMINDER_STEP_MS = 3000; // A reminder is sent again only if its time moves by about this much.
 const WEAK = { afterMs: 15_000, cooldownMs: 300_000 };
 
 export type NoticeText = { title: string; body: string };
 
-/** `at` is epoch ms. */
+/** `at` is in Unix milliseconds. */
 export type Reminder = {
   key: string;
   station: string;
   at: number;
   estimated: boolean;
-  /** What to change to. */
+  /** The line or vehicle to change to. */
   nextService?: string;
   stale?: boolean;
   atEnd?: boolean;
@@ -27,14 +27,14 @@ export type DueReminder = Reminder & { text: string };
 export type GuidanceNoticeKind = WalkPurpose | 'overshot' | 'location-weak' | 'route-updated' | 'route-update-failed';
 export type GuidanceNotice = NoticeText & { id: string; kind: GuidanceNoticeKind };
 
-/** None withdraws what is pending. */
+/** Receives a notice, or null to withdraw the pending one. */
 export type Sink<Notice> = (notice: Notice | null) => unknown;
 export type NoticeSinks = {
   onTransferReminder?: Sink<TransferReminderNotice>;
   onGuidanceNotice?: Sink<GuidanceNotice>;
 };
 
-/** The words that both guidances and the native monitor have in common. */
+/** Texts that the rail guidance, the mixed guidance and the native app share. */
 export const noticeTexts = {
   nearStation: (name: string | undefined): NoticeText => ({
     title: '已接近上車站',
@@ -59,7 +59,7 @@ export function reminderNoticeOf(reminder: Reminder): TransferReminderNotice {
   return { ...reminder, title: '準備下車轉乘', body: `${getReady(reminder)}${change}。` };
 }
 
-/** Nobody waits for a sink, and one that fails does not stop the guidance. */
+/** Passes a notice on without waiting. A failure is logged and does not stop the guidance. */
 async function send<Notice>(sink: Sink<Notice>, notice: Notice | null): Promise<void> {
   try {
     await sink(notice);
@@ -70,7 +70,7 @@ async function send<Notice>(sink: Sink<Notice>, notice: Notice | null): Promise<
 
 export type TransferReminder = ReturnType<typeof createTransferReminder>;
 
-/** Keeps the native reminder at the estimated time until that has come. */
+/** Keeps the native reminder up to date until the estimated time has come. */
 export function createTransferReminder(
   sink: Sink<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
 ) {
@@ -84,7 +84,7 @@ export function createTransferReminder(
     sent = '';
   }
 
-  /** The reminder for the card, once it is due. */
+  /** Returns the reminder for the card if it is due. */
   function update(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
     const isUsable = typeof reminder?.key === 'string' && reminder.station && isFiniteNumber(reminder.at);
     if (!isUsable || reminder.stale || reminder.atEnd) {
@@ -118,7 +118,7 @@ export function createTransferReminder(
 
 export type GuidanceNotices = ReturnType<typeof createGuidanceNotices>;
 
-/** Sends each notice once. */
+/** Sends each notice only once. */
 export function createGuidanceNotices(
   sink: Sink<GuidanceNotice> = (notice) => currentRuntime()?.notifyGuidanceNotice?.(notice),
 ) {

@@ -5,13 +5,13 @@ import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
 
-/** Metres and milliseconds. A dwell is how long the evidence must hold. */
+/** Metres and milliseconds. A "dwell" is how long a condition must hold. */
 export const progressThresholds = {
   accuracy: 35,
   gap: 15_000,
   arrivalRadius: 100,
   walkDwell: 8000,
-  platformDwell: 90_000, // longer than a train stands
+  platformDwell: 90_000, // Longer than a train stops at a platform.
   boardingDwell: 15_000,
   overshootDwell: 15_000,
 } as const;
@@ -23,7 +23,7 @@ const TRANSFER_BEGUN_M = 30;
 const BOARDING_M = { near: 150, away: 100, gained: 80 };
 const OVERSHOOT_M = { away: 180, lost: 60 };
 
-/** `mode`: "walk", "transfer", "wait", or anything else for a ride. A new key starts the detector afresh. */
+/** `mode` is "walk", "transfer" or "wait", and anything else is a ride. A new `key` resets the detector. */
 export type ProgressTarget = { key: string; mode: string; from: GeoPoint; to: GeoPoint; finalDestination?: boolean };
 
 export type ProgressObservation = {
@@ -34,7 +34,10 @@ export type ProgressObservation = {
 
 export type ProgressDetector = ReturnType<typeof createProgressDetector>;
 
-/** One accepted fix, measured against the target. An unknown speed is NaN, which fails every comparison. */
+/**
+ * An accepted fix with its distances from both ends of the leg. An unknown speed is NaN, so that all comparisons with
+ * it are false.
+ */
 type Sample = GeoPoint & {
   accuracy: number;
   time: number;
@@ -44,7 +47,7 @@ type Sample = GeoPoint & {
   inside: boolean;
 };
 
-/** Fresh, precise and accurate enough to tell one station from the street beside it. */
+/** Whether a fix is recent, and accurate enough to distinguish a station from the street next to it. */
 export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
   isAccurateFix(fix, now) &&
   fix.coords.accuracy <= progressThresholds.accuracy &&
@@ -53,7 +56,7 @@ export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number):
 export const isReliableObservation = ({ status }: ProgressObservation): boolean =>
   status !== 'weak' && status !== 'unchanged';
 
-/** Counts the fixes in a row for which a condition holds. */
+/** Counts consecutive fixes that meet a condition. */
 function createEvidence(dwellMs: number) {
   let first: Sample | undefined;
   let count = 0;
@@ -63,7 +66,7 @@ function createEvidence(dwellMs: number) {
   }
   return {
     clear,
-    /** The first fix of the row, once the row is long enough. */
+    /** Returns the first of these fixes once there are enough over a long enough time. */
     feed(holds: boolean, sample: Sample): Sample | undefined {
       if (!holds) return void clear();
       first ??= sample;
@@ -73,7 +76,10 @@ function createEvidence(dwellMs: number) {
   };
 }
 
-/** Decides from positions when somebody has arrived, has boarded or has passed the stop: once for each target. */
+/**
+ * Detects from fixes that the traveller has arrived, has boarded or has missed the stop. Reports each only once for a
+ * target.
+ */
 export function createProgressDetector() {
   const { walkDwell, platformDwell, boardingDwell, overshootDwell, arrivalRadius, gap } = progressThresholds;
   const evidence = {
@@ -171,7 +177,7 @@ export function createProgressDetector() {
     if (before) {
       const surelyMoved = Math.max(0, haversineMeters(before, coords) - accuracy - before.accuracy);
       const minSpeed = surelyMoved / ((time - before.time) / 1000);
-      if (minSpeed > SPEED_MPS.max) return refuse(); // a jump
+      if (minSpeed > SPEED_MPS.max) return refuse(); // Impossible speed, so one of the fixes is wrong.
       speed = Math.max(minSpeed, speed || 0);
     }
     const [toGoal, fromStart] = [haversineMeters(coords, target.to), haversineMeters(coords, target.from)];

@@ -7,7 +7,7 @@ import { isAccurateFix } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
-const MAX_INACCURATE_M = 40; // a street beside the line is seldom farther away
+const MAX_INACCURATE_M = 40; // A street beside the railway is seldom farther away from it.
 const ON_TRACK_M = 25;
 const TRAIN_MPS = { min: 2.5, max: 45 };
 const MAX_GAP_S = 15;
@@ -18,7 +18,9 @@ const LENGTH_TOLERANCE_M = 2;
 const SELECTION_KEYS = ['airport', 'mode', 'origin', 'destination'] as const;
 export type TrackSelection = Record<(typeof SELECTION_KEYS)[number], string>;
 
-/** The track of one ride, good enough to judge positions by. `selection` is the trip for which it was taken. */
+/**
+ * The railway track of one ride, accurate enough to compare fixes with it. `selection` is the trip that it belongs to.
+ */
 export type VerifiedTrack = {
   verified: boolean;
   axisOrder: string;
@@ -27,7 +29,7 @@ export type VerifiedTrack = {
   selection: TrackSelection;
 };
 
-/** Metres from the track, and along it. */
+/** `distance` is metres from the track, `progress` metres along it. */
 export type TrackProjection = { distance: number; progress: number };
 
 export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint[]): TrackProjection | null {
@@ -42,11 +44,11 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   return best;
 }
 
-/** In metres. */
+/** Length in metres. */
 const lengthOf = (line: readonly GeoPoint[]): number =>
   line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
 
-/** A track is long, and asked for with every fix. */
+/** Caches the check of each track, because tracks are long and every fix needs them. */
 const measured = new WeakMap<VerifiedTrack, boolean>();
 const taken = new WeakMap<TransitLeg, VerifiedTrack>();
 
@@ -65,7 +67,10 @@ function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: Track
   return measured.get(track)!;
 }
 
-/** None for a walk, and for a track that is expired or does not fit the leg's stations. */
+/**
+ * Returns the track of a ride. Returns null for a walk, and if the track has expired or does not match the leg's
+ * stations.
+ */
 export function verifiedLegTrack(
   leg: TransitLeg | null | undefined,
   context: TrackSelection,
@@ -108,7 +113,7 @@ function trackOfLeg(leg: TransitLeg, geometry: LegGeometry, context: TrackSelect
   };
 }
 
-/** Takes one fix into the state. True when somebody who waits has most likely boarded. */
+/** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
 export function observeRidingEvidence(
   state: GuidanceState<TrackSelection>,
   fix: PositionFix,

@@ -22,20 +22,21 @@ const SERVICES = [
 
 export type DashboardContent = {
   airports: AppConfig['airports'];
-  /** The trips have arrived; until then nobody can say that there are none. */
+  /** Whether the trips have been loaded. Until then it is unknown if there are any. */
   ready: boolean;
   next: JourneyTrack | undefined;
   mapUpdates: readonly MapUpdateRow[];
   /** Empty for a guest. */
   greetingName: string;
-  /** Name of the airport where the user is; empty elsewhere. */
+  /** Name of the airport where the user is, or empty. */
   presentAirport: string;
 };
 
 const sectionHead = (title: string, button = '') =>
   `<header class="app-home-section-heading"><h2>${title}</h2>${button}</header>`;
 
-// Ids and not places name what a redraw may add or leave out: the search field must stay the same element.
+// Elements that a redraw may add or remove have ids. Otherwise the search field would be replaced by a new element and
+// lose its text.
 const greeting = (name: string, isHidden: boolean) =>
   name &&
   `<p id="app-home-greeting" class="app-home-greeting"${isHidden ? ' hidden' : ''}>${escapeHtml(name)}，歡迎回來</p>`;
@@ -101,7 +102,7 @@ function updates(rows: readonly MapUpdateRow[]): string {
   return `<section class="app-home-map-updates"${rows.length ? '' : ' hidden'}>${sectionHead('地圖更新')}${buttons.join('')}</section>`;
 }
 
-/** The home tab: a search, what is needed most, the airports and the next trip. */
+/** The home tab: search, common functions, airports and the next trip. */
 export const dashboardMarkup = (content: DashboardContent): string =>
   [
     welcome(content),

@@ -17,7 +17,7 @@ export type TripsContent = {
   airports: AppConfig['airports'];
   state: JourneyState;
   filter: TripFilter;
-  /** Whoever is signed in is also the owner of the trips shown. */
+  /** Whether the signed-in member owns the trips shown. */
   canMerge: boolean;
   now: number;
 };
@@ -46,7 +46,7 @@ function mergeOffer({ state: { accountScoped, guestTrackCount = 0 }, canMerge }:
   return `<section class="app-journey-empty app-guest-merge"><h2>合併此裝置的訪客行程</h2><p>將 ${guestTrackCount} 班訪客行程移入目前會員。重複航班保留會員的用途與提醒；其他會員的行程維持獨立。</p>${journeyButton('merge-guest', '合併至目前會員', 'class="button"')}</section>`;
 }
 
-/** The latest service day first, and within a day as the flights follow each other. */
+/** Sorts trips by date, latest first, and within a day by time. */
 function inOrder(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
   const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
@@ -83,7 +83,9 @@ export const tripsMarkup = (content: TripsContent): string =>
 export const loadingTripsMarkup = (): string =>
   [TRANSPORT, guidanceSummarySlot(), loadingPlaceholder('card', 3, '正在讀取會員行程')].join('');
 
-/** Tells the styles whether the picture lies under the page's head, and whether the filters are held at the top. */
+/**
+ * Sets attributes for the styles: whether the picture lies behind the header, and whether the filters stick to the top.
+ */
 export const followTripsScroll = (page: HTMLElement) =>
   watchStickyChoice({
     scroller: page,

@@ -7,10 +7,13 @@ import type { JourneyFlight } from '../journey-state';
 import type { SeenAircraft } from './observation';
 
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'waiting';
-/** `verified`: the service date is confirmed. `fetchedAt`: when the schedule was fetched, an ISO time. */
+/**
+ * A flight. `verified` tells whether its date is confirmed, and `fetchedAt` is the time of the schedule as ISO text.
+ */
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
-const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 }; // before the scheduled time
+// How long before the scheduled time the aircraft is searched for.
+const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 };
 
 export function routeCardState(
   { flight, verified, fetchedAt }: RouteFlight,
@@ -27,7 +30,7 @@ export function routeCardState(
   return isKnown && isStillHere && isAhead ? 'demo' : 'waiting';
 }
 
-/** Only such a flight is looked for among the aircraft. */
+/** Whether to search for the flight among the observed aircraft. */
 export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
   if (!belongsToToday(flight, now)) return false;

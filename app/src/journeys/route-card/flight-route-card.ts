@@ -33,7 +33,7 @@ export type FlightRouteCard = {
 const POLL_MS = 15_000;
 const PAGE_EVENTS = ['airport-app-network-change', 'airport-context-page-visibility'];
 
-/** The card "航班追蹤" of a flight's detail page: its route over the world and, near Taiwan, the aircraft itself. */
+/** The card "航班追蹤" on a flight's detail page: a world map with the route and, near Taiwan, the aircraft. */
 export function createFlightRouteCard(
   slot: HTMLElement,
   { config, fetcher, ...first }: FlightRouteCardOptions,
@@ -76,7 +76,7 @@ export function createFlightRouteCard(
     const seen = matched && isRecent(matched, now) ? matched : null;
     const { response, hasFailed } = positions;
     const online = isOnline();
-    // Whoever looks at the map already keeps it, also when the flight is looked for only from now on.
+    // Once the map is shown it stays, even if the search for the aircraft begins later.
     const loading = !world || (!hasShownMap && trackable && online && !response && !hasFailed);
     hasShownMap ||= !loading;
     state = routeCardState(subject, seen !== null, now);
@@ -105,7 +105,7 @@ export function createFlightRouteCard(
     render();
   }
 
-  /** What was seen grows old, and a map that is missing may come now. */
+  /** Redraws the card, because positions become outdated, and loads the map again if that has failed. */
   function tick(): void {
     if (world === 'failed' && isActive()) void provideWorld();
     render();
@@ -137,7 +137,8 @@ export function createFlightRouteCard(
   const timer = setInterval(tick, POLL_MS);
   render();
   void provideWorld();
-  queueMicrotask(positions.refresh); // the detail page makes its card first and opens in the same turn
+  // Runs after the detail page has opened, which happens right after it creates this card.
+  queueMicrotask(positions.refresh);
 
   return {
     setFlight(flight, { verified = subject.verified, fetchedAt = subject.fetchedAt } = {}) {

@@ -5,14 +5,14 @@ import { greatCirclePoints, type Place, type RouteEnd, type RouteEndpoints, wrap
 import type { WorldLand } from './world';
 
 export type MapPoint = { x: number; y: number };
-/** What moving the aircraft needs to know of the drawn map. */
+/** What `createPlaneMotion` needs to move the aircraft on the map. */
 export type RouteDrawing = { route: MapPoint[]; scale: number; project(place: Place): MapPoint };
 
 const UNITS_PER_DEGREE = 2;
 const ASPECT = 1.7;
 const TRACK = { keptS: 120, gapS: 45, leapUnits: 3 };
 
-/** 18 units wide and 21 long, round its origin, the nose towards −y. */
+/** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
 export const aircraftGlyph =
   'M0-10.5c1 0 1.6 1.6 1.6 3.4v3.7L9 1.4v2.2L1.6 1.4v4.8l2.2 2.2v2.1L0 9.3l-3.8 1.2V8.4l2.2-2.2V1.4L-9 3.6V1.4l7.4-4.8v-3.7c0-1.8.6-3.4 1.6-3.4z';
 
@@ -27,13 +27,14 @@ export const planeTransform = ({ x, y }: MapPoint, headingDeg: number, scale: nu
 
 let projectedLand: { land: WorldLand; meridian: number; markup: string } | undefined;
 
-/** A card is drawn anew at each position, always round one meridian: its land is projected once. */
+/** Caches the land for one central meridian, because the card is redrawn with each new position. */
 function landMarkup(land: WorldLand, meridian: number): string {
   if (projectedLand?.land === land && projectedLand.meridian === meridian) return projectedLand.markup;
   const rings = land.polygons.map((ring) => {
     let east = wrapLongitude(ring[0][0] - meridian);
     const points = ring.map(([lon, lat]) => {
-      east += wrapLongitude(lon - meridian - east); // a coast runs on across the map's seam
+      // Continues coasts beyond the edge of the map instead of jumping to the other side.
+      east += wrapLongitude(lon - meridian - east);
       return { x: east * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
     });
     return `${linePath(points)}Z`;
@@ -92,7 +93,8 @@ export function drawFlightRouteMap(
   function code(end: RouteEnd): string {
     const at = project(end);
     const size = width * 0.038;
-    const above = Math.max(at.y - height * 0.055, y + size); // a long way south leaves little room at the top
+    // Keeps the text inside the map if the airport is near the top edge.
+    const above = Math.max(at.y - height * 0.055, y + size);
     return `<text x="${at.x.toFixed(2)}" y="${above.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraft(): string {
@@ -113,7 +115,7 @@ export function drawFlightRouteMap(
     `<path class="app-route-planned" d="${linePath(route)}"/>`,
     seen ? trackMarkup(seen, project, now) : '',
     ...[from, to].map((end) => circle('app-route-airport', project(end), 0.012)),
-    ...[from, to].map(code), // over both dots: on a short hop they lie close together
+    ...[from, to].map(code), // Drawn after both dots, which overlap the texts on short routes.
     aircraft(),
   ];
   return {

@@ -34,7 +34,7 @@ function readSample(record: unknown): Sample | null {
   return { lat, lon, at, source: textOf(source) };
 }
 
-/** Reads the answer of /api/island-flights; an aircraft or a sample with an impossible place or time is skipped. */
+/** Reads a response of /api/island-flights. Leaves out aircraft and samples with an invalid position or time. */
 export function readSeenAircraft(answer: unknown): SeenAircraft[] {
   const { aircraft = [] } = asRecord(answer);
   if (!Array.isArray(aircraft)) throw new Error('no list of aircraft in the answer');
@@ -53,7 +53,7 @@ export function readSeenAircraft(answer: unknown): SeenAircraft[] {
   });
 }
 
-/** Every aircraft that may be this flight. */
+/** Returns all aircraft that could be this flight. */
 export function matchObservedAircraft(
   flight: JourneyFlight,
   aircraft: readonly SeenAircraft[],

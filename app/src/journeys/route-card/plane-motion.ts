@@ -4,11 +4,11 @@ import type { SeenAircraft } from './observation';
 const DEMO_MS = { flight: 8_000, lap: 10_000 };
 const GLIDE_MS = 1_800;
 const CONTINUOUS_S = 60;
-const NO_WAY = 0.001; // map units
+const NO_WAY = 0.001; // Shorter paths are not animated. Map units.
 
 const distance = (from: MapPoint, to: MapPoint) => Math.hypot(to.x - from.x, to.y - from.y);
 
-/** The route from its start up to where it comes nearest to `target`. */
+/** Returns the route from its start to the point nearest to `target`. */
 function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
   let nearest = { count: 1, point: route[0] };
   for (let count = 1; count < route.length; count++) {
@@ -22,7 +22,7 @@ function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] 
   return [...route.slice(0, nearest.count), nearest.point];
 }
 
-/** How much of a way lies behind each of its points. */
+/** Returns the distance along the path for each of its points. */
 function coveredAt(way: readonly MapPoint[]): number[] {
   const covered = [0];
   for (let point = 1; point < way.length; point++)
@@ -30,14 +30,14 @@ function coveredAt(way: readonly MapPoint[]): number[] {
   return covered;
 }
 
-/** Along the whole route, then a wait at its end. */
+/** Keyframes of the demonstration: along the whole route, then a pause at its end. */
 function demonstratedLap({ route, scale }: RouteDrawing): Keyframe[] {
   const covered = coveredAt(route);
   const share = DEMO_MS.flight / DEMO_MS.lap / Math.max(covered.at(-1)!, NO_WAY);
   let heading = 0;
   const lap = route.map(({ x, y }, point) => {
     const turned = directionOf(route[Math.max(point - 1, 0)], route[Math.min(point + 1, route.length - 1)]);
-    heading = turned + 360 * Math.round((heading - turned) / 360); // never the long way round
+    heading = turned + 360 * Math.round((heading - turned) / 360); // Turns by the smaller angle.
     return {
       offset: covered[point] * share,
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
@@ -46,7 +46,7 @@ function demonstratedLap({ route, scale }: RouteDrawing): Keyframe[] {
   return [...lap, { ...lap.at(-1), offset: 1 }];
 }
 
-/** Moves the aircraft of a drawn map, and nothing else. `mayMove` is asked at the start, and in every frame of a glide. */
+/** Animates the aircraft on a map. `canMove` is checked at the start and in every frame. */
 export function createPlaneMotion(mayMove: () => boolean) {
   let frame = 0;
   let demonstration: Animation | undefined;
@@ -78,7 +78,10 @@ export function createPlaneMotion(mayMove: () => boolean) {
     step();
   }
 
-  /** From the position before, or for a first position along the route and over a dotted line. */
+  /**
+   * Returns the path to a new position. It starts at the previous position. A first position is reached along the
+   * route, and then along a dotted line.
+   */
   function wayTo(
     seen: SeenAircraft,
     before: SeenAircraft | undefined,
@@ -101,13 +104,13 @@ export function createPlaneMotion(mayMove: () => boolean) {
     return [...way, target];
   }
 
-  /** Without an observation the map has an aircraft only while it demonstrates the route. */
+  /** Moves the aircraft to its observed position, or along the route as a demonstration if there is none. */
   function start(plane: Element, drawing: RouteDrawing, seen: SeenAircraft | null): void {
     const before = last;
     last = seen ?? last;
     if (!mayMove()) return;
     if (seen) glide(plane, drawing.scale, wayTo(seen, before, plane, drawing), seen);
-    // It lasts as long as the page is open, so the browser plays it, without a script in every frame.
+    // A CSS animation, because it runs as long as the page is open and needs no script in every frame.
     else demonstration = plane.animate(demonstratedLap(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
   }
 

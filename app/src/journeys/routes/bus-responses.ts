@@ -2,17 +2,20 @@ import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { type RouteSection, type RouteStop, routeGeometrySections } from './sections';
 
-/** An airport's bus routes, as /api/transit/bus-routes and /api/transit/bus-route answer them. */
+/** The bus routes of an airport, from /api/transit/bus-routes and /api/transit/bus-route. */
 
 const MAX_STOPS = 1000;
 
 export type BusRouteKey = { route_uid: string; subroute_uid: string; direction: 0 | 1 };
 export type BusRouteList = (BusRouteKey & { label: string })[];
 
-/** No sections unless the whole official line is known; only the stops that can be drawn. */
+/**
+ * A bus route for the map. `sections` is empty unless the complete official line is known, and `stops` only has those
+ * with a position.
+ */
 export type BusRoute = Fields & { sections: RouteSection[]; stops: RouteStop[] };
 
-/** Of two entries with one key the later one stands in the place of the earlier. */
+/** Reads the list of bus routes. Later entries replace earlier ones with the same key. */
 export function readBusRouteList(body: unknown, airport: string): BusRouteList {
   const answer = asRecord(body);
   if (answer.airport !== airport) throw new Error('機場資料不符。');
@@ -27,7 +30,7 @@ export function readBusRouteList(body: unknown, airport: string): BusRouteList {
   return [...byKey.values()];
 }
 
-/** Throws the sentence of the first rule that the answer breaks. */
+/** Checks the response for one bus route. Throws an error with a text for the user if it is invalid. */
 export function validateBusRoute(body: unknown, request: BusRouteKey & { airport: string }): BusRoute {
   const answer = asRecord(body);
   const isAsked =

@@ -10,7 +10,7 @@ import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-r
 import type { RouteSection, RouteStop } from './sections';
 import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 
-/** What the transport page shows of a mixed journey: the ways to choose from, their places, and the leg under way. */
+/** Markup and map data for journeys by several means of transport: the alternatives and the current leg. */
 
 function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
@@ -44,9 +44,9 @@ export function journeyAlternativesMarkup(preview: JourneyPreview, selected = 0,
 }
 
 export type JourneyMapView = {
-  /** One, without a line: the server sends no shapes of a journey. */
+  /** One section with stops but no line, because the server sends no shapes for journeys. */
   sections: RouteSection[];
-  /** Where the walk that is shown leads. */
+  /** The destination of the walk that is shown. */
   target: (GeoPoint & { mode: 'walking'; name: string; noticeKey: string; noticePurpose: WalkPurpose }) | null;
   origin: (GeoPoint & { kind: 'place' }) | null;
   following: boolean;
@@ -59,14 +59,14 @@ export const walkPurposeOf = (legs: readonly JourneyLeg[], index: number): WalkP
       ? 'walk-station'
       : 'walk-arrival';
 
-/** Names one leg to the native side, which compares it with what it is told of the guidance. */
+/** Identifies a leg to the native app, which compares this key with that of the current guidance. */
 export const journeyNoticeKey = (
   { request_id }: JourneyPreview,
   alternativeIndex: number,
   leg: number | string | null,
 ): string => `${request_id}:${alternativeIndex}:${leg}`;
 
-/** Without a leg index the journey is only looked at, and its first leg is shown. */
+/** Returns what the map shows for a journey. Without `legIndex` this is a preview, and the first leg is shown. */
 export function journeyMapSections(
   preview: JourneyPreview,
   alternativeIndex = 0,
@@ -101,10 +101,10 @@ export function journeyMapSections(
   };
 }
 
-/** What the trip card reads of an estimate of the next station. */
+/** The fields of an estimated next station that the trip card uses. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
-/** The ride that a leg is about: itself, or the one that is waited for. */
+/** Returns the ride that a leg is, or the one that it waits for. */
 export const rideOfLeg = (legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined =>
   legs.slice(index, legs[index]?.mode === 'wait' ? undefined : index + 1).find(isRideLeg);
 

@@ -14,7 +14,7 @@ import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 import type { ServiceFields } from '../transit/responses';
 import { serviceReaders } from '../transit/validate';
 
-/** Whole journeys to a terminal, on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
+/** Journeys to an airport terminal on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
 
 export type JourneyCapabilities = {
   schema_version: 2;
@@ -24,7 +24,7 @@ export type JourneyCapabilities = {
   airports: readonly string[];
 };
 
-/** Its id is the airport's code, a colon and the terminal's id. */
+/** An airport terminal. Its id is the airport's code, a colon and the terminal's id. */
 export type JourneyDestination = GeoPoint & { id: string; label: string };
 
 export type JourneyRequest = {
@@ -77,7 +77,7 @@ export type JourneyAlternative = {
     timing_basis: 'schedule_reference';
     effective_departure_at: string;
     arrival_at: string | null;
-    /** From the requested departure time, so with the wait before the first leg. */
+    /** Counted from the requested departure time, including the wait before the first leg. */
     duration_seconds: number | null;
   };
   legs: readonly JourneyLeg[];
@@ -99,18 +99,18 @@ export type JourneyPreview = Pick<
 
 const SAME_PLACE_DEG = 0.00001;
 const JOINED_M = 220;
-// Seconds.
+// In seconds.
 const SLACK = { time: 2, duration: 5, serverClock: 120, departed: 30 };
 const LONGEST = { validity: 180, leg: 172_800 };
 
-/** None unless the server offers journeys. */
+/** Returns the server's capabilities, or null if it offers no journeys. */
 export function readJourneyCapabilities(body: unknown): JourneyCapabilities | null {
   const { schema_version, provider_verified, provider_enabled, journeys_preview, airports } = asRecord(body);
   const isOffered = [provider_verified, provider_enabled, journeys_preview].every((flag) => flag === true);
   return schema_version === 2 && isOffered && Array.isArray(airports) ? (body as JourneyCapabilities) : null;
 }
 
-/** NaN, which fails every comparison, for what is no time. */
+/** Converts an ISO text to Unix seconds. Invalid texts become NaN, so that all comparisons with them are false. */
 const secondsOf = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
 const isNear = (value: unknown, other: number, slack: number): boolean =>
   isFiniteNumber(value) && Math.abs(value - other) <= slack;
@@ -121,7 +121,7 @@ const isSamePlace = (place: unknown, asked: GeoPoint): boolean =>
   Math.abs(place.latitude - asked.latitude) < SAME_PLACE_DEG &&
   Math.abs(place.longitude - asked.longitude) < SAME_PLACE_DEG;
 
-/** What a leg may lack. */
+/** The optional fields of a leg. */
 const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>>({
   ...serviceReaders,
   distance_m: number,
@@ -129,7 +129,7 @@ const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'statio
   intermediate_stops: listOf(recordOf<JourneyStop>({ name: text, scheduled_departure_at: text })),
 });
 
-/** The answer, if it keeps every rule; it is never taken in part. `now` counts seconds. */
+/** Checks a response and returns it. Throws if any part of it is invalid. `now` is in seconds. */
 export function validateJourneyPreview(body: unknown, request: JourneyRequest, now = pageNow() / 1000): JourneyPreview {
   const answer = asRecord(body);
   const { alternatives, status } = answer;
@@ -200,7 +200,7 @@ function isSoundLeg(leg: Fields): boolean {
   );
 }
 
-/** Of two sound legs: the second begins where and when the first has ended. */
+/** Whether a leg starts where and when the previous one ends. */
 function follows(leg: Fields, previous: Fields): boolean {
   const [from, to] = [leg.from as GeoPoint, previous.to as GeoPoint];
   const gapM = Math.hypot((from.latitude - to.latitude) * 111_320, (from.longitude - to.longitude) * 100_000);

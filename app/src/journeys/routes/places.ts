@@ -15,10 +15,10 @@ export type GpsOrigin = PositionFix['coords'] & {
   planningApproximate: boolean;
 };
 
-/** Where a journey starts. `stationId` is set when a station was chosen as the place. */
+/** Where a journey starts. `stationId` is set if the user chose a station. */
 export type JourneyOrigin = (PlaceResult & { stationId?: string }) | GpsOrigin;
 
-/** None for a position that is too old or too vague to plan from. */
+/** Converts a fix to an origin. Returns null if it is too old or too inaccurate for planning. */
 export function gpsOrigin(position: PositionFix | null | undefined, now = Date.now()): GpsOrigin | null {
   if (!position || !isInTaiwanBounds(position.coords)) return null;
   const { coords, timestamp } = position;
@@ -36,7 +36,7 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
   };
 }
 
-/** The usable places of a search's answer. */
+/** Returns the valid places of a search response. */
 export function sanitizePlaces(answer: unknown): PlaceResult[] {
   const { places } = asRecord(answer);
   const kept = new Map<string, PlaceResult>();

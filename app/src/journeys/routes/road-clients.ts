@@ -19,7 +19,7 @@ const WALKS_KEPT = 12;
 const ASK_AGAIN_MS = 60_000;
 const MIN_WALK_M = 10;
 
-/** Aborts the request when it takes too long. */
+/** Runs a request and aborts it after a time limit. */
 async function withinTime<Result>(
   request: AbortController,
   run: (signal: AbortSignal) => Promise<Result>,
@@ -40,7 +40,7 @@ function errorTextOf(body: unknown): string {
   return known ? routePreviewErrorTexts[known as string]! : NOT_READY;
 }
 
-/** One route at a time: a newer call ends the older one with an abort failure. */
+/** Requests one route at a time. A new request aborts the previous one. */
 export function createRoutePreviewClient(fetcher: typeof fetch) {
   let running: AbortController | undefined;
 
@@ -78,7 +78,10 @@ function readWalk(body: unknown, request: RoutePreviewRequest): RoutePreview | n
   }
 }
 
-/** The turns of a guidance's walks. It never fails: without a route the guidance only points the way. */
+/**
+ * Requests the turns of walks for the guidance. Returns null on failure, and the guidance then only shows the
+ * direction.
+ */
 export function createWalkingManeuverClient(fetcher: typeof fetch) {
   const walks = new Map<string, Promise<RoutePreview | null>>();
   const running = new Set<AbortController>();
@@ -123,7 +126,7 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
     const known = walks.get(key);
     if (known) return known;
     const walk = lookUp(pointOf(from), pointOf(to)).catch(() => {
-      setTimeout(() => walks.delete(key), ASK_AGAIN_MS); // they may be in a tunnel
+      setTimeout(() => walks.delete(key), ASK_AGAIN_MS); // A later attempt may succeed, for example after a tunnel.
       return null;
     });
     walks.set(key, walk);

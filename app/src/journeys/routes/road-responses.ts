@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { type RouteSection, routeGeometrySections } from './sections';
 
-/** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */
+/** Routes by road, on foot or by taxi, from /api/transit/route-preview. */
 
 export const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const SAME_PLACE_DEG = 0.000001;
@@ -31,17 +31,17 @@ export type RoutePreviewRequest = {
 export type WalkingManeuver = {
   id: string | number;
   kind: (typeof walkingManeuverKinds)[number];
-  /** The position of the line at which it happens. */
+  /** Index of the position in the line where the turn is. */
   geometry_index: number;
 };
 
-/** As the server sends it. A position is [longitude, latitude]. */
+/** The server's response. Positions are [longitude, latitude]. */
 export type RoutePreviewAnswer = {
   schema_version: 1;
   status: 'ok' | 'available' | 'success';
   mode?: RoutePreviewRequest['mode'];
   traffic: false;
-  /** True only with maneuvers. */
+  /** True only if the response has maneuvers. */
   navigation: boolean;
   coverage: unknown;
   source: string;
@@ -59,7 +59,7 @@ export type RoutePreviewAnswer = {
 
 export type RoutePreview = RoutePreviewAnswer & { sections: RouteSection[] };
 
-/** By the `status`, `error` or error `code` of an answer. */
+/** Texts for the user, by the `status`, `error` or error `code` of the response. */
 export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
   outside_coverage: '所選位置超出目前測試範圍，請使用外部地圖。',
   too_far: '起訖點超出目前測試距離，請使用外部地圖。',
@@ -68,7 +68,7 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
   busy: '路線服務忙碌，請稍後再試。',
 };
 
-/** The answer with its drawable sections. Throws the sentence of the first rule that it breaks. */
+/** Checks a response and adds the sections for the map. Throws an error with a text for the user if it is invalid. */
 export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
   const answer = asRecord(body);
   const { source, distance_m: distance, duration_seconds: duration } = answer;
@@ -97,7 +97,7 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
 
 const isId = (text: unknown): boolean => typeof text === 'string' && text.length >= 1 && text.length <= MAX_ID_LENGTH;
 
-/** As `validateRoutePreview`, for a walk with its turns. */
+/** Like `validateRoutePreview`, but for a walk that must have valid turns. */
 export function validateWalkingManeuvers(body: unknown, request: RoutePreviewRequest): RoutePreview {
   const route = validateRoutePreview(body, { ...request, include_maneuvers: true });
   const { maneuvers, geometry } = route;

@@ -8,7 +8,7 @@ const MAX = { parts: 100, positions: 50_000 };
 
 export type RouteStop = GeoPoint & { id: string; name?: string };
 
-/** One piece of a route that a map can draw. Equal ids in equal order are the same route. */
+/** A part of a route on the map. Two lists of sections with the same ids in the same order are the same route. */
 export type RouteSection = {
   id: string;
   points: readonly GeoPoint[];
@@ -17,7 +17,7 @@ export type RouteSection = {
   line?: string;
 };
 
-/** The lines of a GeoJSON geometry, whose positions have the longitude first. Throws the sentence to show. */
+/** Converts a GeoJSON geometry to sections. Throws an error with a text for the user if it is invalid. */
 export function routeGeometrySections(geometry: unknown): RouteSection[] {
   const { type, coordinates } = asRecord(geometry);
   if (type !== 'LineString' && type !== 'MultiLineString') throw new Error('此路線尚未提供可用的道路形狀。');
@@ -38,7 +38,7 @@ function readPosition(position: unknown): GeoPoint {
   return point;
 }
 
-/** The rides whose tracks the server vouches for, and still does at `now` (seconds). */
+/** Returns the rides whose tracks the server has verified and that are still valid. `now` is in seconds. */
 export function verifiedRailSections(
   itinerary: TransitItinerary | null | undefined,
   now = pageNow() / 1000,
@@ -61,7 +61,7 @@ export function verifiedRailSections(
 }
 
 const VIEW = { minWidth: 280, minHeight: 180, margin: 42 };
-const MIN_SPAN = 0.00012; // about 700 m, so that a single point is not enlarged without end
+const MIN_SPAN = 0.00012; // About 700 m. Prevents a map around a single point from being enlarged endlessly.
 
 export type MercatorViewport = { width: number; height: number; point(place: GeoPoint): [number, number] };
 
@@ -74,7 +74,7 @@ function extentOf(values: readonly number[]): { span: number; centre: number } {
   return { span: Math.max(high - low, MIN_SPAN), centre: (low + high) / 2 };
 }
 
-/** A web map's projection that shows all points, north up. */
+/** Returns a web Mercator projection that fits all points into the map, with north at the top. */
 export function fitMercatorViewport(points: readonly GeoPoint[], wide = 400, high = 260): MercatorViewport | null {
   if (!points.length || !points.every(isValidCoordinate)) return null;
   const [width, height] = [Math.max(VIEW.minWidth, wide), Math.max(VIEW.minHeight, high)];

@@ -35,7 +35,7 @@ const MAX_STOPS = 200;
 
 export const modeOf = (mode: string) => MODES.get(mode) ?? { name: '交通', glyph: trainIconPath };
 
-/** 350 公尺, 1.2 公里; empty for what is no length. */
+/** Formats a distance: 350 公尺, 1.2 公里. Empty if it is invalid. */
 export function distanceText(metres: unknown): string {
   if (!isFiniteNumber(metres) || metres < 0) return '';
   return metres < 1000
@@ -43,7 +43,7 @@ export function distanceText(metres: unknown): string {
     : `${(metres / 1000).toLocaleString('zh-TW', { maximumFractionDigits: 1 })} 公里`;
 }
 
-/** One step of a route. The native page reads its fields in this order. */
+/** A step of a route. The order of the fields matters to the native app. */
 export type RouteStepView = {
   mode: string;
   walking: boolean;
@@ -58,18 +58,18 @@ export type RouteStepView = {
   color: string;
   icon: string[];
   minutes: string;
-  /** The stations passed. */
+  /** The stations between boarding and alighting. */
   stops: { name: string; time: string }[];
   stopsLabel: string;
 };
 
-/** `duration` in seconds, `distance` in metres; `start` and `end` as seconds since 1970 or ISO texts. */
+/** `duration` in seconds, `distance` in metres. `start` and `end` in Unix seconds or as ISO text. */
 export type StepFacts = Partial<Pick<RouteStepView, 'from' | 'to' | 'route' | 'stops' | 'mode'>> & {
   duration?: number;
   distance?: number;
   start?: number | string | null;
   end?: number | string | null;
-  /** Stops ridden. */
+  /** Number of stops to ride. */
   count?: number;
 };
 
@@ -132,7 +132,9 @@ function stationsPassed({
   return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
 }
 
-/** A plan that is old, or made for another time, shows no times of arrival. */
+/**
+ * Returns the steps of a metro trip. Arrival times are left out if the plan is outdated or was made for another time.
+ */
 export function metroLegViews(
   { legs }: TransitItinerary,
   { serviceName, referenceOnly, stale }: MetroViewOptions,
@@ -200,7 +202,10 @@ function stepMarkup(view: RouteStepView): string {
   return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${glyphMarkup(icon[0])}</span>${content}</li>`;
 }
 
-/** The route at a glance, then step by step. A ride names its own ends; only a walk needs a point to start or end at. */
+/**
+ * The markup of a route: a summary and all steps. Walks at the start or the end get an additional point, because only
+ * rides show their stations.
+ */
 export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
   const [first, last] = [views[0], views.at(-1)];
   if (!first || !last) return '';

@@ -9,24 +9,24 @@ const PRESENCE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
 const PAGE_EVENTS = ['airport-home-page-change', 'airport-context-page-visibility', 'airport-flight-detail-visibility'];
 
-/** `observedAt`: epoch ms of the position. */
+/** `observedAt` is the time of the position in Unix milliseconds. */
 export type ObservedPresence = AirportPresence & { observedAt: number };
 
 export type AirportAreaWatcherOptions = {
   runtime: Partial<Pick<AirportAppRuntime, 'fetch' | 'location' | 'geolocation' | 'centralTransitReady'>> | undefined;
-  /** The position is only read while what depends on it can be seen. */
+  /** Whether the page shows something that depends on the position. Otherwise the position is not read. */
   isVisible(): boolean;
   onChange(presence: ObservedPresence | null): void;
 };
 
 export type AirportAreaWatcher = {
   readonly current: ObservedPresence | null;
-  /** Looks again whether to watch, for example after another page was opened. */
+  /** Starts or stops watching as needed, for example after another page was opened. */
   sync(): void;
   dispose(): void;
 };
 
-/** Notices in which airport and terminal the user stands. Being near one does not count. */
+/** Detects in which airport and terminal the user is. Being near an airport does not count. */
 export function createAirportAreaWatcher({
   runtime,
   isVisible,
@@ -34,7 +34,7 @@ export function createAirportAreaWatcher({
 }: AirportAreaWatcherOptions): AirportAreaWatcher {
   const client = createTransitClient((url, init) => runtime!.fetch!(url, init));
   const listeners = new AbortController();
-  let run: AbortController | undefined; // from the request of the areas to the end of the watch
+  let run: AbortController | undefined; // Covers the request for the areas and the watch of the position.
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
@@ -68,7 +68,7 @@ export function createAirportAreaWatcher({
   async function start(): Promise<void> {
     run = new AbortController();
     const { signal } = run;
-    // Every catalogue holds the areas of all airports. Without them the greeting simply stays as it is.
+    // Any airport's catalogue has the areas of all airports. If the request fails, the greeting stays as it is.
     const answer = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
     if (signal.aborted) return;
     if (answer?.payload.airport_areas) watch(answer.payload.airport_areas, signal);

@@ -8,9 +8,9 @@ const ANSWERS_KEPT = 32;
 
 export type TransitClient = ReturnType<typeof createTransitClient>;
 
-/** The door to the rail data service. When a request fails, its last good answer stands in, and says so. */
+/** Requests rail data. If a request fails, returns the last valid response, marked as offline. */
 export function createTransitClient(request: typeof fetch) {
-  const kept = new Map<string, unknown>(); // in the order of their first arrival
+  const kept = new Map<string, unknown>(); // Oldest first.
 
   async function get<Kind extends TransitKind>(
     kind: Kind,

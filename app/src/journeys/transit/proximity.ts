@@ -5,7 +5,7 @@ import { flatOffset, isGlobeCoordinate, nearestToOriginOnSegment, sortByDistance
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
-const AMBIGUOUS_M = 30; // of two candidates nearer to each other than this, or than the accuracy, neither is named
+const AMBIGUOUS_M = 30; // If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
 const STICKY_M = 100;
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
@@ -15,12 +15,15 @@ export type NearStation<Given> = Given & GeoPoint & { distance: number };
 
 export type AirportPresence = {
   airport: string;
-  /** Empty when not known. */
+  /** Empty if unknown. */
   terminal: string;
   confidence: 'terminal' | 'airport' | 'nearby';
 };
 
-/** Fresh and accurate by its own account, also when the user allows only an approximate position. */
+/**
+ * Whether a fix is recent and accurate by its own account. Ignores whether the user allows only an approximate
+ * position.
+ */
 export const isAccurateFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
   Boolean(fix?.coords) &&
   isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
@@ -33,7 +36,7 @@ export const stationsByDistance = <Given extends Station>(
 const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(AMBIGUOUS_M, coords.accuracy);
 
-/** At most three, nearest first. */
+/** Returns at most three stations, nearest first. */
 export function nearbyStations<Given extends Station>(
   stations: readonly Given[],
   fix: PositionFix,
@@ -47,7 +50,7 @@ export function nearbyStations<Given extends Station>(
     .slice(0, 3);
 }
 
-/** The station at which the user is. The current one stays while it is nearly as close as the nearest. */
+/** Returns the station where the user is. Keeps the current one while it is not much farther away than the nearest. */
 export function currentStation<Given extends Station>(
   stations: readonly Given[],
   fix: PositionFix,
@@ -64,7 +67,7 @@ export function currentStation<Given extends Station>(
   return isAmbiguous(nearest, second, fix) ? null : nearest;
 }
 
-/** Inside a terminal, at an airport or near one; none where that is not clear. */
+/** Returns whether the user is inside a terminal, at an airport or near one. Null if that is unclear. */
 export function detectAirportPresence(
   areas: AirportAreas | null | undefined,
   fix: PositionFix,
@@ -102,7 +105,7 @@ export function detectAirportPresence(
   return isAmbiguous(nearest, rival, fix) ? null : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
 }
 
-/** The catalogue's check does not look into the areas. */
+/** Returns the valid entries. The check of the catalogue does not cover the areas. */
 const entriesOf = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
 
 function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {

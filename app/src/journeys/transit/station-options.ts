@@ -12,7 +12,7 @@ export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations
   nearbyStationIds?: readonly string[];
 };
 
-/** The stations that a picker lists before anything is searched. */
+/** Returns the stations that a picker lists before the user searches. */
 function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
   let longest: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])

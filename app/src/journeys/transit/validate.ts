@@ -25,7 +25,7 @@ import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanc
 
 const MAX = { stations: 1500, itineraries: 20, legs: 30 };
 
-/** Checked where it is used, as only some uses need all of it. */
+/** Accepts any array. Its entries are checked where they are used, because some uses tolerate invalid ones. */
 const asList = <Item>(value: unknown) => (Array.isArray(value) ? (value as Item[]) : undefined);
 
 const readStop = recordOf<TransitStation>({
@@ -49,7 +49,7 @@ const readPattern = recordOf<TransitPattern>({
 
 const readStops = listOf(readStop);
 
-/** A service without a name or stops cannot be offered. */
+/** Leaves out patterns without an id or stations. */
 const readPatterns = listOf((value) => {
   const pattern = readPattern(value);
   return pattern?.id && pattern.stations ? pattern : undefined;
@@ -114,7 +114,10 @@ function demand(holds: boolean, sentence: string): asserts holds {
 const isAirportStation = (airport: string, id: unknown): boolean =>
   airportMetroStations[airport]!.includes(id as string);
 
-/** The payload, if it answers what was asked. Otherwise throws the sentence of the first rule that it breaks. */
+/**
+ * Checks a response and returns it. Throws an error with a text for the user if it is invalid or does not match the
+ * request.
+ */
 export function validateTransitPayload<Kind extends TransitKind>(
   payload: unknown,
   airport: string,
@@ -146,12 +149,15 @@ export function validateTransitPayload<Kind extends TransitKind>(
   return payload as TransitPayloads[Kind];
 }
 
-/** The guidance reads these legs for hours: one odd value would stop it at every look. */
+/**
+ * Removes invalid optional fields from the legs. The guidance reads them for hours, and an invalid one would make it
+ * fail each time.
+ */
 function withReadLegs(plan: TransitPlan): TransitPlan {
   const legOf = (given: TransitLeg): TransitLeg => {
     const leg = readLeg(given)!;
     const { stations, stops } = leg;
-    // Stops are named by their place in the ride, so a broken one leaves its station there.
+    // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
     return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
   };
