@@ -87,7 +87,7 @@ function buildRegistry(): ReadonlyMap<string, AircraftModel> {
   return registry;
 }
 
-const registered = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
+const findModel = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
 
 const TRIPLE_SEVEN: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
 
@@ -110,25 +110,25 @@ const FREIGHTER_767: Record<string, AircraftModel> = {
  * matches is used.
  */
 const CUSTOMER_CODES: readonly [RegExp, (match: RegExpExecArray) => AircraftModel | undefined][] = [
-  [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => registered(`B73${size}`)],
-  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => registered(TRIPLE_SEVEN[size + range])],
-  [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => registered(`B78${size}`)],
+  [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => findModel(`B73${size}`)],
+  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => findModel(TRIPLE_SEVEN[size + range])],
+  [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => findModel(`B78${size}`)],
   [/^B?7673\d\d(ERF|F|BCF|BDSF|SF)$/, ([, ending]) => FREIGHTER_767[ending]],
-  [/^B?757([23])\d\d$/, ([, size]) => registered(`B75${size}`)],
-  [/^B?767([23])\d\d(ER)?$/, ([, size, range]) => registered(range ? `767${size}00ER` : `B76${size}`)],
-  [/^B?7674\d\d(?:ER)?$/, () => registered('B764')],
-  [/^B?777F(?:REIGHTER)?$/, () => registered('777F')],
+  [/^B?757([23])\d\d$/, ([, size]) => findModel(`B75${size}`)],
+  [/^B?767([23])\d\d(ER)?$/, ([, size, range]) => findModel(range ? `767${size}00ER` : `B76${size}`)],
+  [/^B?7674\d\d(?:ER)?$/, () => findModel('B764')],
+  [/^B?777F(?:REIGHTER)?$/, () => findModel('777F')],
   [
     /^B?7474[A-Z\d]{2}(?:(ERF|F|BCF|BDSF|SF)|ER|D)?$/,
-    ([, freighter]) => (freighter ? registered('747400F') : { code: 'B744', key: '747-400', generic: true }),
+    ([, freighter]) => (freighter ? findModel('747400F') : { code: 'B744', key: '747-400', generic: true }),
   ],
 ];
 
 /** Returns the aircraft type that a text names, or null if it is unknown. */
 export function resolveAircraftModel(value: string | null | undefined): AircraftModel | null {
   const text = normalizeModelText(value);
-  const known = registered(text);
-  if (known) return { ...known, generic: known.generic || familyTexts.has(text) };
+  const model = findModel(text);
+  if (model) return { ...model, generic: model.generic || familyTexts.has(text) };
   for (const [pattern, modelOf] of CUSTOMER_CODES) {
     const match = pattern.exec(text);
     if (match) return modelOf(match) ?? null;
@@ -145,20 +145,20 @@ const asFreighter = (model: AircraftModel): AircraftModel => {
   return freighter && (model.generic || !model.key) ? { code: model.code, generic: false, ...freighter } : model;
 };
 
-const single = <Value>(values: readonly Value[]): Value | undefined =>
+const singleValue = <Value>(values: readonly Value[]): Value | undefined =>
   new Set(values).size === 1 ? values[0] : undefined;
 
 function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'representative'> | undefined {
   const texts = [record.model, record.source_model, record.aircraft_model];
-  const found = texts.map(resolveAircraftModel).filter((model) => model !== null);
-  if (!found.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown'))
+  const resolvedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
+  if (!resolvedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown'))
     return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
 
   const isNamedExactly = (model: AircraftModel) =>
-    found.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
-  const telling = found.filter((model) => !model.generic || !isNamedExactly(model));
-  const models = isCargoFlight(record) ? telling.map(asFreighter) : telling;
-  const key = single(models.map((model) => model.code)) && single(models.flatMap((model) => model.key ?? []));
+    resolvedModels.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
+  const specificModels = resolvedModels.filter((model) => !model.generic || !isNamedExactly(model));
+  const models = isCargoFlight(record) ? specificModels.map(asFreighter) : specificModels;
+  const key = singleValue(models.map((model) => model.code)) && singleValue(models.flatMap((model) => model.key ?? []));
   return key ? { key, representative: models.some((model) => model.representative) } : undefined;
 }
 

@@ -8,8 +8,8 @@ import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-s
 
 type FlightRow = ScheduleRow & { service_date?: string };
 
-const KEPT_FLIGHTS = 5000;
-const UPCOMING_MS = 48 * 3_600_000; // Maximum delay of a flight that still counts as upcoming.
+const MAX_FLIGHTS = 5000;
+const MAX_DELAY_MS = 48 * 3_600_000; // Maximum delay of a flight that still counts as upcoming.
 const ID_FIELDS = ['source_service_id', 'id', 'service_id'] as const;
 
 const trimmed = (value: unknown): string => String(value ?? '').trim();
@@ -27,8 +27,8 @@ export const normalizeJourneyCode = (code: unknown): string =>
     .replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
 
 function journeyFlightCodes(row: FlightRow): Set<string> {
-  const written = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
-  return new Set(written.map(normalizeJourneyCode).filter(Boolean));
+  const codes = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
+  return new Set(codes.map(normalizeJourneyCode).filter(Boolean));
 }
 
 export const journeyServiceDate = (row: FlightRow): string =>
@@ -59,16 +59,16 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
   const candidates: number[] = [];
   for (const [index, row] of rows.entries()) if (isCandidate(row)) candidates.push(index);
 
-  const only = (found: readonly number[]) => (found.length === 1 ? found[0]! : -1);
-  const withEqual = (read: (row: FlightRow) => unknown) => {
+  const singleOrNone = (found: readonly number[]) => (found.length === 1 ? found[0]! : -1);
+  const findWithEqual = (read: (row: FlightRow) => unknown) => {
     const wanted = read(target);
     return wanted ? candidates.filter((index) => read(rows[index]!) === wanted) : [];
   };
   for (const read of [...ID_FIELDS.map((field) => (row: FlightRow) => trimmed(row[field])), otherEndIata]) {
-    const found = withEqual(read);
-    if (found.length) return only(found);
+    const found = findWithEqual(read);
+    if (found.length) return singleOrNone(found);
   }
-  return only(withEqual(scheduledTimeMs));
+  return singleOrNone(findWithEqual(scheduledTimeMs));
 }
 
 type WithFlight = Pick<JourneyTrack, 'flight'>;
@@ -87,7 +87,7 @@ export const findTrackForFlight = <Track extends WithFlight>(
 /** Returns the trips that are still to come, the next one first. */
 export function upcomingTracks<Track extends WithFlight>(tracks: readonly Track[], now: number): Track[] {
   return tracks
-    .filter(({ flight }) => !flight.completed && !flight.cancelled && expectedTimeMs(flight) >= now - UPCOMING_MS)
+    .filter(({ flight }) => !flight.completed && !flight.cancelled && expectedTimeMs(flight) >= now - MAX_DELAY_MS)
     .sort(
       (a, b) =>
         expectedTimeMs(a.flight) - expectedTimeMs(b.flight) || scheduledTimeMs(a.flight) - scheduledTimeMs(b.flight),
@@ -101,9 +101,9 @@ export function upcomingTracks<Track extends WithFlight>(tracks: readonly Track[
  * direction are used.
  */
 export function journeyFlightKey(row: ScheduleRow, icao: string): string {
-  const shown = row.flight_display && row.direction ? `${row.flight_display}|${row.direction}` : '';
-  const name = row.service_id || row.id || shown || row.code || '';
-  return encodeURIComponent([icao, name, scheduledTimeText(row)].join('|'));
+  const displayKey = row.flight_display && row.direction ? `${row.flight_display}|${row.direction}` : '';
+  const flightName = row.service_id || row.id || displayKey || row.code || '';
+  return encodeURIComponent([icao, flightName, scheduledTimeText(row)].join('|'));
 }
 
 /** Remembers the last 5000 flights that pages have listed. */
@@ -119,7 +119,7 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
       verified: isServiceDateVerified(row, payload),
       trackingSupported: isSupported(icao),
     });
-    if (flights.size > KEPT_FLIGHTS) flights.delete(flights.keys().next().value!);
+    if (flights.size > MAX_FLIGHTS) flights.delete(flights.keys().next().value!);
     return key;
   }
 

@@ -33,31 +33,31 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let disposed = false;
   let owner = '';
   /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
-  let epoch = 0;
+  let ownerVersion = 0;
   /**
    * The owner whose trips were requested from the native app. Undefined before the first request and after a failed
    * one.
    */
-  let scoped: string | undefined;
+  let loadedOwner: string | undefined;
   /** The owner of the last request, whether or not it succeeded. */
-  let named: string | undefined;
+  let requestedOwner: string | undefined;
   /** Whether the native app has switched to the current owner. */
   let isOwnerSet = false;
-  let tail: Promise<unknown> = Promise.resolve();
-  let mapText = '';
+  let lastCall: Promise<unknown> = Promise.resolve();
+  let mapRowsJson = '';
   let mapRows: readonly MapUpdateRow[] | undefined;
   let lastRefresh = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
   /** Resolves when the member service has responded. Until then, it is unknown whose trips a change belongs to. */
   const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
-  let refreshing: { epoch: number; done: Promise<void> } | undefined;
+  let pendingRefresh: { ownerVersion: number; done: Promise<void> } | undefined;
 
-  const isCurrent = (asked: number) => !disposed && asked === epoch;
-  const network = () => readStored('airport-app-online') !== 'false';
+  const isCurrent = (version: number) => !disposed && version === ownerVersion;
+  const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
-  function apply(answer: JourneyState, asked: number): void {
-    if (!isCurrent(asked)) return;
+  function apply(answer: JourneyState, version: number): void {
+    if (!isCurrent(version)) return;
     state = { ...noJourneys(), ...answer };
     if (state.accountScoped && !owner) owner = UNKNOWN_MEMBER;
     ready = true;
@@ -67,22 +67,22 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   /** Makes one plugin call after the other. Shows failures to the user, and also rejects. */
   function run(operation: (apply: Apply) => Promise<unknown>, needsOwner = true): Promise<void> {
-    const asked = epoch;
+    const version = ownerVersion;
     const checkOwner = () => {
-      if (!isCurrent(asked) || (needsOwner && !isOwnerSet))
+      if (!isCurrent(version) || (needsOwner && !isOwnerSet))
         throw new Error('These are no longer the trips of the page');
     };
-    const done = tail.then(async () => {
+    const done = lastCall.then(async () => {
       checkOwner();
       try {
-        await operation((answer) => apply(answer, asked));
+        await operation((answer) => apply(answer, version));
       } catch (cause) {
-        if (isCurrent(asked)) notify((cause as Error | undefined)?.message || FAILED);
+        if (isCurrent(version)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
       }
       checkOwner();
     });
-    tail = done.catch(() => undefined);
+    lastCall = done.catch(() => undefined);
     return done;
   }
 
@@ -94,9 +94,9 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   function setOwner(next: string): void {
     // Before the first owner, no trips were shown, so that open pages can stay.
-    const isFirst = named === undefined && !ready;
-    scoped = named = owner = next;
-    epoch += 1;
+    const isFirst = requestedOwner === undefined && !ready;
+    loadedOwner = requestedOwner = owner = next;
+    ownerVersion += 1;
     ready = false;
     isOwnerSet = false;
     lastRefresh = Number.NEGATIVE_INFINITY;
@@ -104,26 +104,26 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     if (!isFirst) onOwnerChange();
     redraw();
 
-    const asked = epoch;
+    const version = ownerVersion;
     run(async (applyAnswer) => {
-      const take = async (call: () => Promise<JourneyState>) => {
-        if (isCurrent(asked)) applyAnswer(await call());
+      const applyResult = async (call: () => Promise<JourneyState>) => {
+        if (isCurrent(version)) applyAnswer(await call());
       };
-      await take(async () => {
+      await applyResult(async () => {
         const answer = await journeys.scope({ owner: next });
-        if (isCurrent(asked)) isOwnerSet = true;
+        if (isCurrent(version)) isOwnerSet = true;
         return answer;
       });
       const rows = mapRows; // Later changes of the maps are sent separately.
-      await take(() => journeys.state());
-      await take(() => journeys.update({ action: 'settings', data: { network: network() } }));
-      if (rows) await take(() => journeys.mapUpdates({ rows }));
+      await applyResult(() => journeys.state());
+      await applyResult(() => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }));
+      if (rows) await applyResult(() => journeys.mapUpdates({ rows }));
     }, false).then(
       () => refresh(true),
       (cause) => {
-        if (!isCurrent(asked)) return;
+        if (!isCurrent(version)) return;
         console.warn('The trips of this owner did not arrive', cause);
-        scoped = undefined; // Makes the next member report request the trips again.
+        loadedOwner = undefined; // Makes the next member report request the trips again.
       },
     );
   }
@@ -133,13 +133,13 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     markMemberKnown();
     if (available) {
       const next = member?.email ?? '';
-      if (next !== scoped) setOwner(next);
-    } else if (named === undefined) {
+      if (next !== loadedOwner) setOwner(next);
+    } else if (requestedOwner === undefined) {
       if (ready) return;
       // If the member service is unavailable, shows the trips that the native app had last.
       isOwnerSet = true;
       void runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
-    } else if (scoped === undefined) setOwner(named);
+    } else if (loadedOwner === undefined) setOwner(requestedOwner);
   }
 
   // ── Updates ──
@@ -150,16 +150,16 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   function refresh(force = false): Promise<void> {
     if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
-    if (refreshing?.epoch === epoch) return refreshing.done;
+    if (pendingRefresh?.ownerVersion === ownerVersion) return pendingRefresh.done;
     if (!force && deviceClock.now() - lastRefresh < REFRESH_MS) return Promise.resolve();
     lastRefresh = deviceClock.now();
     const current = {
-      epoch,
+      ownerVersion,
       done: runQuietly(async (applyAnswer) => applyAnswer(await journeys.refresh())).finally(() => {
-        if (refreshing === current) refreshing = undefined;
+        if (pendingRefresh === current) pendingRefresh = undefined;
       }),
     };
-    refreshing = current;
+    pendingRefresh = current;
     return current.done;
   }
 
@@ -186,15 +186,15 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   function setMaps(rows: readonly MapUpdateRow[]): void {
     const text = JSON.stringify(rows);
-    if (text === mapText || disposed) return;
-    mapText = text;
+    if (text === mapRowsJson || disposed) return;
+    mapRowsJson = text;
     mapRows = rows;
     redraw();
     if (ready) void runQuietly(async (applyAnswer) => applyAnswer(await journeys.mapUpdates({ rows })));
   }
 
-  async function tellNetwork(): Promise<void> {
-    const data = { network: network() };
+  async function reportNetwork(): Promise<void> {
+    const data = { network: isNetworkAllowed() };
     await runQuietly(async (applyAnswer) => applyAnswer(await journeys.update({ action: 'settings', data })));
     await refresh(true);
   }
@@ -222,7 +222,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     refresh,
     reload,
     setMaps,
-    tellNetwork,
+    tellNetwork: reportNetwork,
     dispose(): void {
       disposed = true;
       unsubscribe();

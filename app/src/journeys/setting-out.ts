@@ -13,7 +13,7 @@ const MINUTE_MS = 60_000;
  * time. A departure may leave early, and a delay may become shorter, so until the scheduled time it is the earlier of
  * both.
  */
-export function readyTime(flight: ScheduleRow, now: number): number {
+export function relevantFlightTime(flight: ScheduleRow, now: number): number {
   const [scheduled, expected] = [scheduledTimeMs(flight), expectedTimeMs(flight)];
   return flightKind(flight) === 'arrival' || scheduled <= now ? expected : Math.min(scheduled, expected);
 }
@@ -24,7 +24,7 @@ export function readyTime(flight: ScheduleRow, now: number): number {
  */
 export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>, now: number): number {
   const leadMs = lead * MINUTE_MS;
-  return readyTime(flight, now + leadMs) - leadMs;
+  return relevantFlightTime(flight, now + leadMs) - leadMs;
 }
 
 export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';

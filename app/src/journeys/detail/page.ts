@@ -49,17 +49,17 @@ export function bindFlightDetailPage({
   const content = document.getElementById('app-flight-detail-content')!;
   const art = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
-  let shown = { listed: '', track: '' };
+  let shownKeys = { listed: '', track: '' };
   /** Identifies the flight. Does not change when the user adds the flight to the trips, or when its time changes. */
   let identity = '';
   let route: FlightRouteCard | undefined;
   /** Value of the focused choice. The choice loses the focus while it is being saved. */
-  let chosen = '';
+  let focusedChoice = '';
 
-  function identify({ flight, t }: JourneyFlightItem): boolean {
+  function updateIdentity({ flight, t }: JourneyFlightItem): boolean {
     const next = { listed: journeyFlightKey(flight, flight.airport), track: t?.key ?? '' };
-    const isSame = next.listed === shown.listed || (next.track !== '' && next.track === shown.track);
-    shown = next;
+    const isSame = next.listed === shownKeys.listed || (next.track !== '' && next.track === shownKeys.track);
+    shownKeys = next;
     if (!isSame) identity = next.listed;
     return isSame;
   }
@@ -83,10 +83,10 @@ export function bindFlightDetailPage({
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const isSame = identify(item);
+    const isSame = updateIdentity(item);
     if (!isSame || !fromFlights) closeRoute();
-    const drawnSlot = route ? content.querySelector(ROUTE_SLOT) : null;
-    drawnSlot?.remove(); // Patching the content would empty the slot with the route map.
+    const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
+    existingSlot?.remove(); // Patching the content would empty the slot with the route map.
     morphHTML(
       content,
       flightDetailMarkup(item, {
@@ -97,7 +97,7 @@ export function bindFlightDetailPage({
       }),
     );
     const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
-    if (drawnSlot) slot?.replaceWith(drawnSlot);
+    if (existingSlot) slot?.replaceWith(existingSlot);
     if (route) route.setFlight(flight, { verified, fetchedAt: fetched_at });
     else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt: fetched_at, config });
 
@@ -117,19 +117,19 @@ export function bindFlightDetailPage({
       closeSettings();
       return;
     }
-    chosen = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? chosen;
+    focusedChoice = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? focusedChoice;
     // While saving, keeps the choice that the user made. Otherwise resets the choices to the saved value.
     const draw = saving ? morphHTML : drawControls;
     draw(settingsPanel, flightSettingsMarkup(setting, track, saving));
-    if (saving || !chosen) return;
-    settingsPanel.querySelector<HTMLElement>(`input[value="${chosen}"]`)?.focus({ preventScroll: true });
-    chosen = '';
+    if (saving || !focusedChoice) return;
+    settingsPanel.querySelector<HTMLElement>(`input[value="${focusedChoice}"]`)?.focus({ preventScroll: true });
+    focusedChoice = '';
   }
 
   function reset(): void {
     art.dispose();
     closeRoute();
-    shown = { listed: '', track: '' };
+    shownKeys = { listed: '', track: '' };
   }
 
   return {

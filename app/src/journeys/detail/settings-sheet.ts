@@ -11,7 +11,7 @@ export function createSettingsSheet() {
   const panel = document.createElement('section');
   panel.className = 'app-dropdown-panel';
   dialog.append(panel);
-  const motion = createSheetDialog(dialog, panel);
+  const sheetDialog = createSheetDialog(dialog, panel);
   document.body.append(dialog);
 
   let setting: JourneySetting | null = null;
@@ -35,8 +35,8 @@ export function createSettingsSheet() {
       return dialog.open;
     },
     /** Opens the dialog, unless `fill` calls `close` because there is nothing to set. */
-    open(wanted: JourneySetting, fill: () => void): void {
-      setting = wanted;
+    open(newSetting: JourneySetting, fill: () => void): void {
+      setting = newSetting;
       fill();
       if (setting) dialog.showModal();
     },
@@ -44,7 +44,7 @@ export function createSettingsSheet() {
       if (dialog.open) dialog.close();
       else setting = null;
     },
-    dispose: () => motion.dispose(),
+    dispose: () => sheetDialog.dispose(),
   };
 }
 

@@ -7,12 +7,12 @@ import { isAccurateFix } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
-const MAX_INACCURATE_M = 40; // A street beside the railway is seldom farther away from it.
-const ON_TRACK_M = 25;
+const MAX_ACCURACY_M = 40; // A street beside the railway is seldom farther away from it.
+const MAX_TRACK_DISTANCE_M = 25;
 const TRAIN_MPS = { min: 2.5, max: 45 };
 const MAX_GAP_S = 15;
 const WINDOW_MS = 45_000;
-const ESTABLISHED = { entries: 4, ms: 20_000, metres: 120 };
+const MIN_EVIDENCE = { entries: 4, ms: 20_000, metres: 120 };
 const LENGTH_TOLERANCE_M = 2;
 
 const SELECTION_KEYS = ['airport', 'mode', 'origin', 'destination'] as const;
@@ -49,22 +49,23 @@ const lengthOf = (line: readonly GeoPoint[]): number =>
   line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
 
 /** Caches the check of each track, because tracks are long and every fix needs them. */
-const measured = new WeakMap<VerifiedTrack, boolean>();
-const taken = new WeakMap<TransitLeg, VerifiedTrack>();
+const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
+const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
-function isSoundLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
+function isValidLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
   if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isGlobeCoordinate)) return false;
   const length = lengthOf(coordinates);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }
 
-const isOfTrip = ({ selection }: VerifiedTrack, context: TrackSelection): boolean =>
+const matchesSelection = ({ selection }: VerifiedTrack, context: TrackSelection): boolean =>
   SELECTION_KEYS.every((key) => context[key] && context[key] === selection?.[key]);
 
 function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: TrackSelection): track is VerifiedTrack {
-  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !isOfTrip(track, context)) return false;
-  if (!measured.has(track)) measured.set(track, isSoundLine(track));
-  return measured.get(track)!;
+  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !matchesSelection(track, context))
+    return false;
+  if (!validityByTrack.has(track)) validityByTrack.set(track, isValidLine(track));
+  return validityByTrack.get(track)!;
 }
 
 /**
@@ -78,15 +79,15 @@ export function verifiedLegTrack(
 ): VerifiedTrack | null {
   const geometry = leg?.geometry;
   if (leg?.mode !== 'rail' || !geometry || !(geometry.valid_until * 1000 > now)) return null;
-  const known = taken.get(leg);
-  if (known && isOfTrip(known, context)) return known;
-  const track = trackOfLeg(leg, geometry, context);
+  const cached = tracksByLeg.get(leg);
+  if (cached && matchesSelection(cached, context)) return cached;
+  const track = createTrack(leg, geometry, context);
   if (!isVerifiedTrack(track, context)) return null;
-  taken.set(leg, track);
+  tracksByLeg.set(leg, track);
   return track;
 }
 
-function trackOfLeg(leg: TransitLeg, geometry: LegGeometry, context: TrackSelection): VerifiedTrack | null {
+function createTrack(leg: TransitLeg, geometry: LegGeometry, context: TrackSelection): VerifiedTrack | null {
   const { stop_distances: stops, length_m: length } = geometry;
   const { stations = [] } = leg;
   const fitsStations =
@@ -121,11 +122,11 @@ export function observeRidingEvidence(
   now = pageNow(),
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
-  const startOver = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {
+  const resetEvidence = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {
     Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
     return false;
   };
-  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_INACCURATE_M) return startOver('weak', null);
+  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) return resetEvidence('weak', null);
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;
@@ -133,7 +134,8 @@ export function observeRidingEvidence(
 
   const { coords, timestamp: stamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
-  if (!projection || projection.distance > Math.max(ON_TRACK_M, coords.accuracy)) return startOver('off-route', null);
+  if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy))
+    return resetEvidence('off-route', null);
   state.locationStatus = 'available';
   const previous = state.lastPosition && !isFixInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
   if (previous && stamp <= previous.stamp) return false;
@@ -143,21 +145,21 @@ export function observeRidingEvidence(
   const { progress } = projection;
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
-  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return startOver('weak', previous);
-  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return startOver('available', state.lastPosition);
+  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return resetEvidence('weak', previous);
+  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence('available', state.lastPosition);
 
   const sign = Math.sign(speed);
-  const kept = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
-  state.evidence = [...kept, { stamp, progress, sign }];
+  const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
+  state.evidence = [...recentEvidence, { stamp, progress, sign }];
   const first = state.evidence[0]!;
-  const isEstablished =
-    state.evidence.length >= ESTABLISHED.entries &&
-    stamp - first.stamp >= ESTABLISHED.ms &&
-    Math.abs(progress - first.progress) >= ESTABLISHED.metres;
-  if (isEstablished) {
+  const hasEnoughEvidence =
+    state.evidence.length >= MIN_EVIDENCE.entries &&
+    stamp - first.stamp >= MIN_EVIDENCE.ms &&
+    Math.abs(progress - first.progress) >= MIN_EVIDENCE.metres;
+  if (hasEnoughEvidence) {
     state.direction = sign > 0 ? 'forward' : 'reverse';
     state.directionAt = stamp;
   }
-  state.candidate = state.phase === 'waiting' && isEstablished && sign > 0;
+  state.candidate = state.phase === 'waiting' && hasEnoughEvidence && sign > 0;
   return state.candidate;
 }

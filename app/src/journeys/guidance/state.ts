@@ -83,8 +83,8 @@ const ACTIONS: ReadonlyMap<string, { from: readonly GuidancePhase[]; to: Guidanc
  * is valid for one phase only.
  */
 export function applyGuidanceAction(state: GuidanceState<object>, action: string): boolean {
-  const move = ACTIONS.get(action);
-  if (!move?.from.includes(state.phase)) return false;
-  Object.assign(state, { phase: move.to, candidate: false, evidence: [], lastPosition: null });
+  const transition = ACTIONS.get(action);
+  if (!transition?.from.includes(state.phase)) return false;
+  Object.assign(state, { phase: transition.to, candidate: false, evidence: [], lastPosition: null });
   return true;
 }

@@ -25,8 +25,8 @@ export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLEle
   if (hero && !scroller.inert && !scroller.hidden) {
     const { top } = scroller.getBoundingClientRect();
     const box = hero.getBoundingClientRect();
-    const read = Number.parseFloat(getComputedStyle(hero).paddingTop);
-    const padding = Number.isFinite(read) ? read : PADDING_PX;
+    const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
+    const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
     visible = box.top <= top + 0.5 && box.bottom > top + Math.max(0, padding - PADDING_PX);
   }
   target.dataset.tripsHeroVisible = String(visible);

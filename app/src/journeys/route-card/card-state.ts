@@ -13,7 +13,7 @@ export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'wa
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
 // How long before the scheduled time the aircraft is searched for.
-const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 };
+const TRACKED_BEFORE_MS = { arrival: 10_800_000, departure: 600_000 };
 
 export function routeCardState(
   { flight, verified, fetchedAt }: RouteFlight,
@@ -24,17 +24,17 @@ export function routeCardState(
   if (hasArrived(flight)) return 'arrived';
   if (isSeen) return 'observed';
   if (remarkSaysDone(flight.remark, 'departure')) return 'waiting';
-  const isKnown = verified && dataFreshness({ fetchedAt }, now).fresh;
-  const isStillHere = flight.kind === 'departure' && !flight.completed && !flight.actual;
-  const isAhead = expectedTimeMs(flight) > now || boardingStage(flight.remark);
-  return isKnown && isStillHere && isAhead ? 'demo' : 'waiting';
+  const isReliable = verified && dataFreshness({ fetchedAt }, now).fresh;
+  const hasNotDeparted = flight.kind === 'departure' && !flight.completed && !flight.actual;
+  const isUpcoming = expectedTimeMs(flight) > now || boardingStage(flight.remark);
+  return isReliable && hasNotDeparted && isUpcoming ? 'demo' : 'waiting';
 }
 
 /** Whether to search for the flight among the observed aircraft. */
 export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
   if (!belongsToToday(flight, now)) return false;
-  return scheduledTimeMs(flight) < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
+  return scheduledTimeMs(flight) < now + TRACKED_BEFORE_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
 }
 
 export type RouteCardView = {

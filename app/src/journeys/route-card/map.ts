@@ -10,7 +10,7 @@ export type RouteDrawing = { route: MapPoint[]; scale: number; project(place: Pl
 
 const UNITS_PER_DEGREE = 2;
 const ASPECT = 1.7;
-const TRACK = { keptS: 120, gapS: 45, leapUnits: 3 };
+const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 
 /** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
 export const aircraftGlyph =
@@ -39,7 +39,7 @@ function landMarkup(land: WorldLand, meridian: number): string {
     });
     return `${linePath(points)}Z`;
   });
-  const copies = [-360, 360].map((turn) => `<use href="#app-route-coasts" x="${turn * UNITS_PER_DEGREE}"/>`);
+  const copies = [-360, 360].map((offsetDeg) => `<use href="#app-route-coasts" x="${offsetDeg * UNITS_PER_DEGREE}"/>`);
   const markup = `<g class="app-route-land"><path id="app-route-coasts" d="${rings.join('')}"/>${copies.join('')}</g>`;
   projectedLand = { land, meridian, markup };
   return markup;
@@ -55,12 +55,13 @@ function viewBoxAround(points: readonly MapPoint[]) {
 
 function trackMarkup(seen: SeenAircraft, project: RouteDrawing['project'], now: number): string {
   const samples = seen.samples
-    .filter((sample) => sample.source === seen.source && isRecent(sample, now, TRACK.keptS))
+    .filter((sample) => sample.source === seen.source && isRecent(sample, now, TRACK_LIMITS.maxAgeS))
     .sort((left, right) => left.at - right.at);
   const segments = samples.slice(1).map((sample, index) => {
     const gap = sample.at - samples[index].at;
     const [from, to] = [project(samples[index]), project(sample)];
-    const isJoined = gap > 0 && gap <= TRACK.gapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK.leapUnits;
+    const isJoined =
+      gap > 0 && gap <= TRACK_LIMITS.maxGapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK_LIMITS.maxJump;
     return isJoined ? `<path class="app-route-observed" d="${linePath([from, to])}"/>` : '';
   });
   return segments.join('');
@@ -88,19 +89,19 @@ export function drawFlightRouteMap(
   const { x, y, width, height } = viewBoxAround(target ? [...route, target] : route);
   const scale = width * 0.003;
 
-  const circle = (name: string, at: MapPoint, share: number, inside = '') =>
-    `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${inside}</circle>`;
-  function code(end: RouteEnd): string {
+  const circleMarkup = (name: string, at: MapPoint, share: number, content = '') =>
+    `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${content}</circle>`;
+  function airportCodeMarkup(end: RouteEnd): string {
     const at = project(end);
     const size = width * 0.038;
     // Keeps the text inside the map if the airport is near the top edge.
-    const above = Math.max(at.y - height * 0.055, y + size);
-    return `<text x="${at.x.toFixed(2)}" y="${above.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+    const textY = Math.max(at.y - height * 0.055, y + size);
+    return `<text x="${at.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
-  function aircraft(): string {
+  function aircraftMarkup(): string {
     if (seen && target)
       return (
-        circle('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
+        circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
         planeMarkup('observed', planeTransform(target, seen.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
       );
     if (state !== 'demo') return '';
@@ -114,9 +115,9 @@ export function drawFlightRouteMap(
     landMarkup(land, meridian),
     `<path class="app-route-planned" d="${linePath(route)}"/>`,
     seen ? trackMarkup(seen, project, now) : '',
-    ...[from, to].map((end) => circle('app-route-airport', project(end), 0.012)),
-    ...[from, to].map(code), // Drawn after both dots, which overlap the texts on short routes.
-    aircraft(),
+    ...[from, to].map((end) => circleMarkup('app-route-airport', project(end), 0.012)),
+    ...[from, to].map(airportCodeMarkup), // Drawn after both dots, which overlap the texts on short routes.
+    aircraftMarkup(),
   ];
   return {
     markup: `<svg class="app-flight-route-map" role="img" aria-label="${label}" viewBox="${viewBox}">${layers.join('')}</svg>`,

@@ -33,13 +33,13 @@ export function readBusRouteList(body: unknown, airport: string): BusRouteList {
 /** Checks the response for one bus route. Throws an error with a text for the user if it is invalid. */
 export function validateBusRoute(body: unknown, request: BusRouteKey & { airport: string }): BusRoute {
   const answer = asRecord(body);
-  const isAsked =
+  const matchesRequest =
     answer.schema_version === 1 &&
     (['airport', 'route_uid', 'subroute_uid', 'direction'] as const).every((key) => answer[key] === request[key]) &&
     typeof answer.source === 'string' &&
     answer.source.startsWith('TDX ') &&
     answer.navigation === false;
-  if (!isAsked) throw new Error('公車路線與所選方向不符。');
+  if (!matchesRequest) throw new Error('公車路線與所選方向不符。');
   if (!isArrayWithLength(answer.stops, 0, MAX_STOPS)) throw new Error('公車站序格式不符。');
 
   let previous = -Infinity;

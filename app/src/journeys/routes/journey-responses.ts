@@ -98,10 +98,10 @@ export type JourneyPreview = Pick<
 };
 
 const SAME_PLACE_DEG = 0.00001;
-const JOINED_M = 220;
+const MAX_LEG_GAP_M = 220;
 // In seconds.
-const SLACK = { time: 2, duration: 5, serverClock: 120, departed: 30 };
-const LONGEST = { validity: 180, leg: 172_800 };
+const TOLERANCE_S = { time: 2, duration: 5, serverClock: 120, departed: 30 };
+const MAX_S = { validity: 180, leg: 172_800 };
 
 /** Returns the server's capabilities, or null if it offers no journeys. */
 export function readJourneyCapabilities(body: unknown): JourneyCapabilities | null {
@@ -111,10 +111,10 @@ export function readJourneyCapabilities(body: unknown): JourneyCapabilities | nu
 }
 
 /** Converts an ISO text to Unix seconds. Invalid texts become NaN, so that all comparisons with them are false. */
-const secondsOf = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
-const isNear = (value: unknown, other: number, slack: number): boolean =>
-  isFiniteNumber(value) && Math.abs(value - other) <= slack;
-const isText = (value: unknown, longest: number): boolean => typeof value === 'string' && value.length <= longest;
+const parseSeconds = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
+const isCloseTo = (value: unknown, other: number, tolerance: number): boolean =>
+  isFiniteNumber(value) && Math.abs(value - other) <= tolerance;
+const isText = (value: unknown, maxLength: number): boolean => typeof value === 'string' && value.length <= maxLength;
 
 const isSamePlace = (place: unknown, asked: GeoPoint): boolean =>
   isInTaiwanBounds(place) &&
@@ -133,9 +133,9 @@ const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'statio
 export function validateJourneyPreview(body: unknown, request: JourneyRequest, now = pageNow() / 1000): JourneyPreview {
   const answer = asRecord(body);
   const { alternatives, status } = answer;
-  const departure = secondsOf(request.departure_time);
-  const validity = secondsOf(answer.expires_at) - now;
-  const isSound =
+  const departure = parseSeconds(request.departure_time);
+  const validForS = parseSeconds(answer.expires_at) - now;
+  const isValid =
     answer.schema_version === 2 &&
     answer.request_id === request.request_id &&
     answer.airport === request.airport &&
@@ -143,15 +143,15 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
     isSamePlace(answer.origin, request.origin) &&
     isSamePlace(answer.destination, request.destination) &&
     asRecord(answer.destination).id === request.destination.id &&
-    secondsOf(answer.departure_time) === departure &&
+    parseSeconds(answer.departure_time) === departure &&
     (status === 'partial' || status === 'available' || status === 'unavailable') &&
-    isNear(secondsOf(answer.server_time), now, SLACK.serverClock) &&
-    validity > 0 &&
-    validity <= LONGEST.validity &&
+    isCloseTo(parseSeconds(answer.server_time), now, TOLERANCE_S.serverClock) &&
+    validForS > 0 &&
+    validForS <= MAX_S.validity &&
     isArrayWithLength(alternatives, 0, status === 'unavailable' ? 0 : 3) &&
     new Set(alternatives.map((one) => asRecord(one).id)).size === alternatives.length &&
-    alternatives.every((one) => isSoundAlternative(asRecord(one), departure, now));
-  if (!isSound) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
+    alternatives.every((one) => isValidAlternative(asRecord(one), departure, now));
+  if (!isValid) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
   const preview = body as JourneyPreview;
   const withReadLegs = (one: JourneyAlternative) => ({
     ...one,
@@ -160,15 +160,15 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
   return { ...preview, alternatives: preview.alternatives.map(withReadLegs) };
 }
 
-function isSoundAlternative(alternative: Fields, departure: number, now: number): boolean {
+function isValidAlternative(alternative: Fields, departure: number, now: number): boolean {
   if (!isArrayWithLength(alternative.legs, 1, 64)) return false;
   const legs = alternative.legs.map(asRecord);
   const summary = asRecord(alternative.summary);
-  const start = secondsOf(summary.effective_departure_at);
-  const end = secondsOf(legs.at(-1)!.scheduled_arrival_at);
-  const endsWithItsLegs =
-    isNear(secondsOf(summary.arrival_at), end, SLACK.time) &&
-    isNear(summary.duration_seconds, end - departure, SLACK.duration);
+  const start = parseSeconds(summary.effective_departure_at);
+  const end = parseSeconds(legs.at(-1)!.scheduled_arrival_at);
+  const matchesLastLeg =
+    isCloseTo(parseSeconds(summary.arrival_at), end, TOLERANCE_S.time) &&
+    isCloseTo(summary.duration_seconds, end - departure, TOLERANCE_S.duration);
   return (
     isText(alternative.id, 100) &&
     alternative.eligible_for_requested_departure === true &&
@@ -178,21 +178,21 @@ function isSoundAlternative(alternative: Fields, departure: number, now: number)
       (count) => isFiniteNumber(count) && count >= 0,
     ) &&
     summary.timing_basis === 'schedule_reference' &&
-    isNear(start, secondsOf(legs[0]!.scheduled_departure_at), SLACK.time) &&
-    start >= Math.max(departure, now - SLACK.departed) &&
-    legs.every((leg, index) => isSoundLeg(leg) && (index === 0 || follows(leg, legs[index - 1]!))) &&
-    (summary.arrival_at === null || endsWithItsLegs)
+    isCloseTo(start, parseSeconds(legs[0]!.scheduled_departure_at), TOLERANCE_S.time) &&
+    start >= Math.max(departure, now - TOLERANCE_S.departed) &&
+    legs.every((leg, index) => isValidLeg(leg) && (index === 0 || continuesFrom(leg, legs[index - 1]!))) &&
+    (summary.arrival_at === null || matchesLastLeg)
   );
 }
 
-function isSoundLeg(leg: Fields): boolean {
-  const duration = secondsOf(leg.scheduled_arrival_at) - secondsOf(leg.scheduled_departure_at);
+function isValidLeg(leg: Fields): boolean {
+  const duration = parseSeconds(leg.scheduled_arrival_at) - parseSeconds(leg.scheduled_departure_at);
   return (
     LEG_MODES.includes(leg.mode as JourneyLeg['mode']) &&
     [leg.from, leg.to].every((point) => isText(asRecord(point).name, 240) && isInTaiwanBounds(point)) &&
     duration >= 0 &&
-    duration <= LONGEST.leg &&
-    isNear(leg.duration_seconds, duration, SLACK.duration) &&
+    duration <= MAX_S.leg &&
+    isCloseTo(leg.duration_seconds, duration, TOLERANCE_S.duration) &&
     leg.geometry === null &&
     leg.gps_progress_enabled === false &&
     leg.identity_status === 'provider_only' &&
@@ -201,10 +201,11 @@ function isSoundLeg(leg: Fields): boolean {
 }
 
 /** Whether a leg starts where and when the previous one ends. */
-function follows(leg: Fields, previous: Fields): boolean {
+function continuesFrom(leg: Fields, previous: Fields): boolean {
   const [from, to] = [leg.from as GeoPoint, previous.to as GeoPoint];
   const gapM = Math.hypot((from.latitude - to.latitude) * 111_320, (from.longitude - to.longitude) * 100_000);
   return (
-    gapM <= JOINED_M && secondsOf(leg.scheduled_departure_at) >= secondsOf(previous.scheduled_arrival_at) - SLACK.time
+    gapM <= MAX_LEG_GAP_M &&
+    parseSeconds(leg.scheduled_departure_at) >= parseSeconds(previous.scheduled_arrival_at) - TOLERANCE_S.time
   );
 }

@@ -39,16 +39,16 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
 /** Returns the valid places of a search response. */
 export function sanitizePlaces(answer: unknown): PlaceResult[] {
   const { places } = asRecord(answer);
-  const kept = new Map<string, PlaceResult>();
+  const placesById = new Map<string, PlaceResult>();
   for (const place of Array.isArray(places) ? places : []) {
     const { id, name, address } = asRecord(place);
-    if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || kept.has(id)) continue;
+    if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || placesById.has(id)) continue;
     if (typeof name !== 'string' || !name.trim()) continue;
     const { latitude, longitude } = place;
     const street = typeof address === 'string' ? address.slice(0, 240) : '';
-    kept.set(id, { id, name: name.slice(0, 160), address: street, latitude, longitude, kind: 'place' });
+    placesById.set(id, { id, name: name.slice(0, 160), address: street, latitude, longitude, kind: 'place' });
   }
-  return [...kept.values()].slice(0, MAX_PLACES);
+  return [...placesById.values()].slice(0, MAX_PLACES);
 }
 
 export function nearbyPlaces<Place extends Partial<GeoPoint>>(

@@ -74,7 +74,7 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
   const { source, distance_m: distance, duration_seconds: duration } = answer;
   const hasManeuvers =
     request.include_maneuvers === true && answer.navigation === true && answer.maneuver_schema === MANEUVER_SCHEMA;
-  const isSound =
+  const isValid =
     answer.schema_version === 1 &&
     ['ok', 'available', 'success'].includes(answer.status as string) &&
     answer.traffic === false &&
@@ -85,12 +85,12 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
     distance > 0 &&
     isFiniteNumber(duration) &&
     duration >= 0;
-  if (!isSound) throw new Error('路線服務回傳格式不符。');
+  if (!isValid) throw new Error('路線服務回傳格式不符。');
   if (answer.mode && answer.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
   for (const end of ['origin', 'destination'] as const) {
-    const agrees = (axis: keyof GeoPoint) =>
+    const isSameOn = (axis: keyof GeoPoint) =>
       Math.abs(Number(asRecord(answer[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
-    if (answer[end] && !(agrees('latitude') && agrees('longitude'))) throw new Error('路線與所選起訖點不符。');
+    if (answer[end] && !(isSameOn('latitude') && isSameOn('longitude'))) throw new Error('路線與所選起訖點不符。');
   }
   return { ...(body as RoutePreviewAnswer), sections: routeGeometrySections(answer.geometry) };
 }

@@ -23,10 +23,10 @@ export function routeGeometrySections(geometry: unknown): RouteSection[] {
   if (type !== 'LineString' && type !== 'MultiLineString') throw new Error('此路線尚未提供可用的道路形狀。');
   const parts = type === 'LineString' ? [coordinates] : coordinates;
   if (!isArrayWithLength(parts, 1, MAX.parts)) throw new Error('路線形狀不完整。');
-  let room = MAX.positions;
+  let remainingPositions = MAX.positions;
   return parts.map((part, index) => {
-    if (!isArrayWithLength(part, 2, room)) throw new Error('路線形狀不完整。');
-    room -= part.length;
+    if (!isArrayWithLength(part, 2, remainingPositions)) throw new Error('路線形狀不完整。');
+    remainingPositions -= part.length;
     return { id: `preview-${index}`, points: part.map(readPosition), stops: [] };
   });
 }
@@ -55,8 +55,8 @@ export function verifiedRailSections(
       isArrayWithLength(geometry.coordinates, 2, Infinity) &&
       geometry.coordinates.every(isValidCoordinate);
     if (!isDrawable) return [];
-    const placed = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];
-    return [{ id, system, line: route_id, points: geometry.coordinates, stops: placed }];
+    const stopsWithPosition = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];
+    return [{ id, system, line: route_id, points: geometry.coordinates, stops: stopsWithPosition }];
   });
 }
 
@@ -75,9 +75,13 @@ function extentOf(values: readonly number[]): { span: number; centre: number } {
 }
 
 /** Returns a web Mercator projection that fits all points into the map, with north at the top. */
-export function fitMercatorViewport(points: readonly GeoPoint[], wide = 400, high = 260): MercatorViewport | null {
+export function fitMercatorViewport(
+  points: readonly GeoPoint[],
+  availableWidth = 400,
+  availableHeight = 260,
+): MercatorViewport | null {
   if (!points.length || !points.every(isValidCoordinate)) return null;
-  const [width, height] = [Math.max(VIEW.minWidth, wide), Math.max(VIEW.minHeight, high)];
+  const [width, height] = [Math.max(VIEW.minWidth, availableWidth), Math.max(VIEW.minHeight, availableHeight)];
   const [x, y] = [extentOf(points.map(mercatorX)), extentOf(points.map(mercatorY))];
   const scale = Math.min((width - 2 * VIEW.margin) / x.span, (height - 2 * VIEW.margin) / y.span);
   return {

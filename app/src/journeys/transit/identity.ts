@@ -28,11 +28,11 @@ export const busIconPath = 'M4 17V6a2 2 0 0 1 2-2h12a2 2 0 0 1 2 2v11H4ZM4 10h16
 export const trainIconPath =
   'M8 3h8a3 3 0 0 1 3 3v8a3 3 0 0 1-3 3H8a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3ZM5 10h14M8.5 13.5h.5m6 0h.5M9 17l-2 4m8-4 2 4';
 
-const MODE_WORDS: Readonly<Record<string, string>> = { bus: '公車／客運', metro: '捷運', light_rail: '輕軌' };
+const MODE_NAMES: Readonly<Record<string, string>> = { bus: '公車／客運', metro: '捷運', light_rail: '輕軌' };
 
-function operatorOf({ system, operator, route_label, mode }: ServiceFields): OperatorCode | undefined {
-  const given = String(system || operator?.id || '').toUpperCase();
-  if (Object.hasOwn(transitOperatorNames, given)) return given as OperatorCode;
+function findOperator({ system, operator, route_label, mode }: ServiceFields): OperatorCode | undefined {
+  const operatorId = String(system || operator?.id || '').toUpperCase();
+  if (Object.hasOwn(transitOperatorNames, operatorId)) return operatorId as OperatorCode;
   const [name, route] = [operator?.name ?? '', route_label ?? ''];
   if (mode === 'hsr' || /高鐵/.test(name)) return 'THSR';
   if ((!system && mode === 'rail') || /[臺台](?:鐵|灣鐵路)/.test(name)) return 'TRA';
@@ -45,12 +45,12 @@ function operatorOf({ system, operator, route_label, mode }: ServiceFields): Ope
 
 /** Returns the operator of a ride. The order of the fields matters to the native app. */
 export function transitSystemIdentity(record: ServiceFields): TransitSystemIdentity {
-  const code = operatorOf(record);
+  const code = findOperator(record);
   const isBus = record.mode === 'bus';
   const icon = [isBus ? busIconPath : trainIconPath];
   if (code) return { code, ...transitOperatorNames[code], logo: `/static/transport-logos/${code}.png`, icon };
-  const word = MODE_WORDS[record.mode ?? ''] ?? '鐵路';
-  return { code: '', name: record.operator?.name || word, shortName: isBus ? '公車' : word, logo: '', icon };
+  const modeName = MODE_NAMES[record.mode ?? ''] ?? '鐵路';
+  return { code: '', name: record.operator?.name || modeName, shortName: isBus ? '公車' : modeName, logo: '', icon };
 }
 
 export const isRideLeg = <Leg extends { mode?: string }>(leg: Leg | null | undefined): boolean =>
@@ -81,10 +81,11 @@ export type IdentityOptions = { time?: string; route?: string; compact?: boolean
 
 /** The operator's name and logo, with the route unless it repeats the operator's name. */
 export function transitIdentityMarkup(record: ServiceFields, options: IdentityOptions = {}): string {
-  const { time = '', route: named = record.route_label || record.route_number || '', compact = false } = options;
+  const { time = '', route: routeName = record.route_label || record.route_number || '', compact = false } = options;
   const system = transitSystemIdentity(record);
-  const repeats = named === system.name || (system.code === 'TYMC' && /^(?:桃園)?機場捷運線?$/.test(named));
-  const route = repeats ? '' : named;
+  const repeatsOperator =
+    routeName === system.name || (system.code === 'TYMC' && /^(?:桃園)?機場捷運線?$/.test(routeName));
+  const route = repeatsOperator ? '' : routeName;
   return (
     `<span class="app-transit-identity" data-transit-identity="${jsonAttribute({ system, time, route })}">` +
     `${transitMarkMarkup(system)}<span class="app-transit-identity-copy"><strong>${escapeHtml(compact ? system.shortName : system.name)}</strong>` +

@@ -15,11 +15,11 @@ const LINES: Readonly<Record<string, { name: string; color: string; badge?: true
 const AIRPORT_METRO_COLOR = '#8246af';
 const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', commuter: '普通車' };
 
-const rawLine = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
-const systemIn = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
+const lineCode = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
+const systemPrefix = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
 const lineKey = (system: string | undefined, ride: ServiceFields): string =>
   `${system}-${
-    rawLine(ride)
+    lineCode(ride)
       .replace(/^(?:TRTC|KRTC):/, '')
       .split('-')[0]
   }`;
@@ -27,32 +27,32 @@ const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object
 
 /** The name of the ride's line in Taipei or Kaohsiung. */
 const railLineNames = (ride: ServiceFields): string | undefined =>
-  LINES[lineKey(ride.system || systemIn(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
+  LINES[lineKey(ride.system || systemPrefix(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
 
 /** The name of the train or line for travellers: 直達車, 板南線. Internal codes such as "A-4" are not shown. */
 export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
-  const raw = rawLine(ride);
+  const raw = lineCode(ride);
   return railLineNames(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
 }
 
 /** The CSS classes that colour the label of a line. */
 export function railLineClass(ride: ServiceFields): string {
   if (hasServiceName(ride)) return ride.service_type!;
-  const key = lineKey(ride.system || systemIn(ride.pattern_id), ride);
+  const key = lineKey(ride.system || systemPrefix(ride.pattern_id), ride);
   return LINES[key]?.badge ? `metro app-rail-line-${key.toLowerCase()}` : 'metro';
 }
 
 /** The colour of the ride's line, or empty if it has none. */
 export function lineColor(ride: ServiceFields): string {
-  const known = LINES[lineKey(ride.system, ride)];
-  if (known) return known.color;
+  const line = LINES[lineKey(ride.system, ride)];
+  if (line) return line.color;
   if (ride.system === 'TYMC' || ride.operator?.id === 'TYMC') return AIRPORT_METRO_COLOR;
   const label = String(ride.route_label ?? '');
-  const named = Object.entries(LINES).find(
+  const lineInLabel = Object.entries(LINES).find(
     ([key, { name, badge }]) => key.startsWith('TRTC') && badge && label.includes(name),
   );
-  return named?.[1].color ?? '';
+  return lineInLabel?.[1].color ?? '';
 }
 
 const LIGHT_COLORS: readonly string[] = ['#f8b61c', '#ffdb00', '#faa61a', '#8dc63f'];

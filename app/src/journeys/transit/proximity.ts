@@ -5,8 +5,8 @@ import { flatOffset, isGlobeCoordinate, nearestToOriginOnSegment, sortByDistance
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
-const AMBIGUOUS_M = 30; // If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
-const STICKY_M = 100;
+const MIN_DIFFERENCE_M = 30; // If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
+const MAX_EXTRA_DISTANCE_M = 100;
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
 
@@ -34,7 +34,7 @@ export const stationsByDistance = <Given extends Station>(
 ): NearStation<Given>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (Given & GeoPoint)[], from);
 
 const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
-  other !== undefined && other.distance - nearest.distance < Math.max(AMBIGUOUS_M, coords.accuracy);
+  other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
 
 /** Returns at most three stations, nearest first. */
 export function nearbyStations<Given extends Station>(
@@ -63,7 +63,8 @@ export function currentStation<Given extends Station>(
   const [nearest, second] = sorted;
   if (!nearest || nearest.distance > radius) return null;
   const current = sorted.find(({ id }) => id === currentId);
-  if (current && current.distance <= radius && current.distance - nearest.distance < STICKY_M) return current;
+  if (current && current.distance <= radius && current.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
+    return current;
   return isAmbiguous(nearest, second, fix) ? null : nearest;
 }
 
@@ -75,12 +76,12 @@ export function detectAirportPresence(
 ): AirportPresence | null {
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
   if (!isAccurateFix(fix, now)) return null;
-  const airports = entriesOf(areas.airports);
+  const airports = validEntries(areas.airports);
 
   const terminals = airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
-      entriesOf(terminals)
+      validEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
         .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
     );
@@ -92,7 +93,7 @@ export function detectAirportPresence(
       : null;
 
   const points = airports.flatMap(({ airport, reference_points }) =>
-    entriesOf(reference_points)
+    validEntries(reference_points)
       .filter(isGlobeCoordinate)
       .map((point) => ({ ...point, airport })),
   );
@@ -101,12 +102,14 @@ export function detectAirportPresence(
   );
   const [nearest] = near;
   if (!nearest) return null;
-  const rival = near.find(({ airport }) => airport !== nearest.airport);
-  return isAmbiguous(nearest, rival, fix) ? null : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
+  const nearestOtherAirport = near.find(({ airport }) => airport !== nearest.airport);
+  return isAmbiguous(nearest, nearestOtherAirport, fix)
+    ? null
+    : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
 }
 
 /** Returns the valid entries. The check of the catalogue does not cover the areas. */
-const entriesOf = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
+const validEntries = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
 
 function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
   if (!isArrayWithLength(polygon, 4, 5000)) return false;

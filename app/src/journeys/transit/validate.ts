@@ -107,8 +107,8 @@ const readItinerary = recordOf<Omit<TransitItinerary, 'id' | 'legs'>>({
 
 type Request = Readonly<Record<string, string | undefined>>;
 
-function demand(holds: boolean, sentence: string): asserts holds {
-  if (!holds) throw new Error(sentence);
+function assert(condition: boolean, message: string): asserts condition {
+  if (!condition) throw new Error(message);
 }
 
 const isAirportStation = (airport: string, id: unknown): boolean =>
@@ -126,24 +126,25 @@ export function validateTransitPayload<Kind extends TransitKind>(
 ): TransitPayloads[Kind] {
   const answer = asRecord(payload);
   const hasSnapshot = kind === 'status' || kind === 'departures' || typeof answer.snapshot_id === 'string';
-  demand(
+  assert(
     metroGuidanceAirports.includes(airport) && answer.schema_version === 1 && answer.airport === airport && hasSnapshot,
     '交通資料格式或機場不符',
   );
   if (kind === 'catalog' || kind === 'stations') {
-    checkStations(answer);
+    assertStations(answer);
     const stations = readStops(answer.stations);
     if (kind === 'stations') return { ...answer, stations } as unknown as TransitPayloads[Kind];
-    const own = answer.airport_stations;
-    demand(
-      Array.isArray(own) && own.every((station) => isAirportStation(airport, asRecord(station).id)),
+    const airportStations = answer.airport_stations;
+    assert(
+      Array.isArray(airportStations) &&
+        airportStations.every((station) => isAirportStation(airport, asRecord(station).id)),
       '機場站資料不符',
     );
     return { ...answer, stations, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
   }
-  if (kind === 'departures') checkDepartures(answer, request);
+  if (kind === 'departures') assertDepartures(answer, request);
   if (kind === 'plan') {
-    checkPlan(answer, airport, request);
+    assertPlan(answer, airport, request);
     return withReadLegs(payload as TransitPlan) as TransitPayloads[Kind];
   }
   return payload as TransitPayloads[Kind];
@@ -154,43 +155,44 @@ export function validateTransitPayload<Kind extends TransitKind>(
  * fail each time.
  */
 function withReadLegs(plan: TransitPlan): TransitPlan {
-  const legOf = (given: TransitLeg): TransitLeg => {
+  const readFullLeg = (given: TransitLeg): TransitLeg => {
     const leg = readLeg(given)!;
     const { stations, stops } = leg;
     // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
     return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
   };
-  const itineraryOf = (given: TransitItinerary) => ({
+  const readFullItinerary = (given: TransitItinerary) => ({
     ...readItinerary(given),
     id: given.id,
-    legs: given.legs.map(legOf),
+    legs: given.legs.map(readFullLeg),
   });
-  return { ...plan, itineraries: plan.itineraries.map(itineraryOf) };
+  return { ...plan, itineraries: plan.itineraries.map(readFullItinerary) };
 }
 
-function checkStations({ stations }: Fields): void {
+function assertStations({ stations }: Fields): void {
   const isStation = ({ id, name }: Fields) => isStationId(id) && text(name) !== undefined;
-  demand(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
+  assert(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
 }
 
-const echoes = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
+const matchesRequest = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
   keys.every((key) => (answer[key] ?? undefined) === request[key]);
 
-function checkDepartures(answer: Fields, request: Request): void {
-  demand(
-    echoes(answer, request, ['pattern_id', 'station', 'alighting']) &&
+function assertDepartures(answer: Fields, request: Request): void {
+  assert(
+    matchesRequest(answer, request, ['pattern_id', 'station', 'alighting']) &&
       Array.isArray(answer.next_departures) &&
       Array.isArray(answer.live_arrivals),
     '候車資訊與所選路段不符',
   );
 }
 
-function checkPlan(answer: Fields, airport: string, request: Request): void {
+function assertPlan(answer: Fields, airport: string, request: Request): void {
   const { mode, origin = '', destination = '' } = request;
   const { itineraries } = answer;
-  demand(
-    echoes(answer, request, ['mode', 'origin', 'destination']) && isArrayWithLength(itineraries, 0, MAX.itineraries),
+  assert(
+    matchesRequest(answer, request, ['mode', 'origin', 'destination']) &&
+      isArrayWithLength(itineraries, 0, MAX.itineraries),
     '規劃結果與所選行程不符',
   );
   const isCurrentLeg =
@@ -199,25 +201,25 @@ function checkPlan(answer: Fields, airport: string, request: Request): void {
     [origin, destination].every((id) => isAirportSystemStation(airport, id)) &&
     answer.context_kind === 'current_leg' &&
     answer.origin_is_airport === false;
-  demand(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
-  for (const itinerary of itineraries) checkItinerary(asRecord(itinerary), origin, destination);
+  assert(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
+  for (const itinerary of itineraries) assertItinerary(asRecord(itinerary), origin, destination);
 }
 
-function checkItinerary(itinerary: Fields, origin: string, destination: string): void {
-  demand(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
+function assertItinerary(itinerary: Fields, origin: string, destination: string): void {
+  assert(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
   const legs = itinerary.legs.map(asRecord);
-  demand(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
-  let reached: unknown = origin;
+  assert(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
+  let currentStation: unknown = origin;
   for (const { mode, boarding_station: from, alighting_station: to, stations } of legs) {
-    demand(
-      (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === reached,
+    assert(
+      (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === currentStation,
       '行程分段不連通',
     );
-    demand(
+    assert(
       mode !== 'rail' ||
         (Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to),
       '停靠站序不符',
     );
-    reached = to;
+    currentStation = to;
   }
 }

@@ -4,7 +4,7 @@ import { escapeHtml } from '../../../core/text';
 import { haversineMeters } from '../../../flights/geo-helpers';
 import type { GuidanceState } from '../../../journeys/guidance/state';
 import type { RoadRouteSummary } from '../../../journeys/guidance/summary';
-import { minutesUp } from '../../../journeys/transit/clock';
+import { roundUpToMinutes } from '../../../journeys/transit/clock';
 import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import type { PositionFix } from '../../../runtime/location/device-location';
@@ -70,7 +70,7 @@ export function walkingSummaryText(summary: RoadRouteSummary | null | undefined)
   const { duration, distance } = summary;
   if (![duration, distance].every((value) => isFiniteNumber(value) && value >= 0)) return '';
   const length = distance >= 1000 ? `${(distance / 1000).toFixed(1)} 公里` : `${Math.round(distance)} 公尺`;
-  return `步行約 ${Math.max(1, minutesUp(duration))} 分鐘 · ${length}`;
+  return `步行約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘 · ${length}`;
 }
 
 const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
