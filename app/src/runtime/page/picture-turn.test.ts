@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { loadAfterVisiblePictures } from './picture-turn';
 
-test('pictures wait for those that one sees, unless somebody opens their page', async () => {
+test('loads hidden pictures after the visible ones, unless their page is opened', async () => {
   vi.useFakeTimers();
   document.body.innerHTML = `<main class="app-home-page"><img></main><section class="app-home-page" aria-hidden="true"><img></section>`;
   for (const image of document.querySelectorAll('img')) {
