@@ -12,7 +12,7 @@ export type AircraftIllustration = {
   /** Distance from the left edge of the picture to the nose. */
   nose: number;
   airframeWidth: number;
-  /** Size of the front part, which cards show. */
+  /** Position and size of the front part, which cards show. */
   frontWidth: number;
   frontTop: number;
   frontHeight: number;
@@ -34,7 +34,7 @@ export type AircraftIllustrationCatalog = {
   images: Readonly<Partial<Record<string, AircraftIllustration>>>;
 };
 
-/** Created by the script that makes the pictures. Pictures that it does not list are not requested. */
+/** All pictures with their measurements, from the script that creates them. */
 const shippedCatalog: AircraftIllustrationCatalog = measuredCatalog;
 
 export type AircraftModel = {
@@ -89,7 +89,7 @@ function buildRegistry(): ReadonlyMap<string, AircraftModel> {
 
 const findModel = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
 
-const TRIPLE_SEVEN: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
+const CODES_777: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
 
 const freighter767 = (key: IllustrationKey, representative?: boolean): AircraftModel => ({
   code: 'B763',
@@ -111,7 +111,7 @@ const FREIGHTER_767: Record<string, AircraftModel> = {
  */
 const CUSTOMER_CODES: readonly [RegExp, (match: RegExpExecArray) => AircraftModel | undefined][] = [
   [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => findModel(`B73${size}`)],
-  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => findModel(TRIPLE_SEVEN[size + range])],
+  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => findModel(CODES_777[size + range])],
   [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => findModel(`B78${size}`)],
   [/^B?7673\d\d(ERF|F|BCF|BDSF|SF)$/, ([, ending]) => FREIGHTER_767[ending]],
   [/^B?757([23])\d\d$/, ([, size]) => findModel(`B75${size}`)],

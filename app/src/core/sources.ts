@@ -51,7 +51,7 @@ export const EXTERNAL_PAGES = {
   kaohsiungTracking: `${POSITION_SOURCES.tracker.url}live/airport/RCKH`,
 } as const;
 
-/** Sources of the airport models and logos, apart from the map data. */
+/** Sources used for the airport pages, apart from the map data. */
 export const REFERENCE_PAGES = {
   speechSynthesiser: 'https://github.com/espeak-ng/espeak-ng',
   solarEquations: 'https://gml.noaa.gov/grad/solcalc/solareqns.PDF',

@@ -134,14 +134,22 @@ export function airlineBrandFor(
   record: object | null | undefined,
   { operator = false }: { operator?: boolean } = {},
 ): AirlineBrand | null {
-  const clues = record as AirlineClues | null | undefined;
-  if (!clues || clues.operator_status === 'unresolved' || (operator && !clues.operator_iata)) return null;
+  const identifyingFields = record as AirlineClues | null | undefined;
+  if (
+    !identifyingFields ||
+    identifyingFields.operator_status === 'unresolved' ||
+    (operator && !identifyingFields.operator_iata)
+  )
+    return null;
 
-  const icao = clues.operator_icao || /^([A-Z]{3})\d/.exec(clues.callsign?.trim().toUpperCase() ?? '')?.[1];
-  if (icao) return findBrandByIcao(icao, clues.operator_iata);
+  const icao =
+    identifyingFields.operator_icao ||
+    /^([A-Z]{3})\d/.exec(identifyingFields.callsign?.trim().toUpperCase() ?? '')?.[1];
+  if (icao) return findBrandByIcao(icao, identifyingFields.operator_iata);
 
-  const flightCode = clues.flight_code || clues.candidate_code || clues.code || '';
-  const iata = clues.operator_iata || clues.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
+  const flightCode = identifyingFields.flight_code || identifyingFields.candidate_code || identifyingFields.code || '';
+  const iata =
+    identifyingFields.operator_iata || identifyingFields.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
   return (iata && registry.brandsByIata.get(iata)) || null;
 }
 

@@ -98,14 +98,14 @@ const icaoByIata = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
 function flightIdentityCodes(flight: FlightCodes): Set<string> {
   const { code, callsign, flight_code, candidate_code, aliases = [], matchedRows, airline_icao } = flight;
   const codes = new Set<string>();
-  for (const given of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(given);
+  for (const flightCode of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(flightCode);
   for (const row of matchedRows ?? []) addCode(row.code);
   if (airline_icao && code) addCode(airline_icao + code.trim().slice(2));
   return codes;
 
-  function addCode(given: Code): void {
-    if (!given) return;
-    const key = flightCodeKey(given);
+  function addCode(flightCode: Code): void {
+    if (!flightCode) return;
+    const key = flightCodeKey(flightCode);
     const icao = icaoByIata.get(key.slice(0, 2));
     codes.add(key);
     if (icao) codes.add(flightCodeKey(icao + key.slice(2)));

@@ -147,11 +147,11 @@ export function startArrivalEstimateTicker(): void {
       if (!pill.closest(HIDDEN_PARENTS)) updatePill(pill, pageNow());
   };
   const timer = setInterval(tick, 1000);
-  const pageExit = new AbortController();
-  onVisibilityChange(tick, pageExit.signal);
+  const listeners = new AbortController();
+  onVisibilityChange(tick, listeners.signal);
   const stop = () => {
     clearInterval(timer);
-    pageExit.abort();
+    listeners.abort();
     isTicking = false;
   };
   window.addEventListener('pagehide', stop, { once: true });

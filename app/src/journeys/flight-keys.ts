@@ -60,15 +60,15 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
   for (const [index, row] of rows.entries()) if (isCandidate(row)) candidates.push(index);
 
   const singleOrNone = (found: readonly number[]) => (found.length === 1 ? found[0]! : -1);
-  const findWithEqual = (read: (row: FlightRow) => unknown) => {
-    const wanted = read(target);
-    return wanted ? candidates.filter((index) => read(rows[index]!) === wanted) : [];
+  const findCandidatesWithSame = (readField: (row: FlightRow) => unknown) => {
+    const targetValue = readField(target);
+    return targetValue ? candidates.filter((index) => readField(rows[index]!) === targetValue) : [];
   };
   for (const read of [...ID_FIELDS.map((field) => (row: FlightRow) => trimmed(row[field])), otherEndIata]) {
-    const found = findWithEqual(read);
+    const found = findCandidatesWithSame(read);
     if (found.length) return singleOrNone(found);
   }
-  return singleOrNone(findWithEqual(scheduledTimeMs));
+  return singleOrNone(findCandidatesWithSame(scheduledTimeMs));
 }
 
 type WithFlight = Pick<JourneyTrack, 'flight'>;

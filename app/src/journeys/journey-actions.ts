@@ -105,7 +105,7 @@ export function bindJourneyActions({
     },
     sound: () => journeys.previewSound(),
     'system-notifications': () => journeys.notificationSettings(),
-    event: openRecord,
+    event: openEvent,
   };
 
   const enableNotifications = () => sync.run(async (apply) => apply(await journeys.enableNotifications()));
@@ -152,7 +152,7 @@ export function bindJourneyActions({
     }
   }
 
-  async function openRecord({ event }: ActionData): Promise<void> {
+  async function openEvent({ event }: ActionData): Promise<void> {
     const record = sync.state.events.find(({ id }) => id === event);
     const { tracks } = await sync.update('read', {});
     if (record?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(record.airport ?? '');

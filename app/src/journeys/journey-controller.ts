@@ -135,7 +135,7 @@ export function createJourneyController(
   }
 
   function setFilter(newFilter: unknown): void {
-    filter = TRIP_FILTERS.find((one) => one === newFilter) ?? filter;
+    filter = TRIP_FILTERS.find((knownFilter) => knownFilter === newFilter) ?? filter;
     redraw();
   }
 
@@ -167,7 +167,7 @@ export function createJourneyController(
       async saveJourneyTransport(key, choice) {
         if (!sync.ready) failWithNotice('正在讀取行程，請稍後再試。');
         const { tracks } = await sync.update('transport', { key, choice }); // `sync` shows its own errors.
-        return tracks.find((one) => one.key === key) ?? failWithNotice(TRACK_GONE);
+        return tracks.find((track) => track.key === key) ?? failWithNotice(TRACK_GONE);
       },
     } satisfies Partial<typeof runtime>);
 

@@ -24,7 +24,7 @@ export type JourneySyncOptions = {
   onState(state: JourneyState): void;
 };
 
-type Apply = (answer: JourneyState) => void;
+type Apply = (response: JourneyState) => void;
 
 /** Holds the current user's trips as the native app last returned them. Ignores responses for previous users. */
 export function createJourneySync({ journeys, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
@@ -56,9 +56,9 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   const isCurrent = (version: number) => !disposed && version === ownerVersion;
   const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
-  function apply(answer: JourneyState, version: number): void {
+  function apply(response: JourneyState, version: number): void {
     if (!isCurrent(version)) return;
-    state = { ...noJourneys(), ...answer };
+    state = { ...noJourneys(), ...response };
     if (state.accountScoped && !owner) owner = UNKNOWN_MEMBER;
     ready = true;
     redraw();
@@ -75,7 +75,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     const done = lastCall.then(async () => {
       checkOwner();
       try {
-        await operation((answer) => apply(answer, version));
+        await operation((response) => apply(response, version));
       } catch (cause) {
         if (isCurrent(version)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
@@ -110,9 +110,9 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
         if (isCurrent(version)) applyAnswer(await call());
       };
       await applyResult(async () => {
-        const answer = await journeys.scope({ owner: next });
+        const response = await journeys.scope({ owner: next });
         if (isCurrent(version)) isOwnerSet = true;
-        return answer;
+        return response;
       });
       const rows = mapRows; // Later changes of the maps are sent separately.
       await applyResult(() => journeys.state());

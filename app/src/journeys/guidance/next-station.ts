@@ -51,7 +51,11 @@ const secondsPerStop = (
 export const secondsToSecondLastStop = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
   sum(secondsPerStop(segment, from).slice(0, -1));
 
-function createView({ stops, reverseReference }: NetworkSegment, index: number, isReturning = false): NextStationView {
+function describeNextStop(
+  { stops, reverseReference }: NetworkSegment,
+  index: number,
+  isReturning = false,
+): NextStationView {
   const lastIndex = stops.length - 1;
   const nextIndex = isReturning ? Math.max(0, index - 1) : Math.min(index + 1, lastIndex);
   const atEnd = nextIndex === index && index === lastIndex;
@@ -111,7 +115,7 @@ export function createNextStationEstimator() {
 
     let { index } = lastPosition;
     if (lastPosition.isReturning) {
-      lastView = createView(segment, Math.ceil(index + lastPosition.fraction), true);
+      lastView = describeNextStop(segment, Math.ceil(index + lastPosition.fraction), true);
       return lastView;
     }
     let elapsedS = Math.max(0, sinceMs) / 1000;
@@ -120,7 +124,7 @@ export function createNextStationEstimator() {
       elapsedS -= seconds;
       index += 1;
     }
-    lastView = createView(segment, index);
+    lastView = describeNextStop(segment, index);
     return lastView;
   }
 

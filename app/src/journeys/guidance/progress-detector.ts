@@ -131,8 +131,8 @@ export function createProgressDetector() {
       mode === 'walk' ||
       length <= MIN_TRANSFER_START_M ||
       sample.distanceFromStart - sample.accuracy >= Math.min(MIN_TRANSFER_START_M, length / 2);
-    const isThere = sample.isAtGoal && hasSetOut && sample.speed < SPEED_MPS.walking;
-    return evidence.arriving.addSample(isThere, sample)
+    const hasArrived = sample.isAtGoal && hasSetOut && sample.speed < SPEED_MPS.walking;
+    return evidence.arriving.addSample(hasArrived, sample)
       ? advance('arrive')
       : createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
   }

@@ -35,11 +35,11 @@ export type TrackProjection = { distance: number; progress: number };
 export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint[]): TrackProjection | null {
   const line = coordinates.map((coordinate) => flatOffset(coordinate, point));
   let best: TrackProjection | null = null;
-  let passed = 0;
+  let lengthBefore = 0;
   for (let index = 1; index < line.length; index += 1) {
     const { distance, along, length } = nearestToOriginOnSegment(line[index - 1]!, line[index]!);
-    if (length > 0 && (!best || distance < best.distance)) best = { distance, progress: passed + along };
-    passed += length;
+    if (length > 0 && (!best || distance < best.distance)) best = { distance, progress: lengthBefore + along };
+    lengthBefore += length;
   }
   return best;
 }

@@ -17,7 +17,7 @@ import {
 } from './card-state';
 import { createRouteCardDialog } from './info-dialog';
 import { aircraftGlyph, drawFlightRouteMap } from './map';
-import { isRecent, matchObservedAircraft, readSeenAircraft, type SeenAircraft } from './observation';
+import { isRecent, matchObservedAircraft, type ObservedAircraft, readObservedAircraft } from './observation';
 import { createPlaneMotion } from './plane-motion';
 import { flightRouteEndpoints } from './route';
 import { loadWorld, type World } from './world';
@@ -40,7 +40,7 @@ export function createFlightRouteCard(
 ): FlightRouteCard {
   let routeFlight: RouteFlight = initialFlight;
   let world: World | 'failed' | undefined;
-  let matchedAircraft: SeenAircraft | null = null;
+  let matchedAircraft: ObservedAircraft | null = null;
   let state: RouteCardState = 'waiting';
   let hasShownMap = false;
   let drawnKey = '';
@@ -62,7 +62,7 @@ export function createFlightRouteCard(
     intervalMs: POLL_MS,
     fetcher,
     isNeeded: () => isActive() && isOnline() && isTrackable(routeFlight, pageNow()),
-    read: readSeenAircraft,
+    read: readObservedAircraft,
     onChange({ response = [], hasFailed }) {
       const matches = matchObservedAircraft(routeFlight.flight, response, pageNow());
       if (!hasFailed) matchedAircraft = matches.length === 1 ? matches[0] : null;
@@ -75,14 +75,14 @@ export function createFlightRouteCard(
     const now = pageNow();
     const trackable = isTrackable(routeFlight, now);
     if (!trackable) matchedAircraft = null;
-    const seen = matchedAircraft && isRecent(matchedAircraft, now) ? matchedAircraft : null;
+    const observed = matchedAircraft && isRecent(matchedAircraft, now) ? matchedAircraft : null;
     const { response, hasFailed } = positions;
     const online = isOnline();
     // Once the map is shown it stays, even if the search for the aircraft begins later.
     const loading = !world || (!hasShownMap && trackable && online && !response && !hasFailed);
     hasShownMap ||= !loading;
-    state = routeCardState(routeFlight, seen !== null, now);
-    const view = { state, seen, loading, failed: hasFailed, online, trackable };
+    state = routeCardState(routeFlight, observed !== null, now);
+    const view = { state, observed, loading, failed: hasFailed, online, trackable };
     const loadedWorld = typeof world === 'object' ? world : undefined;
     const endpoints = loadedWorld ? flightRouteEndpoints(routeFlight.flight, config, loadedWorld.worldAirports) : null;
     const key = JSON.stringify([
@@ -99,13 +99,13 @@ export function createFlightRouteCard(
     motion.stop();
     const map =
       loadedWorld && !view.loading
-        ? drawFlightRouteMap(endpoints, seen, state, { land: loadedWorld.worldLand, now })
+        ? drawFlightRouteMap(endpoints, observed, state, { land: loadedWorld.worldLand, now })
         : null;
     const hadFocus = slot.contains(document.activeElement);
     slot.innerHTML = cardMarkup(view, map?.markup);
     if (hadFocus) focusInfoButton();
     const plane = slot.querySelector('[data-route-plane]');
-    if (plane && map?.drawing) motion.start(plane, map.drawing, seen);
+    if (plane && map?.drawing) motion.start(plane, map.drawing, observed);
   }
 
   async function loadWorldAndRender(): Promise<void> {
@@ -180,11 +180,11 @@ function cardMarkup(
       ? ''
       : `<div class="app-route-legend">${legendKey('planned', '預計航線')}${legendKey('observed', '實際觀測')}</div>`,
     `<p class="app-route-observation" role="status" aria-live="polite">${escapeHtml(routeStatusText(view))}</p>`,
-    view.seen ? `<p class="app-setting-note">${positionNote(view.seen)}</p>` : '',
+    view.observed ? `<p class="app-setting-note">${positionNote(view.observed)}</p>` : '',
   ].join('')}</section>`;
 }
 
-function positionNote({ lat, lon, altitudeM }: SeenAircraft): string {
+function positionNote({ lat, lon, altitudeM }: ObservedAircraft): string {
   const height = altitudeM === null ? '' : ` · 高度 ${Math.round(altitudeM).toLocaleString('en-US')} m`;
   return `${lat.toFixed(4)}° N · ${lon.toFixed(4)}° E${height}`;
 }

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import type { RouteCardState } from './card-state';
-import { isRecent, type SeenAircraft } from './observation';
+import { isRecent, type ObservedAircraft } from './observation';
 import { greatCirclePoints, type Place, type RouteEnd, type RouteEndpoints, wrapLongitude } from './route';
 import type { WorldLand } from './world';
 
@@ -53,9 +53,9 @@ function viewBoxAround(points: readonly MapPoint[]) {
   return { x: (left + right - width) / 2, y: (top + bottom - height) / 2, width, height };
 }
 
-function trackMarkup(seen: SeenAircraft, project: RouteDrawing['project'], now: number): string {
-  const samples = seen.samples
-    .filter((sample) => sample.source === seen.source && isRecent(sample, now, TRACK_LIMITS.maxAgeS))
+function trackMarkup(observed: ObservedAircraft, project: RouteDrawing['project'], now: number): string {
+  const samples = observed.samples
+    .filter((sample) => sample.source === observed.source && isRecent(sample, now, TRACK_LIMITS.maxAgeS))
     .sort((left, right) => left.at - right.at);
   const segments = samples.slice(1).map((sample, index) => {
     const gap = sample.at - samples[index].at;
@@ -72,7 +72,7 @@ const planeMarkup = (kind: 'observed' | 'planned', transform: string, title: str
 
 export function drawFlightRouteMap(
   endpoints: RouteEndpoints | null,
-  seen: SeenAircraft | null,
+  observed: ObservedAircraft | null,
   state: RouteCardState,
   { land, now }: { land: WorldLand; now: number },
 ): { markup: string; drawing?: RouteDrawing } {
@@ -85,7 +85,7 @@ export function drawFlightRouteMap(
     y: -UNITS_PER_DEGREE * lat,
   });
   const route = greatCirclePoints(from, to).map(project);
-  const target = seen && project(seen);
+  const target = observed && project(observed);
   const { x, y, width, height } = viewBoxAround(target ? [...route, target] : route);
   const scale = width * 0.003;
 
@@ -99,10 +99,10 @@ export function drawFlightRouteMap(
     return `<text x="${at.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraftMarkup(): string {
-    if (seen && target)
+    if (observed && target)
       return (
         circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
-        planeMarkup('observed', planeTransform(target, seen.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
+        planeMarkup('observed', planeTransform(target, observed.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
       );
     if (state !== 'demo') return '';
     const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
@@ -114,7 +114,7 @@ export function drawFlightRouteMap(
   const layers = [
     landMarkup(land, meridian),
     `<path class="app-route-planned" d="${linePath(route)}"/>`,
-    seen ? trackMarkup(seen, project, now) : '',
+    observed ? trackMarkup(observed, project, now) : '',
     ...[from, to].map((end) => circleMarkup('app-route-airport', project(end), 0.012)),
     ...[from, to].map(airportCodeMarkup), // Drawn after both dots, which overlap the texts on short routes.
     aircraftMarkup(),

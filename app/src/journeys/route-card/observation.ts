@@ -7,7 +7,7 @@ import type { Place } from './route';
 
 /** `at` is in Unix seconds. */
 export type Sample = Place & { at: number; source: string };
-export type SeenAircraft = Sample & {
+export type ObservedAircraft = Sample & {
   id: string;
   callsign: string;
   heading: number | null;
@@ -35,8 +35,8 @@ function readSample(record: unknown): Sample | null {
 }
 
 /** Reads a response of /api/island-flights. Leaves out aircraft and samples with an invalid position or time. */
-export function readSeenAircraft(answer: unknown): SeenAircraft[] {
-  const { aircraft = [] } = asRecord(answer);
+export function readObservedAircraft(response: unknown): ObservedAircraft[] {
+  const { aircraft = [] } = asRecord(response);
   if (!Array.isArray(aircraft)) throw new Error('no list of aircraft in the answer');
   return aircraft.flatMap((record) => {
     const latest = readSample(record);
@@ -56,9 +56,9 @@ export function readSeenAircraft(answer: unknown): SeenAircraft[] {
 /** Returns all aircraft that could be this flight. */
 export function matchObservedAircraft(
   flight: JourneyFlight,
-  aircraft: readonly SeenAircraft[],
+  aircraft: readonly ObservedAircraft[],
   nowMs: number,
-): SeenAircraft[] {
+): ObservedAircraft[] {
   if (flight.operator_status === 'unresolved' || flight.cancelled || hasArrived(flight)) return [];
   const code = normalizeCallsign(flight.operating_code || flight.code || flight.flight_display || '');
   if (!code) return [];

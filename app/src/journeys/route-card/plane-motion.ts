@@ -1,5 +1,5 @@
 import { directionOf, linePath, type MapPoint, planeTransform, type RouteDrawing } from './map';
-import type { SeenAircraft } from './observation';
+import type { ObservedAircraft } from './observation';
 
 const DEMO_MS = { flight: 8_000, lap: 10_000 };
 const MOVE_MS = 1_800;
@@ -50,14 +50,14 @@ function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
 export function createPlaneMotion(canMove: () => boolean) {
   let frame = 0;
   let demoAnimation: Animation | undefined;
-  let last: SeenAircraft | undefined;
+  let last: ObservedAircraft | undefined;
 
   function stop(): void {
     cancelAnimationFrame(frame);
     demoAnimation?.pause();
   }
 
-  function animateAlong(plane: Element, scale: number, path: readonly MapPoint[], seen: SeenAircraft): void {
+  function animateAlong(plane: Element, scale: number, path: readonly MapPoint[], observed: ObservedAircraft): void {
     const distances = distancesAlong(path);
     const length = distances.at(-1)!;
     if (length < MIN_LENGTH) return;
@@ -71,7 +71,7 @@ export function createPlaneMotion(canMove: () => boolean) {
       const to = path[index];
       const along = (share * length - distances[index - 1]) / (distances[index] - distances[index - 1] || 1);
       const position = { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along };
-      const heading = (share < 1 ? null : seen.heading) ?? directionOf(from, to);
+      const heading = (share < 1 ? null : observed.heading) ?? directionOf(from, to);
       plane.setAttribute('transform', planeTransform(position, heading, scale));
       if (share < 1) frame = requestAnimationFrame(step);
     }
@@ -83,15 +83,16 @@ export function createPlaneMotion(canMove: () => boolean) {
    * route, and then along a dotted line.
    */
   function findPathTo(
-    seen: SeenAircraft,
-    previous: SeenAircraft | undefined,
+    observed: ObservedAircraft,
+    previous: ObservedAircraft | undefined,
     plane: Element,
     { route, project }: RouteDrawing,
   ) {
-    const target = project(seen);
+    const target = project(observed);
     if (previous) {
-      const gap = seen.at - previous.at;
-      const isContinuous = previous.source === seen.source && previous.id === seen.id && gap >= 0 && gap <= MAX_GAP_S;
+      const gap = observed.at - previous.at;
+      const isContinuous =
+        previous.source === observed.source && previous.id === observed.id && gap >= 0 && gap <= MAX_GAP_S;
       return isContinuous ? [project(previous), target] : [];
     }
     const path = routeTowards(route, target);
@@ -105,11 +106,11 @@ export function createPlaneMotion(canMove: () => boolean) {
   }
 
   /** Moves the aircraft to its observed position, or along the route as a demonstration if there is none. */
-  function start(plane: Element, drawing: RouteDrawing, seen: SeenAircraft | null): void {
+  function start(plane: Element, drawing: RouteDrawing, observed: ObservedAircraft | null): void {
     const previous = last;
-    last = seen ?? last;
+    last = observed ?? last;
     if (!canMove()) return;
-    if (seen) animateAlong(plane, drawing.scale, findPathTo(seen, previous, plane, drawing), seen);
+    if (observed) animateAlong(plane, drawing.scale, findPathTo(observed, previous, plane, drawing), observed);
     // A CSS animation, because it runs as long as the page is open and needs no script in every frame.
     else demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
   }

@@ -116,10 +116,10 @@ const isCloseTo = (value: unknown, other: number, tolerance: number): boolean =>
   isFiniteNumber(value) && Math.abs(value - other) <= tolerance;
 const isText = (value: unknown, maxLength: number): boolean => typeof value === 'string' && value.length <= maxLength;
 
-const isSamePlace = (place: unknown, asked: GeoPoint): boolean =>
+const isSamePlace = (place: unknown, requested: GeoPoint): boolean =>
   isInTaiwanBounds(place) &&
-  Math.abs(place.latitude - asked.latitude) < SAME_PLACE_DEG &&
-  Math.abs(place.longitude - asked.longitude) < SAME_PLACE_DEG;
+  Math.abs(place.latitude - requested.latitude) < SAME_PLACE_DEG &&
+  Math.abs(place.longitude - requested.longitude) < SAME_PLACE_DEG;
 
 /** The optional fields of a leg. */
 const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>>({
@@ -131,21 +131,21 @@ const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'statio
 
 /** Checks a response and returns it. Throws if any part of it is invalid. `now` is in seconds. */
 export function validateJourneyPreview(body: unknown, request: JourneyRequest, now = pageNow() / 1000): JourneyPreview {
-  const answer = asRecord(body);
-  const { alternatives, status } = answer;
+  const response = asRecord(body);
+  const { alternatives, status } = response;
   const departure = parseSeconds(request.departure_time);
-  const validForS = parseSeconds(answer.expires_at) - now;
+  const validForS = parseSeconds(response.expires_at) - now;
   const isValid =
-    answer.schema_version === 2 &&
-    answer.request_id === request.request_id &&
-    answer.airport === request.airport &&
-    [answer.navigation, answer.gps_progress_enabled, answer.realtime].every((flag) => flag === false) &&
-    isSamePlace(answer.origin, request.origin) &&
-    isSamePlace(answer.destination, request.destination) &&
-    asRecord(answer.destination).id === request.destination.id &&
-    parseSeconds(answer.departure_time) === departure &&
+    response.schema_version === 2 &&
+    response.request_id === request.request_id &&
+    response.airport === request.airport &&
+    [response.navigation, response.gps_progress_enabled, response.realtime].every((flag) => flag === false) &&
+    isSamePlace(response.origin, request.origin) &&
+    isSamePlace(response.destination, request.destination) &&
+    asRecord(response.destination).id === request.destination.id &&
+    parseSeconds(response.departure_time) === departure &&
     (status === 'partial' || status === 'available' || status === 'unavailable') &&
-    isCloseTo(parseSeconds(answer.server_time), now, TOLERANCE_S.serverClock) &&
+    isCloseTo(parseSeconds(response.server_time), now, TOLERANCE_S.serverClock) &&
     validForS > 0 &&
     validForS <= MAX_S.validity &&
     isArrayWithLength(alternatives, 0, status === 'unavailable' ? 0 : 3) &&

@@ -37,8 +37,8 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
 }
 
 /** Returns the valid places of a search response. */
-export function sanitizePlaces(answer: unknown): PlaceResult[] {
-  const { places } = asRecord(answer);
+export function sanitizePlaces(response: unknown): PlaceResult[] {
+  const { places } = asRecord(response);
   const placesById = new Map<string, PlaceResult>();
   for (const place of Array.isArray(places) ? places : []) {
     const { id, name, address } = asRecord(place);

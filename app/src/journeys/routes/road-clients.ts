@@ -34,10 +34,10 @@ async function runWithTimeout<Result>(
 
 function errorTextOf(body: unknown): string {
   const { status, error } = asRecord(body);
-  const known = [status, error, asRecord(error).code].find(
+  const errorKey = [status, error, asRecord(error).code].find(
     (key) => typeof key === 'string' && Object.hasOwn(routePreviewErrorTexts, key),
   );
-  return known ? routePreviewErrorTexts[known as string]! : NOT_READY;
+  return errorKey ? routePreviewErrorTexts[errorKey as string]! : NOT_READY;
 }
 
 /** Requests one route at a time. A new request aborts the previous one. */
@@ -123,8 +123,8 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
     );
     if (distanceM < MIN_WALK_M) return Promise.resolve(null);
     const key = JSON.stringify([target.key, revision, from.latitude, from.longitude, to.latitude, to.longitude]);
-    const known = walks.get(key);
-    if (known) return known;
+    const cached = walks.get(key);
+    if (cached) return cached;
     const walk = requestWalk(toGeoPoint(from), toGeoPoint(to)).catch(() => {
       setTimeout(() => walks.delete(key), RETRY_MS); // A later attempt may succeed, for example after a tunnel.
       return null;

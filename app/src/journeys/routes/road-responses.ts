@@ -36,7 +36,7 @@ export type WalkingManeuver = {
 };
 
 /** The server's response. Positions are [longitude, latitude]. */
-export type RoutePreviewAnswer = {
+export type RoutePreviewResponse = {
   schema_version: 1;
   status: 'ok' | 'available' | 'success';
   mode?: RoutePreviewRequest['mode'];
@@ -57,7 +57,7 @@ export type RoutePreviewAnswer = {
   maneuvers?: readonly WalkingManeuver[];
 };
 
-export type RoutePreview = RoutePreviewAnswer & { sections: RouteSection[] };
+export type RoutePreview = RoutePreviewResponse & { sections: RouteSection[] };
 
 /** Texts for the user, by the `status`, `error` or error `code` of the response. */
 export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
@@ -70,29 +70,29 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
 
 /** Checks a response and adds the sections for the map. Throws an error with a text for the user if it is invalid. */
 export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
-  const answer = asRecord(body);
-  const { source, distance_m: distance, duration_seconds: duration } = answer;
+  const response = asRecord(body);
+  const { source, distance_m: distance, duration_seconds: duration } = response;
   const hasManeuvers =
-    request.include_maneuvers === true && answer.navigation === true && answer.maneuver_schema === MANEUVER_SCHEMA;
+    request.include_maneuvers === true && response.navigation === true && response.maneuver_schema === MANEUVER_SCHEMA;
   const isValid =
-    answer.schema_version === 1 &&
-    ['ok', 'available', 'success'].includes(answer.status as string) &&
-    answer.traffic === false &&
-    (answer.navigation === false || hasManeuvers) &&
-    Boolean(answer.coverage) &&
+    response.schema_version === 1 &&
+    ['ok', 'available', 'success'].includes(response.status as string) &&
+    response.traffic === false &&
+    (response.navigation === false || hasManeuvers) &&
+    Boolean(response.coverage) &&
     Boolean(text(source)?.trim()) &&
     isFiniteNumber(distance) &&
     distance > 0 &&
     isFiniteNumber(duration) &&
     duration >= 0;
   if (!isValid) throw new Error('路線服務回傳格式不符。');
-  if (answer.mode && answer.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
+  if (response.mode && response.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
   for (const end of ['origin', 'destination'] as const) {
     const isSameOn = (axis: keyof GeoPoint) =>
-      Math.abs(Number(asRecord(answer[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
-    if (answer[end] && !(isSameOn('latitude') && isSameOn('longitude'))) throw new Error('路線與所選起訖點不符。');
+      Math.abs(Number(asRecord(response[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
+    if (response[end] && !(isSameOn('latitude') && isSameOn('longitude'))) throw new Error('路線與所選起訖點不符。');
   }
-  return { ...(body as RoutePreviewAnswer), sections: routeGeometrySections(answer.geometry) };
+  return { ...(body as RoutePreviewResponse), sections: routeGeometrySections(response.geometry) };
 }
 
 const isId = (text: unknown): boolean => typeof text === 'string' && text.length >= 1 && text.length <= MAX_ID_LENGTH;
@@ -105,15 +105,15 @@ export function validateWalkingManeuvers(body: unknown, request: RoutePreviewReq
   if (!isWalk || !isId(route.route_revision) || !isArrayWithLength(maneuvers, 0, MAX_MANEUVERS))
     throw new Error('沒有可驗證的路口步驟。');
 
-  const seen = new Set<string>();
+  const usedIds = new Set<string>();
   let previous = 0;
   for (const maneuver of maneuvers) {
     const { id, kind, geometry_index: index } = asRecord(maneuver) as WalkingManeuver;
     const key = typeof id === 'number' ? String(id) : id;
     const isOnRoute = Number.isInteger(index) && index >= previous && index < geometry.coordinates.length;
     if (!walkingManeuverKinds.includes(kind) || !isOnRoute || !isId(key)) throw new Error('路口步驟與路線不符。');
-    if (seen.has(key)) throw new Error('重複的路口步驟。');
-    seen.add(key);
+    if (usedIds.has(key)) throw new Error('重複的路口步驟。');
+    usedIds.add(key);
     previous = index;
   }
   return route;

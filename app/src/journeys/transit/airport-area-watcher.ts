@@ -70,9 +70,9 @@ export function createAirportAreaWatcher({
     activeWatch = new AbortController();
     const { signal } = activeWatch;
     // Any airport's catalogue has the areas of all airports. If the request fails, the greeting stays as it is.
-    const answer = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
+    const response = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
     if (signal.aborted) return;
-    if (answer?.payload.airport_areas) watch(answer.payload.airport_areas, signal);
+    if (response?.payload.airport_areas) watch(response.payload.airport_areas, signal);
     else activeWatch = undefined;
   }
 

@@ -67,10 +67,12 @@ export function nextTrainCountdown(
   if (live.length) return countdownTo(Math.min(...live), 'live', system, now);
   const scheduled = findDeparturesAfter(times, now).filter(({ time_basis }) => time_basis === 'scheduled');
   if (scheduled.length)
-    return countdownTo(Math.min(...scheduled.map((one) => one.departure_at)), 'scheduled', system, now);
+    return countdownTo(Math.min(...scheduled.map((departure) => departure.departure_at)), 'scheduled', system, now);
 
   if (system === 'TRTC') {
-    const events = reports.filter(({ time_basis }) => time_basis === 'arrival_event').map((one) => one.observed_at);
+    const events = reports
+      .filter(({ time_basis }) => time_basis === 'arrival_event')
+      .map((report) => report.observed_at);
     if (!events.length) return createTextOnly('未提供倒數', '目前 TDX 來源為到站紀錄');
     return createTextOnly('到站紀錄', `${formatTransitClock(Math.max(...events))} · 非下一班倒數`, 'event');
   }

@@ -69,7 +69,7 @@ export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const MAX_CLOCK_ERROR_S = 86_400; // Tolerates a device clock that is a day slow.
 const MAX_STATION_DISTANCE_M = 350;
-const MIN_PACE = 0.5; // A shorter duration cannot be a ride between these stations.
+const MIN_PACE = 0.5; // Share of the published duration. A plan below this is probably for other stations.
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
   ['臺北', '台北'],
@@ -100,8 +100,8 @@ function findSpan(
 ) {
   if (hasStationList(leg)) {
     const start = stations.indexOf(leg.stations![0]!);
-    const follows = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
-    return follows ? { start, end: start + leg.stations!.length - 1 } : null;
+    const isContained = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
+    return isContained ? { start, end: start + leg.stations!.length - 1 } : null;
   }
   const [start = -1, end = -1] = [leg.from, leg.to].map((point) =>
     stations.findIndex((id) => matchesPoint(stationOf(id), point)),

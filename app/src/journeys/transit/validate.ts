@@ -124,27 +124,34 @@ export function validateTransitPayload<Kind extends TransitKind>(
   kind: Kind,
   request: Request = {},
 ): TransitPayloads[Kind] {
-  const answer = asRecord(payload);
-  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof answer.snapshot_id === 'string';
+  const response = asRecord(payload);
+  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof response.snapshot_id === 'string';
   assert(
-    metroGuidanceAirports.includes(airport) && answer.schema_version === 1 && answer.airport === airport && hasSnapshot,
+    metroGuidanceAirports.includes(airport) &&
+      response.schema_version === 1 &&
+      response.airport === airport &&
+      hasSnapshot,
     '交通資料格式或機場不符',
   );
   if (kind === 'catalog' || kind === 'stations') {
-    assertStations(answer);
-    const stations = readStops(answer.stations);
-    if (kind === 'stations') return { ...answer, stations } as unknown as TransitPayloads[Kind];
-    const airportStations = answer.airport_stations;
+    assertStations(response);
+    const stations = readStops(response.stations);
+    if (kind === 'stations') return { ...response, stations } as unknown as TransitPayloads[Kind];
+    const airportStations = response.airport_stations;
     assert(
       Array.isArray(airportStations) &&
         airportStations.every((station) => isAirportStation(airport, asRecord(station).id)),
       '機場站資料不符',
     );
-    return { ...answer, stations, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
+    return {
+      ...response,
+      stations,
+      patterns: readPatterns(response.patterns) ?? [],
+    } as unknown as TransitPayloads[Kind];
   }
-  if (kind === 'departures') assertDepartures(answer, request);
+  if (kind === 'departures') assertDepartures(response, request);
   if (kind === 'plan') {
-    assertPlan(answer, airport, request);
+    assertPlan(response, airport, request);
     return withReadLegs(payload as TransitPlan) as TransitPayloads[Kind];
   }
   return payload as TransitPayloads[Kind];
@@ -155,17 +162,17 @@ export function validateTransitPayload<Kind extends TransitKind>(
  * fail each time.
  */
 function withReadLegs(plan: TransitPlan): TransitPlan {
-  const readFullLeg = (given: TransitLeg): TransitLeg => {
-    const leg = readLeg(given)!;
+  const readFullLeg = (rawLeg: TransitLeg): TransitLeg => {
+    const leg = readLeg(rawLeg)!;
     const { stations, stops } = leg;
     // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
     return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
   };
-  const readFullItinerary = (given: TransitItinerary) => ({
-    ...readItinerary(given),
-    id: given.id,
-    legs: given.legs.map(readFullLeg),
+  const readFullItinerary = (rawItinerary: TransitItinerary) => ({
+    ...readItinerary(rawItinerary),
+    id: rawItinerary.id,
+    legs: rawItinerary.legs.map(readFullLeg),
   });
   return { ...plan, itineraries: plan.itineraries.map(readFullItinerary) };
 }
@@ -175,23 +182,23 @@ function assertStations({ stations }: Fields): void {
   assert(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
 }
 
-const matchesRequest = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
-  keys.every((key) => (answer[key] ?? undefined) === request[key]);
+const matchesRequest = (response: Fields, request: Request, keys: readonly string[]): boolean =>
+  keys.every((key) => (response[key] ?? undefined) === request[key]);
 
-function assertDepartures(answer: Fields, request: Request): void {
+function assertDepartures(response: Fields, request: Request): void {
   assert(
-    matchesRequest(answer, request, ['pattern_id', 'station', 'alighting']) &&
-      Array.isArray(answer.next_departures) &&
-      Array.isArray(answer.live_arrivals),
+    matchesRequest(response, request, ['pattern_id', 'station', 'alighting']) &&
+      Array.isArray(response.next_departures) &&
+      Array.isArray(response.live_arrivals),
     '候車資訊與所選路段不符',
   );
 }
 
-function assertPlan(answer: Fields, airport: string, request: Request): void {
+function assertPlan(response: Fields, airport: string, request: Request): void {
   const { mode, origin = '', destination = '' } = request;
-  const { itineraries } = answer;
+  const { itineraries } = response;
   assert(
-    matchesRequest(answer, request, ['mode', 'origin', 'destination']) &&
+    matchesRequest(response, request, ['mode', 'origin', 'destination']) &&
       isArrayWithLength(itineraries, 0, MAX.itineraries),
     '規劃結果與所選行程不符',
   );
@@ -199,8 +206,8 @@ function assertPlan(answer: Fields, airport: string, request: Request): void {
     mode === 'from' &&
     isStationId(origin) &&
     [origin, destination].every((id) => isAirportSystemStation(airport, id)) &&
-    answer.context_kind === 'current_leg' &&
-    answer.origin_is_airport === false;
+    response.context_kind === 'current_leg' &&
+    response.origin_is_airport === false;
   assert(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
   for (const itinerary of itineraries) assertItinerary(asRecord(itinerary), origin, destination);
 }

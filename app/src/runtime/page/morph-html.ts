@@ -71,26 +71,26 @@ const guestFor = (node: Node, guests: Guests): Element | undefined =>
 const isGuest = (node: Node | null, guests: Guests): boolean =>
   guests !== NO_GUESTS && Object.values(guests).includes(node as Element);
 
-function patchChildren(live: Node, wanted: Node, guests: Guests): void {
-  const keptByKey = keepWantedChildren(live, wanted, guests);
-  let cursor = live.firstChild;
+function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
+  const keptByKey = keepWantedChildren(existing, wanted, guests);
+  let cursor = existing.firstChild;
   for (const next of wanted.childNodes) {
     const key = keyOf(next);
     const guest = guestFor(next, guests);
     const candidate = guest ?? (key ? keptByKey.get(key) : isGuest(cursor, guests) ? null : cursor);
     if (!guest && (!candidate || !isSameKind(candidate, next, key))) {
-      live.insertBefore(createNode(next, guests), cursor);
+      existing.insertBefore(createNode(next, guests), cursor);
       continue;
     }
     keptByKey.delete(key); // So that a second item with the same key gets an element of its own.
     if (candidate === cursor) cursor = cursor!.nextSibling;
-    else live.insertBefore(candidate!, cursor);
+    else existing.insertBefore(candidate!, cursor);
     if (!guest) patchNode(candidate!, next, guests);
   }
   while (cursor) {
     const removed = cursor;
     cursor = cursor.nextSibling;
-    live.removeChild(removed);
+    existing.removeChild(removed);
   }
 }
 
@@ -105,23 +105,23 @@ function createNode(wanted: Node, guests: Guests): Node {
  * Returns the children with keys that the new markup still contains, and removes the others. Removed first, they do not
  * make the remaining ones move.
  */
-function keepWantedChildren(live: Node, wanted: Node, guests: Guests): Map<string, Node> {
+function keepWantedChildren(existing: Node, wanted: Node, guests: Guests): Map<string, Node> {
   const keptByKey = new Map<string, Node>();
-  if (!live.firstChild) return keptByKey;
+  if (!existing.firstChild) return keptByKey;
   const wantedKeys = new Set<string>();
   const wantedGuests = new Set<Node | undefined>();
   for (const next of wanted.childNodes) {
     wantedKeys.add(keyOf(next));
     wantedGuests.add(guestFor(next, guests));
   }
-  for (let child = live.firstChild as Node | null; child; ) {
+  for (let child = existing.firstChild as Node | null; child; ) {
     const key = keyOf(child);
-    const following: Node | null = child.nextSibling;
+    const nextChild: Node | null = child.nextSibling;
     if (isGuest(child, guests)) {
-      if (!wantedGuests.has(child)) live.removeChild(child);
-    } else if (key && !wantedKeys.has(key)) live.removeChild(child);
+      if (!wantedGuests.has(child)) existing.removeChild(child);
+    } else if (key && !wantedKeys.has(key)) existing.removeChild(child);
     else if (key && !keptByKey.has(key)) keptByKey.set(key, child);
-    child = following;
+    child = nextChild;
   }
   return keptByKey;
 }
@@ -141,25 +141,25 @@ function isSameKind(candidate: Node, next: Node, key: string): boolean {
   return candidate.nodeType === next.nodeType && candidate.nodeName === next.nodeName && keyOf(candidate) === key;
 }
 
-function patchNode(live: Node, next: Node, guests: Guests): void {
-  if (live.nodeType !== 1) {
-    if (live.nodeValue !== next.nodeValue) live.nodeValue = next.nodeValue;
+function patchNode(existing: Node, next: Node, guests: Guests): void {
+  if (existing.nodeType !== 1) {
+    if (existing.nodeValue !== next.nodeValue) existing.nodeValue = next.nodeValue;
     return;
   }
-  patchAttributes(live as Element, next as Element);
-  patchChildren(live, next, guests);
+  patchAttributes(existing as Element, next as Element);
+  patchChildren(existing, next, guests);
 }
 
-function patchAttributes(live: Element, next: Element): void {
+function patchAttributes(existing: Element, next: Element): void {
   // A prepared tail picture has replaced the image's source. It stays until the markup has another source.
-  const preparedFrom = live.classList.contains('tail-artwork') ? live.getAttribute('data-tail-source') : null;
-  for (const name of live.getAttributeNames()) {
+  const preparedFrom = existing.classList.contains('tail-artwork') ? existing.getAttribute('data-tail-source') : null;
+  for (const name of existing.getAttributeNames()) {
     if (next.hasAttribute(name) || (name === 'data-tail-source' && preparedFrom !== null)) continue;
-    live.removeAttribute(name);
+    existing.removeAttribute(name);
   }
   for (const name of next.getAttributeNames()) {
     const value = next.getAttribute(name)!;
-    if (live.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
-    live.setAttribute(name, value);
+    if (existing.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
+    existing.setAttribute(name, value);
   }
 }

@@ -47,9 +47,13 @@ export function normalizeNavigationState(entry: unknown): NavigationEntry | null
   const { page, child, scroll } = (entry ?? {}) as Record<string, unknown>;
   if (typeof page !== 'string' || !Object.hasOwn(CHILD_PAGES, page)) return null;
   const name = page as HomePageName;
-  const wanted = child || 'main';
-  if (wanted !== 'main' && !(CHILD_PAGES[name] as unknown[]).includes(wanted)) return null;
-  return { page: name, child: wanted as string, scroll: Number.isFinite(scroll) ? Math.max(0, scroll as number) : 0 };
+  const childPage = child || 'main';
+  if (childPage !== 'main' && !(CHILD_PAGES[name] as unknown[]).includes(childPage)) return null;
+  return {
+    page: name,
+    child: childPage as string,
+    scroll: Number.isFinite(scroll) ? Math.max(0, scroll as number) : 0,
+  };
 }
 
 export function homeUrlFor(state?: unknown): string {

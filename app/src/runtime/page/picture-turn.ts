@@ -1,9 +1,6 @@
-/**
- * Pictures that are not visible yet wait until the visible ones are loaded, because all share one connection. Checked
- * this often.
- */
+/** Loads hidden pictures after the visible ones, because all share one connection. */
 
-const CHECK_MS = 250;
+const CHECK_MS = 250; // How often to check whether the visible pictures have loaded.
 const RETRY_MS = 60_000; // Not every phone reports when its network is back.
 const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]'; // Hidden pages of the app. They keep their layout.
 

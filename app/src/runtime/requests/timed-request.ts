@@ -25,7 +25,7 @@ export function startTimedRequest(
   const controller = new AbortController();
   const { signal } = controller;
   const abort = () => controller.abort();
-  const limit = setTimer(abort, timeoutMs);
+  const timeoutTimer = setTimer(abort, timeoutMs);
 
   async function sendRequest(): Promise<unknown> {
     try {
@@ -35,7 +35,7 @@ export function startTimedRequest(
       signal.throwIfAborted();
       return body;
     } finally {
-      clearTimer(limit);
+      clearTimer(timeoutTimer);
     }
   }
   return { body: sendRequest(), signal, abort };
