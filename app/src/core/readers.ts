@@ -6,10 +6,10 @@ export type Reader<Value> = (value: unknown) => Value | undefined;
 /** A reader for every field of a record. The compiler reports missing ones. */
 export type FieldReaders<Fields> = { [Name in keyof Fields]-?: Reader<Fields[Name]> };
 
-/** No remark or note is longer. A longer text would push everything else off the screen. */
+/** Maximum length of a text. A longer one would push everything else off the screen. */
 const MAX_CHARACTERS = 500;
 
-/** Accepts any text, also for a union of words: an unknown word then matches no case. */
+/** Accepts any text. `Text` may be a union of words, although the server can also send other ones. */
 export const text = <Text extends string>(value: unknown) =>
   typeof value === 'string' && value.length <= MAX_CHARACTERS ? (value as Text) : undefined;
 /** Accepts numbers up to the largest safe integer. */

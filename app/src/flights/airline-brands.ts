@@ -134,22 +134,14 @@ export function airlineBrandFor(
   record: object | null | undefined,
   { operator = false }: { operator?: boolean } = {},
 ): AirlineBrand | null {
-  const identifyingFields = record as AirlineClues | null | undefined;
-  if (
-    !identifyingFields ||
-    identifyingFields.operator_status === 'unresolved' ||
-    (operator && !identifyingFields.operator_iata)
-  )
-    return null;
+  const fields = record as AirlineClues | null | undefined;
+  if (!fields || fields.operator_status === 'unresolved' || (operator && !fields.operator_iata)) return null;
 
-  const icao =
-    identifyingFields.operator_icao ||
-    /^([A-Z]{3})\d/.exec(identifyingFields.callsign?.trim().toUpperCase() ?? '')?.[1];
-  if (icao) return findBrandByIcao(icao, identifyingFields.operator_iata);
+  const icao = fields.operator_icao || /^([A-Z]{3})\d/.exec(fields.callsign?.trim().toUpperCase() ?? '')?.[1];
+  if (icao) return findBrandByIcao(icao, fields.operator_iata);
 
-  const flightCode = identifyingFields.flight_code || identifyingFields.candidate_code || identifyingFields.code || '';
-  const iata =
-    identifyingFields.operator_iata || identifyingFields.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
+  const flightCode = fields.flight_code || fields.candidate_code || fields.code || '';
+  const iata = fields.operator_iata || fields.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
   return (iata && registry.brandsByIata.get(iata)) || null;
 }
 

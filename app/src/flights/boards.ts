@@ -118,7 +118,7 @@ function matchesAnyCode(codes: ReadonlySet<string>, flight: FlightCodes): boolea
 }
 
 /** Whether two flights share a code, or the callsign that belongs to a code. */
-export const sameFlight = (a: FlightCodes, b: FlightCodes): boolean => matchesAnyCode(flightIdentityCodes(a), b);
+export const isSameFlight = (a: FlightCodes, b: FlightCodes): boolean => matchesAnyCode(flightIdentityCodes(a), b);
 
 /** The codes of an observed aircraft. */
 export type ObservedCodes = Pick<FlightCodes, 'callsign' | 'flight_code' | 'candidate_code' | 'matchedRows'>;

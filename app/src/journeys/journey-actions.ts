@@ -196,7 +196,7 @@ export function bindJourneyActions({
     (target as Element | null)?.closest?.<HTMLElement>(selector) ?? null;
 
   /** Logs a failure. `sync` has already shown it to the user. */
-  const logFailure = (work: unknown, undo = () => {}) =>
+  const handleFailure = (work: unknown, undo = () => {}) =>
     Promise.resolve(work).catch((cause) => {
       console.warn('A change of the trips ended early', cause);
       undo();
@@ -216,15 +216,16 @@ export function bindJourneyActions({
       ['track', 'flight', 'event'].includes(name) && !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
     if (opensDetail) opener = { action: name, key, ref, event };
     if (opensDetail || name === 'map') flight.clearSceneAirport();
-    if (Object.hasOwn(actions, name)) void logFailure(actions[name]!(element.dataset, element));
+    if (Object.hasOwn(actions, name)) void handleFailure(actions[name]!(element.dataset, element));
   }
 
   function onChange({ target }: Event): void {
     const input = findClosest(target, 'input') as HTMLInputElement | null;
     if (!input) return;
     const name = input.dataset['jSetting'] ?? '';
-    if (Object.hasOwn(switches, name)) void logFailure(switches[name]!(input.checked), redraw);
-    else if (input.name === 'journey-role' || input.name === 'journey-lead') void logFailure(saveChoice(input), redraw);
+    if (Object.hasOwn(switches, name)) void handleFailure(switches[name]!(input.checked), redraw);
+    else if (input.name === 'journey-role' || input.name === 'journey-lead')
+      void handleFailure(saveChoice(input), redraw);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -97,7 +97,7 @@ export type JourneyFlightItem = {
   fetched_at: string;
   /** Whether the flight's date is confirmed. */
   verified: boolean;
-  /** The trip, if the flight is one. */
+  /** The user's trip for this flight, if there is one. */
   t?: JourneyTrack;
   trackingSupported?: boolean;
   /** The `status` of the response, if the flight was found by a search. */

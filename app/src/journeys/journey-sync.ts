@@ -93,7 +93,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   // ── The owner of the trips ──
 
   function setOwner(next: string): void {
-    // Before the first owner, no trips were shown, so that open pages can stay.
+    // Open pages can stay if no trips were shown before.
     const isFirst = requestedOwner === undefined && !ready;
     loadedOwner = requestedOwner = owner = next;
     ownerVersion += 1;

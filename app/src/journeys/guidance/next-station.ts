@@ -97,7 +97,7 @@ export function createNextStationEstimator() {
     return segment?.key === lastPosition?.key ? segment : null;
   }
 
-  function anchor(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
+  function setTrainPosition(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
     clear();
     const segment = networkSegmentForLeg(leg, now);
     if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
@@ -189,5 +189,5 @@ export function createNextStationEstimator() {
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
   }
 
-  return { anchor, view, observePosition, followPosition, transferReminderAt, clear };
+  return { anchor: setTrainPosition, view, observePosition, followPosition, transferReminderAt, clear };
 }

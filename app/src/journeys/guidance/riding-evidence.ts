@@ -7,7 +7,7 @@ import { isAccurateFix } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
-const MAX_ACCURACY_M = 40; // A street beside the railway is seldom farther away from it.
+const MAX_ACCURACY_M = 40; // A less accurate fix could be from a street beside the railway.
 const MAX_TRACK_DISTANCE_M = 25;
 const TRAIN_MPS = { min: 2.5, max: 45 };
 const MAX_GAP_S = 15;

@@ -43,7 +43,7 @@ export function distanceText(metres: unknown): string {
     : `${(metres / 1000).toLocaleString('zh-TW', { maximumFractionDigits: 1 })} 公里`;
 }
 
-/** A step of a route. The order of the fields matters to the native app. */
+/** A step of a route. The native app relies on the order of the fields. */
 export type RouteStepView = {
   mode: string;
   walking: boolean;

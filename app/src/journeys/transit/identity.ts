@@ -43,7 +43,7 @@ function findOperator({ system, operator, route_label, mode }: ServiceFields): O
   return /新北.*捷運/.test(name) ? 'NTMC' : undefined;
 }
 
-/** Returns the operator of a ride. The order of the fields matters to the native app. */
+/** Returns the operator of a ride. The native app relies on the order of the fields. */
 export function transitSystemIdentity(record: ServiceFields): TransitSystemIdentity {
   const code = findOperator(record);
   const isBus = record.mode === 'bus';

@@ -6,7 +6,7 @@ import { transitMarkMarkup, transitSystemIdentity } from './identity';
 import { railLineClass, railServiceLabel } from './lines';
 import type { HeadwayReference, LiveArrival, ServiceFields, TransitDepartures, TransitItinerary } from './responses';
 
-// Maximum age of a report of a live arrival.
+// Maximum ages of a live report: since the train was observed, and since the server received it.
 const MAX_OBSERVED_AGE_S = 90;
 const MAX_FETCHED_AGE_S = 180;
 

@@ -11,7 +11,7 @@ const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
 
 type Station = { id: string } & Partial<GeoPoint>;
-export type NearStation<Given> = Given & GeoPoint & { distance: number };
+export type NearStation<AnyStation> = AnyStation & GeoPoint & { distance: number };
 
 export type AirportPresence = {
   airport: string;
@@ -28,21 +28,21 @@ export const isAccurateFix = (fix: PositionFix | null | undefined, now: number):
   Boolean(fix?.coords) &&
   isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
 
-export const stationsByDistance = <Given extends Station>(
-  stations: readonly Given[],
+export const stationsByDistance = <AnyStation extends Station>(
+  stations: readonly AnyStation[],
   from: GeoPoint,
-): NearStation<Given>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (Given & GeoPoint)[], from);
+): NearStation<AnyStation>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (AnyStation & GeoPoint)[], from);
 
-const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
+const areTooClose = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
 
 /** Returns at most three stations, nearest first. */
-export function nearbyStations<Given extends Station>(
-  stations: readonly Given[],
+export function nearbyStations<AnyStation extends Station>(
+  stations: readonly AnyStation[],
   fix: PositionFix,
   now = Date.now(),
   radius = 5000,
-): NearStation<Given>[] {
+): NearStation<AnyStation>[] {
   if (!isPositionFixUsable(fix, now)) return [];
   return stationsByDistance(stations, fix.coords)
     .filter(({ distance }) => distance <= radius)
@@ -51,13 +51,13 @@ export function nearbyStations<Given extends Station>(
 }
 
 /** Returns the station where the user is. Keeps the current one while it is not much farther away than the nearest. */
-export function currentStation<Given extends Station>(
-  stations: readonly Given[],
+export function currentStation<AnyStation extends Station>(
+  stations: readonly AnyStation[],
   fix: PositionFix,
   now = Date.now(),
   currentId = '',
   radius = 400,
-): NearStation<Given> | null {
+): NearStation<AnyStation> | null {
   if (!isAccurateFix(fix, now)) return null;
   const sorted = stationsByDistance(stations, fix.coords);
   const [nearest, second] = sorted;
@@ -65,7 +65,7 @@ export function currentStation<Given extends Station>(
   const current = sorted.find(({ id }) => id === currentId);
   if (current && current.distance <= radius && current.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
     return current;
-  return isAmbiguous(nearest, second, fix) ? null : nearest;
+  return areTooClose(nearest, second, fix) ? null : nearest;
 }
 
 /** Returns whether the user is inside a terminal, at an airport or near one. Null if that is unclear. */
@@ -103,7 +103,7 @@ export function detectAirportPresence(
   const [nearest] = near;
   if (!nearest) return null;
   const nearestOtherAirport = near.find(({ airport }) => airport !== nearest.airport);
-  return isAmbiguous(nearest, nearestOtherAirport, fix)
+  return areTooClose(nearest, nearestOtherAirport, fix)
     ? null
     : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
 }
