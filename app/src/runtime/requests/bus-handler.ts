@@ -15,7 +15,7 @@ export type BusHandlerOptions = {
   airport: string;
   config: Pick<AppConfig, 'apiBaseUrl'>;
   /** Returns the stops from the map package. */
-  readPackagedStops: () => Promise<PackagedBus>;
+  fixed: () => Promise<PackagedBus>;
   http?: Pick<NativeHttp, 'get'>;
   now?: () => number;
 };
@@ -27,7 +27,7 @@ export type BusHandlerOptions = {
 export function createBusHandler({
   airport,
   config,
-  readPackagedStops,
+  fixed,
   http = nativeHttp,
   now = deviceClock.now,
 }: BusHandlerOptions): typeof fetch {
@@ -70,7 +70,7 @@ export function createBusHandler({
   }
 
   async function createOfflinePayload(): Promise<unknown> {
-    const stops = await readPackagedStops();
+    const stops = await fixed();
     return {
       ...stops,
       realtime: {
