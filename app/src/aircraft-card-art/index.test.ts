@@ -19,7 +19,7 @@ const A320 = {
 };
 const images = Object.fromEntries(illustrationKeys.map((key) => [key, { file: `${key}.webp`, ...A320 }]));
 
-/** The picture, marked with ~ when it shows a related type. */
+/** The key of the picture, with ~ if it shows a related type. */
 const pictureOf = (record: AircraftRecord) => {
   const found = aircraftIllustrationFor(record, { images });
   return found && found.key + (found.representative ? '~' : '');
@@ -50,7 +50,7 @@ test.each<[string, string | null, string?]>([
   ['C-130', null],
   ['De Havilland Canada DHC-6 Twin Otter', 'DHC-6-Twin-Otter'],
   ['AT72', null],
-])('%s shows %s', (model, passenger, cargo) => {
+])('shows %s as %s', (model, passenger, cargo) => {
   expect(pictureOf({ model })).toBe(passenger);
   if (cargo) expect(pictureOf({ model, is_cargo: true })).toBe(cargo);
 });
@@ -66,14 +66,14 @@ test.each<[string, AircraftRecord, string | null]>([
   expect(pictureOf(record)).toBe(key);
 });
 
-test('every picture is reached, and no text means two things', () => {
+test('uses every picture, and reads no name in two ways', () => {
   const texts = modelTexts.flatMap(({ code, key, texts }) => texts.map((text) => ({ text, code, key })));
   for (const { text, code, key } of texts) expect(resolveAircraftModel(text), text).toMatchObject({ code, key });
   const reached = new Set([...modelTexts, ...airbusCustomerCodes].map(({ key }) => key).filter(Boolean));
   expect([aircraftModelRegistry.size, illustrationKeys.length, reached.size]).toEqual([260, 51, 51]);
 });
 
-test('the card shows the forward part, and nothing while there is no picture', () => {
+test('shows the front of the aircraft, and nothing if there is no picture', () => {
   expect(aircraftArtMarkup({ model: 'A320ceo' }, { images })).toContain(
     '--aircraft-image-width:312.5000%;--aircraft-image-left:5.4688%;--aircraft-image-y:-40.7129%;--aircraft-front-ratio:512/287',
   );

@@ -4,15 +4,15 @@ import measuredCatalog from './catalog.json';
 import { airbusCustomerCodes, familyTexts, freighters, type IllustrationKey, modelSeries, modelTexts } from './table';
 import './index.css';
 
-/** One side view, nose to the left. All measures are pixels of the file, taken by the script that makes it. */
+/** A side view with the nose to the left. All sizes are pixels of the file, measured by the script that creates it. */
 export type AircraftIllustration = {
   file: string;
   width: number;
   height: number;
-  /** From the picture's left edge to the nose. */
+  /** Distance from the left edge of the picture to the nose. */
   nose: number;
   airframeWidth: number;
-  /** The forward part, which cards show. */
+  /** Position and size of the front part, which cards show. */
   frontWidth: number;
   frontTop: number;
   frontHeight: number;
@@ -34,16 +34,16 @@ export type AircraftIllustrationCatalog = {
   images: Readonly<Partial<Record<string, AircraftIllustration>>>;
 };
 
-/** Written by the script that makes the pictures. One that it does not hold is never asked for. */
+/** All pictures with their measurements, from the script that creates them. */
 const shippedCatalog: AircraftIllustrationCatalog = measuredCatalog;
 
 export type AircraftModel = {
   /** ICAO type designator. */
   code: string;
   key: IllustrationKey | null;
-  /** The text names a family without saying which variant. */
+  /** Whether the text names only a family of aircraft, and no variant. */
   generic: boolean;
-  /** The picture shows a related variant. */
+  /** Whether the picture shows a similar variant. */
   representative?: boolean;
 };
 
@@ -55,12 +55,12 @@ export type AircraftRecord = FlightRecord & {
   IsCargo?: boolean;
 };
 
-// ── Type texts ──
+// ── Names of aircraft types ──
 
 const MANUFACTURER =
   /^(?:AIRBUS|BOEING|EMBRAER|DEHAVILLANDCANADA|VIKING|LOCKHEEDMARTIN|LOCKHEED|ANTONOV|MCDONNELLDOUGLAS)/;
 
-/** Letters and digits alone, without the maker's name: "Boeing 737-800" and "737 800" are one text. */
+/** Keeps only letters and digits, and removes the manufacturer's name: "Boeing 737-800" and "737 800" become equal. */
 const normalizeModelText = (text: string | null | undefined): string =>
   (text ?? '')
     .normalize('NFKC')
@@ -68,7 +68,7 @@ const normalizeModelText = (text: string | null | undefined): string =>
     .replace(/[^A-Z\d]/g, '')
     .replace(MANUFACTURER, '');
 
-/** Every registered type text in its normal form. */
+/** All known type names in normalized form. */
 export const aircraftModelRegistry = buildRegistry();
 
 function buildRegistry(): ReadonlyMap<string, AircraftModel> {
@@ -87,9 +87,9 @@ function buildRegistry(): ReadonlyMap<string, AircraftModel> {
   return registry;
 }
 
-const registered = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
+const findModel = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
 
-const TRIPLE_SEVEN: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
+const CODES_777: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
 
 const freighter767 = (key: IllustrationKey, representative?: boolean): AircraftModel => ({
   code: 'B763',
@@ -105,27 +105,30 @@ const FREIGHTER_767: Record<string, AircraftModel> = {
   BDSF: freighter767('767-300BDSF'),
 };
 
-/** Boeing's customer codes, 737-8AS or 767-338ER, in their normal form. The first that fits the whole text decides. */
+/**
+ * Patterns for Boeing types with a customer code, such as 737-8AS or 767-338ER, in normalized form. The first that
+ * matches is used.
+ */
 const CUSTOMER_CODES: readonly [RegExp, (match: RegExpExecArray) => AircraftModel | undefined][] = [
-  [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => registered(`B73${size}`)],
-  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => registered(TRIPLE_SEVEN[size + range])],
-  [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => registered(`B78${size}`)],
+  [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => findModel(`B73${size}`)],
+  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => findModel(CODES_777[size + range])],
+  [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => findModel(`B78${size}`)],
   [/^B?7673\d\d(ERF|F|BCF|BDSF|SF)$/, ([, ending]) => FREIGHTER_767[ending]],
-  [/^B?757([23])\d\d$/, ([, size]) => registered(`B75${size}`)],
-  [/^B?767([23])\d\d(ER)?$/, ([, size, range]) => registered(range ? `767${size}00ER` : `B76${size}`)],
-  [/^B?7674\d\d(?:ER)?$/, () => registered('B764')],
-  [/^B?777F(?:REIGHTER)?$/, () => registered('777F')],
+  [/^B?757([23])\d\d$/, ([, size]) => findModel(`B75${size}`)],
+  [/^B?767([23])\d\d(ER)?$/, ([, size, range]) => findModel(range ? `767${size}00ER` : `B76${size}`)],
+  [/^B?7674\d\d(?:ER)?$/, () => findModel('B764')],
+  [/^B?777F(?:REIGHTER)?$/, () => findModel('777F')],
   [
     /^B?7474[A-Z\d]{2}(?:(ERF|F|BCF|BDSF|SF)|ER|D)?$/,
-    ([, freighter]) => (freighter ? registered('747400F') : { code: 'B744', key: '747-400', generic: true }),
+    ([, freighter]) => (freighter ? findModel('747400F') : { code: 'B744', key: '747-400', generic: true }),
   ],
 ];
 
-/** The aircraft that a type text means; none when nobody registered it. */
+/** Returns the aircraft type that a text names, or null if it is unknown. */
 export function resolveAircraftModel(value: string | null | undefined): AircraftModel | null {
   const text = normalizeModelText(value);
-  const known = registered(text);
-  if (known) return { ...known, generic: known.generic || familyTexts.has(text) };
+  const model = findModel(text);
+  if (model) return { ...model, generic: model.generic || familyTexts.has(text) };
   for (const [pattern, modelOf] of CUSTOMER_CODES) {
     const match = pattern.exec(text);
     if (match) return modelOf(match) ?? null;
@@ -133,7 +136,7 @@ export function resolveAircraftModel(value: string | null | undefined): Aircraft
   return null;
 }
 
-// ── The picture of a flight ──
+// ── The picture for a flight ──
 
 const modelSeriesOf = (code: string): string => modelSeries[code] ?? code;
 
@@ -142,26 +145,26 @@ const asFreighter = (model: AircraftModel): AircraftModel => {
   return freighter && (model.generic || !model.key) ? { code: model.code, generic: false, ...freighter } : model;
 };
 
-const single = <Value>(values: readonly Value[]): Value | undefined =>
+const singleValue = <Value>(values: readonly Value[]): Value | undefined =>
   new Set(values).size === 1 ? values[0] : undefined;
 
 function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'representative'> | undefined {
   const texts = [record.model, record.source_model, record.aircraft_model];
-  const found = texts.map(resolveAircraftModel).filter((model) => model !== null);
-  if (!found.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown'))
+  const resolvedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
+  if (!resolvedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown'))
     return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
 
   const isNamedExactly = (model: AircraftModel) =>
-    found.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
-  const telling = found.filter((model) => !model.generic || !isNamedExactly(model));
-  const models = isCargoFlight(record) ? telling.map(asFreighter) : telling;
-  const key = single(models.map((model) => model.code)) && single(models.flatMap((model) => model.key ?? []));
+    resolvedModels.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
+  const specificModels = resolvedModels.filter((model) => !model.generic || !isNamedExactly(model));
+  const models = isCargoFlight(record) ? specificModels.map(asFreighter) : specificModels;
+  const key = singleValue(models.map((model) => model.code)) && singleValue(models.flatMap((model) => model.key ?? []));
   return key ? { key, representative: models.some((model) => model.representative) } : undefined;
 }
 
 /**
- * The picture of the type that a schedule row or a runway movement names. Texts that contradict each other
- * or name no picture give none; the airline and the flight number never decide one.
+ * Returns the picture of the aircraft type in a schedule row or a runway movement. Returns null if the texts contradict
+ * each other or no picture fits. The airline and the flight number are not considered.
  */
 export function aircraftIllustrationFor(
   record: AircraftRecord | null | undefined,
@@ -175,7 +178,10 @@ export function aircraftIllustrationFor(
 const MIN_MARGIN_PX = 16;
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
 
-/** The aircraft's nose as the decoration of a card, empty without a picture. Its card is an `app-aircraft-card`. */
+/**
+ * The front of the aircraft as a decoration for an element with the class `app-aircraft-card`. Empty if there is no
+ * picture.
+ */
 export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';

@@ -1,4 +1,4 @@
-/** Every aircraft picture: the name of its file, without the ending. */
+/** All aircraft pictures, by their file names without extension. */
 export const illustrationKeys = [
   '737-700',
   '737-800',
@@ -55,13 +55,13 @@ export const illustrationKeys = [
 
 export type IllustrationKey = (typeof illustrationKeys)[number];
 
-/** Type texts that mean one aircraft, under its ICAO designator. */
+/** The names of an aircraft type, with its ICAO designator. */
 export type ModelTexts = {
   code: string;
-  /** No picture shows a type without a key. */
+  /** Null if there is no picture. */
   key: IllustrationKey | null;
   texts: readonly string[];
-  /** The text leaves the variant open, and the picture shows a related one. */
+  /** Whether the names leave the variant open, so that the picture shows a similar one. */
   related?: boolean;
 };
 
@@ -119,7 +119,7 @@ export const modelTexts: readonly ModelTexts[] = [
   { code: 'MD11', key: null, texts: ['MD11', 'MD-11'] },
   { code: 'C130', key: null, texts: ['C130', 'C-130', 'Hercules'] },
 
-  // exact variants, each with its own picture
+  // Exact variants with pictures of their own
   { code: 'B744', key: '747-400F', texts: ['747-400F', '747-400ERF', 'B747-400F'] },
   { code: 'B748', key: '747-8I', texts: ['747-8I', 'B747-8I'] },
   { code: 'B748', key: '747-8F', texts: ['747-8F', 'B747-8F'] },
@@ -139,7 +139,7 @@ export const modelTexts: readonly ModelTexts[] = [
   { code: 'C130', key: 'C-130H-Hercules', texts: ['C-130H', 'C-130H Hercules'] },
 ];
 
-/** Airbus numbers its variants by family, engine and customer: A320-214, A321-271NX. */
+/** Airbus variants have numbers for family, engine and customer: A320-214, A321-271NX. */
 export const airbusCustomerCodes: readonly {
   family: string;
   numbers: readonly number[];
@@ -166,10 +166,10 @@ export const airbusCustomerCodes: readonly {
   { family: 'A350', numbers: [1041], endings: [''], code: 'A35K', key: 'A350-1000' },
 ];
 
-/** Written like this, in normal form, a text names the family and leaves its variant open. */
+/** Normalized names that stand for a whole family and leave the variant open. */
 export const familyTexts: ReadonlySet<string> = new Set(['A320', 'A321', 'B744', '747400', 'B747400']);
 
-/** Designators that one text may use for the whole series and another for the exact variant. */
+/** Families by designator. One text may name the family where another names the exact variant. */
 export const modelSeries: Readonly<Record<string, string>> = {
   A320: 'A320',
   A20N: 'A320',
@@ -184,7 +184,7 @@ export const modelSeries: Readonly<Record<string, string>> = {
   B78X: 'B787',
 };
 
-/** What flies as freight when the text leaves it open. */
+/** The freighter for each designator, for cargo flights whose type leaves the variant open. */
 export const freighters: Readonly<Record<string, { key: IllustrationKey; representative?: boolean }>> = {
   B744: { key: '747-400F' },
   B748: { key: '747-8F' },

@@ -8,7 +8,7 @@ export type SourceLink = {
   url: string;
   date?: string | undefined;
   license?: string;
-  /** Names what a source gives, so that a page can leave it out. */
+  /** Identifies the source, so that a page can leave it out of its list. */
   id?: string;
 };
 export type ReadyTag =
@@ -47,7 +47,7 @@ export type SceneCapabilities = {
   source_links: SourceLink[];
 };
 
-/** What most airport pages can do alike. */
+/** Capabilities that most airport pages share. */
 export const DEFAULT_CAPABILITIES = {
   schedule_time_basis: 'dated',
   apm: false,
@@ -62,27 +62,29 @@ export const DEFAULT_CAPABILITIES = {
 
 const SCENARIO_NAMES: readonly unknown[] = ['current', 'planned'];
 
-/** A checked copy of the page's own record; a page whose markup and airport disagree must not open. */
+/**
+ * Checks the page's own record of capabilities and returns a copy. Throws if it is incomplete or for another airport.
+ */
 export function validateSceneCapabilities(record: unknown, airport: string): SceneCapabilities {
-  const given = (record ?? {}) as Partial<Record<keyof SceneCapabilities, unknown>>;
-  const { ready, scenarios } = given;
-  const complete =
-    given.airport === airport &&
+  const fields = (record ?? {}) as Partial<Record<keyof SceneCapabilities, unknown>>;
+  const { ready, scenarios } = fields;
+  const isComplete =
+    fields.airport === airport &&
     Array.isArray(ready) &&
     Array.isArray(scenarios) &&
     scenarios.length > 0 &&
     scenarios.every((name) => SCENARIO_NAMES.includes(name)) &&
-    scenarios.includes(given.default_scenario) &&
-    typeof given.scene_builder === 'string';
-  if (!complete) throw new Error('機場場景設定不完整，請重新載入');
+    scenarios.includes(fields.default_scenario) &&
+    typeof fields.scene_builder === 'string';
+  if (!isComplete) throw new Error('機場場景設定不完整，請重新載入');
 
-  const basis = given.schedule_time_basis ?? 'dated';
-  if (basis !== 'dated' && basis !== 'clock-only') throw new Error('班表時間語意設定不完整');
+  const timeBasis = fields.schedule_time_basis ?? 'dated';
+  if (timeBasis !== 'dated' && timeBasis !== 'clock-only') throw new Error('班表時間語意設定不完整');
   return {
-    ...(given as SceneCapabilities),
+    ...(fields as SceneCapabilities),
     ready: [...ready],
     scenarios: [...scenarios],
-    schedule_time_basis: basis,
-    apm: given.apm === true && ready.includes('apm'),
+    schedule_time_basis: timeBasis,
+    apm: fields.apm === true && ready.includes('apm'),
   };
 }

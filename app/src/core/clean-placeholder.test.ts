@@ -13,6 +13,6 @@ test.each([
   ['航班未公告變更', '航班未公告變更'],
   [' ＣＩ１００ ', 'CI100'],
   ['A-1', 'A-1'],
-])('%j reads %j', (text, clean) => {
+])('cleans %j to %j', (text, clean) => {
   expect(cleanPlaceholder(text)).toBe(clean);
 });

@@ -3,7 +3,7 @@ import { geoToScene, isCompassHeadingUsable, isInTaiwan, isPositionFixUsable } f
 
 const taoyuan = { origin: { lat: 25.077, lon: 121.232 }, bearing: 53, coordinate_frame: 'legacy-equirectangular-v1' };
 
-test('north and east fall on the axes that the bearing says', () => {
+test('turns north and east by the bearing of the scene', () => {
   const north = { latitude: 25.087, longitude: 121.232 };
   expect(geoToScene(north, { ...taoyuan, bearing: 0 })[0]).toBeCloseTo(1113.2);
   expect(geoToScene(north, { ...taoyuan, bearing: 90 })[1]).toBeCloseTo(-1113.2);
@@ -11,7 +11,7 @@ test('north and east fall on the axes that the bearing says', () => {
   expect(geoToScene(east, { ...taoyuan, bearing: 90 })[0]).toBeGreaterThan(1000);
 });
 
-test('the tangent plane gives about half a percent less to the north than the flat rule', () => {
+test('places a point 0.5 % less far north on the ellipsoid than on the flat map', () => {
   const point = { latitude: 25.087, longitude: 121.232 };
   const [north] = geoToScene(point, { ...taoyuan, bearing: 0, coordinate_frame: 'wgs84-enu-surface-v1' });
   expect(north / 1113.2).toBeGreaterThan(0.994);
@@ -26,7 +26,7 @@ test.each([
   expect(() => geoToScene(point, frame)).toThrow(message);
 });
 
-test('positions and compass readings count only while fresh, exact and in place', () => {
+test('accepts fixes and compass readings only while they are recent and accurate', () => {
   const coords = { latitude: 25, longitude: 121, accuracy: 80 };
   expect(isPositionFixUsable({ coords, timestamp: 0 }, 15000)).toBe(true);
   expect(isPositionFixUsable({ coords, timestamp: 0 }, 15100)).toBe(false);

@@ -1,8 +1,10 @@
-/** The frame of an airport scene: where its origin lies and how its axes turn. Scene metres, y up. */
+/**
+ * Where an airport scene lies on the earth: the coordinates of its origin, and how its axes are turned. Metres, y up.
+ */
 export type SceneGeoFrame = {
   icao?: string;
   coordinate_frame?: string;
-  /** True bearing of the scene's +x axis turned against north, degrees. */
+  /** Compass direction of the scene's +x axis, in degrees clockwise from true north. */
   bearing?: number;
   origin?: FrameOrigin;
   lat?: number;
@@ -25,46 +27,57 @@ export type GeoPositionFix = {
   timestamp: number;
 };
 
-/** A position is where the device is for this long. Clocks may differ a little. */
+/** A fix from the phone's location service may be this old. Its age can be negative, because clocks differ a little. */
 export const FIX_AGE_MS = { min: -2000, max: 15_000 };
 
-/** Of a position: the clock that dated it has been put back since, and newer ones seem older. */
-export const isOfFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.min;
+/**
+ * Whether a fix is dated in the future: the clock was set back since then, and newer fixes would seem older than this
+ * one.
+ */
+export const isFixInFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.min;
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
 const METRES_PER_DEGREE = 111320;
 const WGS84 = { semiMajorM: 6378137, eccentricity2: 0.0066943799901413165 };
 const POLAR_LIMIT_DEG = 89.9;
-const TAIWAN = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
+const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
 
-/** Where a place on the map stands in the scene: [x, z] in metres. Throws on a bad place or frame. */
+/** Converts coordinates to scene metres, [x, z]. Throws if the coordinates or the frame are invalid. */
 export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, number] {
-  checkCoordinate(point.latitude, point.longitude);
+  assertCoordinate(point.latitude, point.longitude);
   const { latitude, longitude, bearing, kind } = readFrame(frame);
   const [east, north] =
     kind === EAST_NORTH_UP ? surfaceOffset(point, latitude, longitude) : flatOffset(point, latitude, longitude);
-  const turn = toRadians(bearing);
-  const sin = Math.sin(turn);
-  const cos = Math.cos(turn);
+  const angle = toRadians(bearing);
+  const sin = Math.sin(angle);
+  const cos = Math.cos(angle);
   return [east * sin + north * cos, east * cos - north * sin];
 }
 
 export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
-  return latitude >= TAIWAN.south && latitude <= TAIWAN.north && longitude >= TAIWAN.west && longitude <= TAIWAN.east;
+  return (
+    latitude >= TAIWAN_BOUNDS.south &&
+    latitude <= TAIWAN_BOUNDS.north &&
+    longitude >= TAIWAN_BOUNDS.west &&
+    longitude <= TAIWAN_BOUNDS.east
+  );
 }
 
-/** The street map's box, from south-west to north-east with the latitude first, and its view of the whole. */
+/**
+ * What the street map shows: `bounds` from south-west to north-east, latitude first, and the view of the whole of
+ * Taiwan.
+ */
 export const taiwanMapView = {
   bounds: [
-    [TAIWAN.south, TAIWAN.west],
-    [TAIWAN.north, TAIWAN.east],
+    [TAIWAN_BOUNDS.south, TAIWAN_BOUNDS.west],
+    [TAIWAN_BOUNDS.north, TAIWAN_BOUNDS.east],
   ] as [number, number][],
   center: [24.125, 120.1] as [number, number],
   zoom: 6,
 };
 
-/** Degrees from 0 up to 360, turned back by the offset. */
+/** Subtracts the offset from a heading and returns the result in degrees, from 0 up to but not including 360. */
 export const normalizeHeading = (heading: number, offset = 0): number => (((heading - offset) % 360) + 360) % 360;
 
 export function isCompassHeadingUsable(reading: CompassReading | null | undefined, now = Date.now()): boolean {
@@ -97,19 +110,19 @@ function readFrame(frame: SceneGeoFrame) {
   const origin = frame.origin ?? (frame as FrameOrigin);
   const bearing = frame.bearing ?? origin.bearing;
   const kind = frame.coordinate_frame ?? EQUIRECTANGULAR;
-  checkCoordinate(origin.lat, origin.lon);
+  assertCoordinate(origin.lat, origin.lon);
   if (typeof bearing !== 'number' || !Number.isFinite(bearing) || Math.abs(origin.lat) >= POLAR_LIMIT_DEG) {
     throw new Error('Invalid local frame');
   }
-  const known = kind === EAST_NORTH_UP || (kind === EQUIRECTANGULAR && frame.icao !== 'RCMQ');
-  if (!known) throw new Error('Unsupported scene projection');
+  const isSupported = kind === EAST_NORTH_UP || (kind === EQUIRECTANGULAR && frame.icao !== 'RCMQ');
+  if (!isSupported) throw new Error('Unsupported scene projection');
   return { latitude: origin.lat, longitude: origin.lon, bearing, kind };
 }
 
-function checkCoordinate(latitude: number, longitude: number): void {
-  const valid =
+function assertCoordinate(latitude: number, longitude: number): void {
+  const isValid =
     Number.isFinite(latitude) && Number.isFinite(longitude) && Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180;
-  if (!valid) throw new Error('Invalid geographic coordinate');
+  if (!isValid) throw new Error('Invalid geographic coordinate');
 }
 
 function flatOffset(point: GeoPoint, latitude: number, longitude: number): [number, number] {
@@ -119,13 +132,13 @@ function flatOffset(point: GeoPoint, latitude: number, longitude: number): [numb
   ];
 }
 
-/** East and north of the origin in its tangent plane, both places taken on the ellipsoid's surface. */
+/** Metres east and north of the origin, in the plane that touches the WGS84 ellipsoid there. */
 function surfaceOffset(point: GeoPoint, latitude: number, longitude: number): [number, number] {
-  const place = earthCentred(point.latitude, point.longitude);
-  const origin = earthCentred(latitude, longitude);
-  const dx = place[0] - origin[0];
-  const dy = place[1] - origin[1];
-  const dz = place[2] - origin[2];
+  const target = toEarthCentred(point.latitude, point.longitude);
+  const origin = toEarthCentred(latitude, longitude);
+  const dx = target[0] - origin[0];
+  const dy = target[1] - origin[1];
+  const dz = target[2] - origin[2];
   const phi = toRadians(latitude);
   const lambda = toRadians(longitude);
   return [
@@ -134,7 +147,7 @@ function surfaceOffset(point: GeoPoint, latitude: number, longitude: number): [n
   ];
 }
 
-function earthCentred(latitude: number, longitude: number): [number, number, number] {
+function toEarthCentred(latitude: number, longitude: number): [number, number, number] {
   const phi = toRadians(latitude);
   const lambda = toRadians(longitude);
   const radius = WGS84.semiMajorM / Math.sqrt(1 - WGS84.eccentricity2 * Math.sin(phi) ** 2);

@@ -1,4 +1,4 @@
-/** In the order of the items; one without a key is in no group. */
+/** Groups items by their keys, in the order of the items. Leaves out items without a key. */
 export function groupBy<Item>(items: Iterable<Item>, keyOf: (item: Item) => string | undefined): Map<string, Item[]> {
   const groups = new Map<string, Item[]>();
   for (const item of items) {

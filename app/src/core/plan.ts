@@ -111,14 +111,15 @@ export type PointOnLine = { point: PlanPoint; direction: PlanPoint; from: PlanPo
 
 /** Yields a point every `everyM` metres along a line, starting at `firstM`. */
 export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: number): Generator<PointOnLine> {
-  let ahead = firstM; // from the start of the segment
+  let untilNextM = firstM; // Distance from the start of the current segment to the next point.
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
     if (length === 0) continue;
     const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    for (; ahead <= length; ahead += everyM) yield { point: offsetPoint(from, direction, ahead), direction, from, to };
-    ahead -= length;
+    for (; untilNextM <= length; untilNextM += everyM)
+      yield { point: offsetPoint(from, direction, untilNextM), direction, from, to };
+    untilNextM -= length;
   }
 }
 
@@ -130,9 +131,10 @@ export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
     const share = projectOntoSegment(from, to, point[0], point[1]);
-    const place = lerpPlanPoint(from, to, share);
-    const away = distance(point, place);
-    if (away < best.distance) best = { point: place, distance: away, along: start + length * share, segment: i - 1 };
+    const candidate = lerpPlanPoint(from, to, share);
+    const candidateM = distance(point, candidate);
+    if (candidateM < best.distance)
+      best = { point: candidate, distance: candidateM, along: start + length * share, segment: i - 1 };
     start += length;
   }
   return best;
@@ -159,9 +161,9 @@ export function offsetPolyline(line: Polyline, metres: number | readonly number[
   const first = typeof metres === 'number' ? metres : metres[0];
   const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((reach) => 2 * Math.abs(reach));
   const corners = ribbonCorners(line, width, 0);
-  const beside: PlanPoint[] = [];
-  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) beside.push([corners[i], corners[i + 2]]);
-  return beside;
+  const parallel: PlanPoint[] = [];
+  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) parallel.push([corners[i], corners[i + 2]]);
+  return parallel;
 }
 
 /**
@@ -173,18 +175,18 @@ export function ribbonCorners(
   width: number | readonly number[],
   height: number | readonly number[],
 ): Float32Array<ArrayBuffer> {
-  const kept: number[] = [];
+  const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    const before = i > 0 ? points[i - 1] : undefined; // the input predecessor, whether or not it was kept
-    if (!before || Math.hypot(point[0] - before[0], point[1] - before[1]) > SAME_POINT_M) kept.push(i);
+    const previous = i > 0 ? points[i - 1] : undefined; // the input predecessor, whether or not it was kept
+    if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }
 
-  const positions = new Float32Array(kept.length * 6);
+  const positions = new Float32Array(keptIndexes.length * 6);
   let inX = 0;
   let inZ = 0;
-  for (let i = 0; i < kept.length; i++) {
-    const pointIndex = kept[i];
+  for (let i = 0; i < keptIndexes.length; i++) {
+    const pointIndex = keptIndexes[i];
     const x = points[pointIndex][0];
     const z = points[pointIndex][1];
     const y = typeof height === 'number' ? height : height[pointIndex];
@@ -192,8 +194,8 @@ export function ribbonCorners(
 
     let outX = inX;
     let outZ = inZ;
-    if (i + 1 < kept.length) {
-      const next = points[kept[i + 1]];
+    if (i + 1 < keptIndexes.length) {
+      const next = points[keptIndexes[i + 1]];
       const length = Math.hypot(next[0] - x, next[1] - z) || 1;
       outX = (next[0] - x) / length;
       outZ = (next[1] - z) / length;
@@ -270,9 +272,9 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
 /** Cuts off the part of a convex ring where `depth` is negative. `depth` must be linear across the plan. */
 export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
-    const [here, there] = [depth(from), depth(to)];
-    const crossing = here * there < 0 ? [lerpPlanPoint(from, to, here / (here - there))] : [];
-    return here >= 0 ? [from, ...crossing] : crossing;
+    const [fromDepth, toDepth] = [depth(from), depth(to)];
+    const crossing = fromDepth * toDepth < 0 ? [lerpPlanPoint(from, to, fromDepth / (fromDepth - toDepth))] : [];
+    return fromDepth >= 0 ? [from, ...crossing] : crossing;
   });
 
 /** The part of a convex ring between two values of its first coordinate. */
@@ -355,9 +357,9 @@ export function smoothstep(from: number, to: number, value: number): number {
 export const rangeInclusive = (first: number, last: number, step = 1): number[] =>
   Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);
 
-/** The numbers from `first` to `limit` in steps, `limit` excluded. */
-export const range = (first: number, limit: number, step: number): number[] =>
-  Array.from({ length: Math.max(0, Math.ceil((limit - first) / step - 1e-9)) }, (_, i) => first + i * step);
+/** The numbers from `first` to `end` in steps, `end` excluded. */
+export const range = (first: number, end: number, step: number): number[] =>
+  Array.from({ length: Math.max(0, Math.ceil((end - first) / step - 1e-9)) }, (_, i) => first + i * step);
 
 /** Divides the interval into equal pieces and returns their ends, `from` and `to` included. */
 export const evenlySpaced = (from: number, to: number, pieces: number): number[] =>

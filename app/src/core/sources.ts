@@ -1,16 +1,16 @@
 /**
- * Every address outside the app, and the names of the services behind the live data.
- * The API server's answers use the same names, so that the pages recognise them.
+ * Every address outside the app, and the names of the services behind the live data. The API server's responses use the
+ * same names, so that the pages recognise them.
  */
 export const POSITION_SOURCES = {
-  /** The community network whose positions fill gaps; a report from it is marked " 備援". */
+  /** The community network whose positions fill gaps. Reports from it are marked " 備援". */
   aggregator: { name: 'ADSB.lol', url: 'https://www.adsb.lol/' },
   openSky: { name: 'OpenSky Network', url: 'https://opensky-network.org/' },
-  /** A public tracking site. Nothing is read from it: a link lets the reader compare. */
+  /** A public tracking site. The app reads nothing from it, but links to it for comparison. */
   tracker: { name: 'FlightAware', url: 'https://www.flightaware.com/' },
 } as const;
 
-/** The aircraft types' own source: as the answers name it, and as the app says it. */
+/** Where aircraft types come from: `source` is its name in the server's responses, `label` its name in the app. */
 export const AIRCRAFT_DATABASE = { source: 'Aircraft type database', label: '航機機型資料庫' } as const;
 
 export const OFFICIAL_PAGES = {
@@ -20,13 +20,13 @@ export const OFFICIAL_PAGES = {
   RCMQ: 'https://www.tca.gov.tw/',
 } as const;
 
-/** The web map that gives directions and finds places outside the app. */
-export const OUTSIDE_MAP_ORIGIN = 'https://www.google.com';
+/** The web map that opens outside the app for directions and searches. */
+export const EXTERNAL_MAP_ORIGIN = 'https://www.google.com';
 
 /** The street map's tiles, unless the app's configuration names others. */
 export const STREET_MAP_TILES = 'https://tile.openstreetmap.org/{z}/{x}/{y}.png';
 
-/** The pages of airports and operators to which the access guide sends its reader. */
+/** Pages of airports and transport operators that the transport guide links to. */
 export const TRANSPORT_PAGES = {
   taoyuanTransport: 'https://www.taoyuan-airport.com/transportation?lang=ch',
   taoyuanParking: 'https://www.taoyuan-airport.com/parking',
@@ -51,7 +51,7 @@ export const EXTERNAL_PAGES = {
   kaohsiungTracking: `${POSITION_SOURCES.tracker.url}live/airport/RCKH`,
 } as const;
 
-/** What the airport models and their marks were made from, apart from the map data. */
+/** Sources used for the airport pages, apart from the map data. */
 export const REFERENCE_PAGES = {
   speechSynthesiser: 'https://github.com/espeak-ng/espeak-ng',
   solarEquations: 'https://gml.noaa.gov/grad/solcalc/solareqns.PDF',
@@ -62,7 +62,7 @@ export const REFERENCE_PAGES = {
   taipeiMetro: 'https://www.metro.taipei/',
 } as const;
 
-/** Where the data of the home page come from, as its page of sources names them. */
+/** Sources of the home page's data, listed on its page of sources. */
 export const DATA_PAGES = {
   transportApi: 'https://tdx.transportdata.tw/api-service/swagger',
   timeZones: 'https://openflights.org/data',
@@ -79,8 +79,8 @@ export const DATA_PAGES = {
   streetMapData: 'https://developers.google.com/maps/documentation/android-sdk/play-data-disclosure',
 } as const;
 
-/** The maker's own origins, from which the airlines' pictures may come. The first is that of the API server. */
-export const WEB_ORIGINS = {
+/** Origins of this app's own servers. Airline pictures may be loaded only from these. `app` is also the API server. */
+export const APP_ORIGINS = {
   app: 'https://quillbay.localhost',
   pictures: 'https://media.quillbay.localhost',
 } as const;

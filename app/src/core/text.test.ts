@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from './taipei-time';
 import { escapeHtml, safeAppLink, safeLink } from './text';
 
-test('text from outside cannot leave its place in markup', () => {
+test('escapes characters that have a meaning in markup', () => {
   expect(escapeHtml(`<b a="1" b='2'>&amp;`)).toBe('&lt;b a=&quot;1&quot; b=&#39;2&#39;&gt;&amp;amp;');
   expect([escapeHtml(null), escapeHtml(undefined), escapeHtml(0), escapeHtml(false)]).toEqual(['', '', '0', 'false']);
 });
@@ -25,7 +25,7 @@ test('only absolute http and https addresses become links', () => {
   ).toEqual(['/#more/sources', 'https://example.org/', '', '', '']);
 });
 
-test('a time without a zone is Taipei time, and Taipei texts ignore the device zone', () => {
+test("reads times without a zone as Taipei time, and formats them whatever the device's time zone", () => {
   const taipei = Date.parse('2026-03-08T16:05:00Z') / 1000;
   expect(parseTaipeiTime('2026-03-09T00:05:00')).toBe(taipei);
   expect(parseTaipeiTime('2026-03-09T00:05:00+08:00')).toBe(taipei);

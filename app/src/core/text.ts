@@ -1,13 +1,13 @@
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 
-/** The value as text that is safe inside markup and inside quoted attributes; an absent value is empty. */
+/** Escapes the value for use in markup and in quoted attributes. An absent value becomes an empty text. */
 export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character]);
 }
 
 /**
- * An outside address that may stand in a link: absolute and http or https, else empty.
- * It still needs `escapeHtml` where markup is written.
+ * Returns the address if it is an absolute http or https one, otherwise an empty text. Pass the result through
+ * `escapeHtml` before it goes into markup.
  */
 export function safeLink(value: unknown): string {
   if (typeof value !== 'string' || !URL.canParse(value)) return '';
@@ -15,14 +15,17 @@ export function safeLink(value: unknown): string {
   return url.protocol === 'https:' || url.protocol === 'http:' ? url.href : '';
 }
 
-/** Like `safeLink`, but an address inside the app, such as "/#more/sources", may stand in a link, too. */
+/** Like `safeLink`, but also accepts addresses within the app, such as "/#more/sources". */
 export function safeAppLink(value: unknown): string {
-  const outside = safeLink(value);
-  if (outside || typeof value !== 'string' || !value.startsWith('/')) return outside;
+  const externalLink = safeLink(value);
+  if (externalLink || typeof value !== 'string' || !value.startsWith('/')) return externalLink;
   const origin = 'https://app.invalid';
   return URL.canParse(value, origin) && new URL(value, origin).origin === origin ? value : '';
 }
 
-/** The form in which a search compares texts: 臺 and 台 are one, and so are cases, widths and blanks. */
-export const searchForm = (text: string): string =>
+/**
+ * Normalizes a text for searching: 臺 and 台 become equal, as do upper and lower case, and full and half width. Removes
+ * blanks.
+ */
+export const normalizeForSearch = (text: string): string =>
   text.normalize('NFKC').toUpperCase().replaceAll('臺', '台').replace(/\s+/g, '');

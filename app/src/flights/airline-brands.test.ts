@@ -26,7 +26,7 @@ beforeEach(async () => {
   updated.mockClear();
 });
 
-test('the tables are whole', () => {
+test('has complete tables of airlines and their names', () => {
   const count = (table: object) => Object.keys(table).length;
   const artwork = airlineBrands.filter(({ tail }) => tail).length;
   expect([count(airlineNameDataset), count(airlineNameOverrides), airlineBrands.length, artwork]).toEqual([
@@ -48,11 +48,11 @@ test.each<[string, object | null, string | undefined, { operator: boolean }?]>([
   ['an unresolved operator', { operator_status: 'unresolved', operator_iata: 'BR' }, undefined],
   ['no resolved operator where one is asked for', { callsign: 'EVA12', code: 'BR12' }, undefined, { operator: true }],
   ['nothing', null, undefined],
-])('the airline of %s', (_name, record, iata, options) => {
+])('finds the airline of %s', (_name, record, iata, options) => {
   expect(airlineBrandFor(record, options)?.iata).toBe(iata);
 });
 
-test('a designator that two airlines share names neither; a flight code does', async () => {
+test('names no airline if two share the ICAO code, but finds it by the flight code', async () => {
   await useServerList([
     { iata: 'TR', icao: 'TGW' },
     { iata: 'TT', icao: 'TGW' },
@@ -72,11 +72,11 @@ test.each<[string, object | null | undefined]>([
   ['航空公司未辨識', { code: 'QQ1', airline: 'ピーチ' }],
   ['航空公司未辨識', { airline_code: 'constructor' }],
   ['航空公司未辨識', undefined],
-])('%s is the name of %j', (name, record) => {
+])('returns the name %s for %j', (name, record) => {
   expect(chineseAirlineName(record)).toBe(name);
 });
 
-test('the name of the server comes before those of the row', async () => {
+test("prefers the server's name to those of the row", async () => {
   await useServerList([{ iata: 'BR', name_zh: '長榮' }]);
   expect(chineseAirlineName({ code: 'BR1', airline_zh: '立榮' })).toBe('長榮');
 });
@@ -100,7 +100,7 @@ describe('the tail badge', () => {
       expect(badge(tailBadgeMarkup(record)).outerHTML).toMatch(/neutral.*aria-hidden="true".*<svg/);
   });
 
-  test('takes no markup from a list', async () => {
+  test("escapes all markup in the server's list", async () => {
     const evil = '"><script>';
     await useServerList([{ iata: 'BR', name: evil, tail: evil, tail_colour: 'red;position:fixed' }]);
     const markup = tailBadgeMarkup({ code: 'BR1' });
@@ -109,8 +109,8 @@ describe('the tail badge', () => {
   });
 });
 
-describe('the server list', () => {
-  test('replaces every airline, and an empty one leaves none', async () => {
+describe("the server's list of airlines", () => {
+  test('replaces all airlines, even if it is empty', async () => {
     await useServerList([{ iata: 'CI' }, { iata: 'BR', enabled: false }]);
     expect([airlineBrandFor({ code: 'CI1' })?.iata, airlineBrandFor({ code: 'BR1' })]).toEqual(['CI', null]);
     await useServerList([]);
@@ -125,7 +125,7 @@ describe('the server list', () => {
     ['is null', async () => Response.json(null)],
     ['is no JSON', async () => new Response('<html>')],
     ['never comes', async () => Promise.reject(new Error('offline'))],
-  ])('that %s changes nothing, and the next one is taken', async (_name, answer) => {
+  ])('is ignored after %s, and the next one is used', async (_name, answer) => {
     server.mockImplementationOnce(answer);
     await refreshAirlineBrands();
     expect(airlineBrandFor({ code: 'BR1' })?.iata).toBe('BR');
@@ -134,13 +134,13 @@ describe('the server list', () => {
     expect(airlineBrandFor({ code: 'BR1' })).toBeNull();
   });
 
-  test('comes from the device first, an empty one too', async () => {
+  test('is first loaded from the device, even if it is empty there', async () => {
     globalThis.airportAppRuntime!.cachedAirlineBrands = () => [];
     await loadCachedAirlineBrands();
     expect(airlineBrandFor({ code: 'BR1' })).toBeNull();
   });
 
-  test('is asked for once a minute and on each return, never while the page is hidden', async () => {
+  test('is requested once a minute and when the page becomes visible, but not while the page is hidden', async () => {
     vi.useFakeTimers();
     server.mockImplementation(async () => Response.json({ airlines: [] }));
     const asked = async (ms: number) => {

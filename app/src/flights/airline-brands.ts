@@ -5,42 +5,42 @@ import { type Feed, startFeed } from '../runtime/requests/feed';
 import { currentRuntime } from '../runtime/runtime-object';
 import { airlineBrands } from './brand-table';
 
-/** One airline: its identity, and what the badges and the tails of the aircraft models show of it. */
+/** An airline: its codes and names, and the artwork of its badges and its aircraft's tails. */
 export type AirlineBrand = {
   iata: string;
   icao?: string;
   name?: string;
   name_zh?: string;
-  /** False keeps the record out of the registry. */
+  /** False leaves the airline out of the registry. */
   enabled?: boolean;
   tail?: string | null;
-  /** Painted on the 3D fin; `tail` when it is empty. */
+  /** Picture for the fin of the 3D aircraft. Defaults to `tail`. */
   paint?: string | null;
   logo?: string;
-  /** `tail` is a complete picture of the real tail. */
+  /** Whether `tail` shows the complete tail of a real aircraft. */
   actual_tail?: boolean;
-  /** The picture already is a finished fin and is shown as it is. */
+  /** Whether `tail` already has the shape of a fin, and is shown unchanged. */
   tail_prepared?: boolean;
-  /** False lets the right side of the 3D fin show `tail_right`. */
+  /** False shows `tail_right` on the right side of the 3D fin. Otherwise that side mirrors the left one. */
   tail_mirror?: boolean;
   tail_right?: string;
   tail_right_prepared?: boolean;
-  /** #rrggbb: the tail's main colour. */
+  /** Main colour of the tail, as #rrggbb. */
   tail_colour?: string;
   colour?: string;
-  /** "image" lets the 3D fin carry pictures. */
+  /** With "image", the 3D fin may show pictures. */
   livery_mode?: string;
 };
 
 // ── The registry ──
 
-/** Exactly the last list applied. Readers never see a half-built one. */
+/** The airlines of the last list. Replaced as a whole, so that readers never see half of a list. */
 let registry = indexBrands(airlineBrands);
-let applied = '';
+let registryJson = '';
 
 function indexBrands(list: readonly AirlineBrand[]) {
   const brandsByIata = new Map<string, AirlineBrand>();
-  const brandsByIcao = new Map<string, AirlineBrand[]>(); // several IATA codes may share one designator
+  const brandsByIcao = new Map<string, AirlineBrand[]>(); // Several IATA codes may share one ICAO code.
   for (const brand of list) {
     if (!brand || brand.enabled === false) continue;
     brandsByIata.set(brand.iata, brand);
@@ -49,35 +49,41 @@ function indexBrands(list: readonly AirlineBrand[]) {
   return { brandsByIata, brandsByIcao };
 }
 
-/** `cache` keeps the list on the device and may fetch its pictures. The page is told only of what differs. */
+/**
+ * Replaces the registry and reports the change to the page, unless the list is the same as before. `cache` also stores
+ * the list on the device and may download its pictures.
+ */
 async function applyAirlineBrands(list: readonly unknown[], { cache = false } = {}): Promise<void> {
   const resolve = currentRuntime()?.resolveAirlineBrands;
   const brands = resolve ? await resolve(list, { cache }) : (list as AirlineBrand[]);
-  const text = JSON.stringify(brands);
-  if (text === applied) return;
-  applied = text;
+  const json = JSON.stringify(brands);
+  if (json === registryJson) return;
+  registryJson = json;
   registry = indexBrands(brands);
   window.dispatchEvent(new Event('airport-brands-updated'));
 }
 
-/** Applies the list that the device keeps, if it keeps one; an empty list counts. */
+/** Applies the list that is stored on the device, also if it is an empty one. */
 export async function loadCachedAirlineBrands(): Promise<void> {
   const list = currentRuntime()?.cachedAirlineBrands?.();
   if (list) await applyAirlineBrands(list);
 }
 
-const ANSWER_WITHIN_MS = 5000;
+const TIMEOUT_MS = 5000;
 const REFRESH_MS = 60_000;
 let feed: Feed<readonly unknown[]> | undefined;
 
-/** Asks the server for the airlines, now and every minute from now on. Whatever goes wrong leaves the registry as it was. */
+/**
+ * Requests the list of airlines from the server, now and then once a minute. After a failure the registry stays as it
+ * is.
+ */
 export async function refreshAirlineBrands(): Promise<void> {
-  let application: Promise<void> | undefined;
-  feed?.dispose(); // what an earlier runtime still waits for holds up nobody
+  let pendingUpdate: Promise<void> | undefined;
+  feed?.dispose(); // An earlier feed may still wait for its response.
   feed = startFeed({
     url: '/api/airline-brands',
     intervalMs: REFRESH_MS,
-    timeoutMs: ANSWER_WITHIN_MS,
+    timeoutMs: TIMEOUT_MS,
     read(payload) {
       const { airlines } = asRecord(payload);
       if (!Array.isArray(airlines)) throw new Error('No list of airlines');
@@ -85,18 +91,18 @@ export async function refreshAirlineBrands(): Promise<void> {
     },
     onChange({ response, hasFailed }) {
       if (response && !hasFailed)
-        application = applyAirlineBrands(response, { cache: true }).catch((cause) =>
+        pendingUpdate = applyAirlineBrands(response, { cache: true }).catch((cause) =>
           console.warn('The list of airlines cannot be used', cause),
         );
     },
   });
-  await feed.refresh(); // the one that has just gone out
-  await application;
+  await feed.refresh(); // Waits for the request that startFeed has just sent.
+  await pendingUpdate;
 }
 
-// ── Whose flight it is ──
+// ── The airline of a flight ──
 
-/** The fields of schedule rows and observed aircraft that tell the airline. */
+/** Fields of schedule rows and observed aircraft that identify the airline. */
 type AirlineClues = Partial<
   Record<
     | 'operator_status'
@@ -111,7 +117,7 @@ type AirlineClues = Partial<
   >
 >;
 
-function brandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
+function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
   if (iata) {
     const brand = registry.brandsByIata.get(iata);
     return brand?.icao === icao ? brand : null;
@@ -120,19 +126,22 @@ function brandByIcao(icao: string, iata: string | undefined): AirlineBrand | nul
   return new Set(brands.map((brand) => brand.iata)).size === 1 ? brands[0] : null;
 }
 
-/** The airline of a row or an aircraft. `operator` asks for the resolved operator alone, as for observed aircraft. */
+/**
+ * Returns the airline of a schedule row or an aircraft. With `operator`, only an operator that is already identified
+ * counts, and not the flight code.
+ */
 export function airlineBrandFor(
   record: object | null | undefined,
   { operator = false }: { operator?: boolean } = {},
 ): AirlineBrand | null {
-  const clues = record as AirlineClues | null | undefined;
-  if (!clues || clues.operator_status === 'unresolved' || (operator && !clues.operator_iata)) return null;
+  const fields = record as AirlineClues | null | undefined;
+  if (!fields || fields.operator_status === 'unresolved' || (operator && !fields.operator_iata)) return null;
 
-  const icao = clues.operator_icao || /^([A-Z]{3})\d/.exec(clues.callsign?.trim().toUpperCase() ?? '')?.[1];
-  if (icao) return brandByIcao(icao, clues.operator_iata);
+  const icao = fields.operator_icao || /^([A-Z]{3})\d/.exec(fields.callsign?.trim().toUpperCase() ?? '')?.[1];
+  if (icao) return findBrandByIcao(icao, fields.operator_iata);
 
-  const flight = clues.flight_code || clues.candidate_code || clues.code || '';
-  const iata = clues.operator_iata || clues.airline_code || /^([A-Z\d]{2})\d/.exec(flight)?.[1];
+  const flightCode = fields.flight_code || fields.candidate_code || fields.code || '';
+  const iata = fields.operator_iata || fields.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
   return (iata && registry.brandsByIata.get(iata)) || null;
 }
 
@@ -140,29 +149,29 @@ export function airlineBrandFor(
 
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
 
-/** The fin in the airline's colour; its picture lies on top as soon as it is there. */
-function finMarkup({ name, tail, tail_prepared, tail_colour = '' }: AirlineBrand, alternative?: string): string {
+/** The shape of a fin in the airline's colour, with the picture of the tail over it once that is loaded. */
+function finMarkup({ name, tail, tail_prepared, tail_colour = '' }: AirlineBrand, altText?: string): string {
   const colour = HEX_COLOUR.test(tail_colour) ? ` style="--tail-colour:${tail_colour}"` : '';
-  const text = escapeHtml(alternative ?? `${name ?? ''} 機尾標誌`);
+  const text = escapeHtml(altText ?? `${name ?? ''} 機尾標誌`);
   return `<span class="tail-artwork-frame"${colour}><img class="tail-artwork" data-tail-prepared="${tail_prepared === true}" src="${escapeHtml(tail)}" alt="${text}" width="44" height="44"></span>`;
 }
 
 type TailBadgeOptions = {
   operator?: boolean;
   className?: string;
-  /** Says in one text, as title and for screen readers, whose tail it is. */
+  /** Replaces both the tooltip and the text for screen readers. */
   label?: string;
 };
 
-/** The small fin beside a flight code; a neutral plane when the airline or its artwork is not known. */
+/** The small fin beside a flight code. A neutral aircraft icon if the airline or its picture is unknown. */
 export function tailBadgeMarkup(
   record: object | null | undefined,
   { operator, className = '', label }: TailBadgeOptions = {},
 ): string {
   const brand = airlineBrandFor(record, { operator });
-  const classes = (...names: string[]) =>
+  const classNames = (...names: string[]) =>
     escapeHtml(['airline-tail-badge', ...names, className].filter(Boolean).join(' '));
-  if (!brand?.tail) return `<span class="${classes('neutral')}" aria-hidden="true">${ctaIcon('plane')}</span>`;
+  if (!brand?.tail) return `<span class="${classNames('neutral')}" aria-hidden="true">${ctaIcon('plane')}</span>`;
   const title = escapeHtml(label ?? `${brand.name ?? ''} · 機尾標誌`);
-  return `<span class="${classes()}" title="${title}">${finMarkup(brand, label)}</span>`;
+  return `<span class="${classNames()}" title="${title}">${finMarkup(brand, label)}</span>`;
 }

@@ -1,4 +1,4 @@
-/** Names that stand in place of the authority's short forms, or for airlines that its list lacks. By IATA code. */
+/** Chinese names by IATA code that replace the authority's abbreviations, or that its list lacks. */
 export const airlineNameOverrides: Readonly<Record<string, string>> = {
   '5X': 'UPS 優比速航空',
   '9G': '富國太陽航空',
@@ -23,8 +23,8 @@ export const airlineNameOverrides: Readonly<Record<string, string>> = {
 };
 
 /**
- * Chinese display names by IATA code, from the airline code dataset of the national civil aviation authority.
- * One ICAO designator may stand under two codes, and one name under two designators.
+ * Chinese names by IATA code, from the airline code dataset of the national civil aviation authority. An ICAO code can
+ * occur under two IATA codes, and a name under two ICAO codes.
  */
 export const airlineNameDataset: Readonly<Record<string, { name: string; icao: string }>> = {
   '3K': { name: '捷星航空', icao: 'JSA' },

@@ -2,7 +2,7 @@ import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
 import { airlineNameDataset, airlineNameOverrides } from './airline-name-tables';
 import { UNKNOWN_AIRLINE } from './schedule-payload';
 
-/** The fields of schedule rows and observed aircraft that name the airline. */
+/** Fields of schedule rows and observed aircraft that hold the airline's name or code. */
 type NamedFlight = Partial<
   Record<
     | 'operator_status'
@@ -20,14 +20,14 @@ type NamedFlight = Partial<
   >
 >;
 
-/** The trimmed text when there is a Chinese character in it. Kana and Hangul alone are no Chinese name. */
+/** Returns the trimmed text if it contains a Chinese character. Japanese kana and Korean Hangul alone do not count. */
 const cjkText = (value: unknown): string | null =>
   typeof value === 'string' && /[\u3400-\u9fff]/.test(value) ? value.trim() : null;
 
-const entryOf = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>
+const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>
   Object.hasOwn(table, code) ? table[code] : undefined;
 
-/** The Chinese name under which the app shows a flight's airline. */
+/** Returns the Chinese name of a flight's airline from the best source that has one. */
 export function chineseAirlineName(record: object | null | undefined): string {
   const flight: NamedFlight = record ?? {};
   if (flight.operator_status === 'unresolved') return UNKNOWN_AIRLINE;
@@ -36,23 +36,23 @@ export function chineseAirlineName(record: object | null | undefined): string {
   const flightCode = flight.operating_code || flight.flight_code || flight.code || '';
   const code =
     brand?.iata || flight.operator_iata || flight.airline_code || /^([A-Z\d]{2})\s*\d/.exec(flightCode)?.[1] || '';
-  const listed = entryOf(airlineNameDataset, code);
-  const isSameAirline = !brand?.icao || brand.icao === listed?.icao;
+  const datasetEntry = lookUp(airlineNameDataset, code);
+  const isSameAirline = !brand?.icao || brand.icao === datasetEntry?.icao;
 
   return (
     cjkText(brand?.name_zh) ??
     cjkText(flight.operating_airline_zh) ??
     cjkText(flight.airline_zh) ??
-    entryOf(airlineNameOverrides, code) ??
+    lookUp(airlineNameOverrides, code) ??
     cjkText(flight.operating_airline) ??
     cjkText(flight.airline) ??
     cjkText(flight.airline_display) ??
-    (isSameAirline ? listed?.name : undefined) ??
+    (isSameAirline ? datasetEntry?.name : undefined) ??
     cjkText(brand?.name) ??
     UNKNOWN_AIRLINE
   );
 }
 
-/** The tail badge that says in Chinese whose tail it is. */
+/** The airline's tail badge with a Chinese label. */
 export const airlineTailBadge = (record: object | null | undefined): string =>
   tailBadgeMarkup(record, { className: 'app-airline-tail', label: `${chineseAirlineName(record)} 機尾標誌` });

@@ -6,14 +6,14 @@ import type { SchedulePayload, ScheduleRow } from './schedule-payload';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-export const CLOCK_TOLERANCE_MS = MINUTE; // a server clock may run ahead of the phone's by this much
-export const FRESH_MS = 10 * MINUTE;
+export const CLOCK_TOLERANCE_MS = MINUTE; // The server's clock may be ahead of the phone's by this much.
+export const MAX_FRESH_AGE_MS = 10 * MINUTE;
 
 // ── The age of data ──
 
 export type FreshnessOptions = {
   payload?: Pick<SchedulePayload, 'fetched_at' | 'status'>;
-  /** Seconds or milliseconds since 1970, or a date-time text. */
+  /** Unix seconds, Unix milliseconds or a date and time as text. */
   fetchedAt?: string | number;
   fresh?: boolean;
   state?: string;
@@ -21,26 +21,26 @@ export type FreshnessOptions = {
 
 type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
 
-/** Milliseconds since 1970; NaN when there is no readable time. */
-export function instantMs(value: string | number | null | undefined): number {
+/** Converts Unix seconds or a text to Unix milliseconds. NaN if there is no valid time. */
+export function toEpochMs(value: string | number | null | undefined): number {
   if (typeof value === 'number') return value < 1e12 ? value * 1000 : value;
   return parseTaipeiTime(value) * 1000;
 }
 
-const fetchedAtMs = ({ payload, fetchedAt }: FreshnessOptions): number => instantMs(fetchedAt || payload?.fetched_at);
+const fetchedAtMs = ({ payload, fetchedAt }: FreshnessOptions): number => toEpochMs(fetchedAt || payload?.fetched_at);
 
-const OLD_SOURCES: readonly (string | undefined)[] = ['stale', 'unavailable', 'loading', 'error'];
+const OUTDATED_STATES: readonly (string | undefined)[] = ['stale', 'unavailable', 'loading', 'error'];
 
 export function dataFreshness(options: FreshnessOptions, now = pageNow()): DataFreshness {
   const age = now - fetchedAtMs(options);
   const source = options.state || options.payload?.status;
-  const isRecent = age >= -CLOCK_TOLERANCE_MS && age < FRESH_MS; // no when the age is not a number
-  return { age, source, fresh: isRecent && options.fresh !== false && !OLD_SOURCES.includes(source) };
+  const isRecent = age >= -CLOCK_TOLERANCE_MS && age < MAX_FRESH_AGE_MS; // Both are false if the age is NaN.
+  return { age, source, fresh: isRecent && options.fresh !== false && !OUTDATED_STATES.includes(source) };
 }
 
-/** The Taipei clock of an update, with its date when that is not today; empty without a readable time. */
+/** The Taipei time of an update, with the date unless it is today. Empty if there is no valid time. */
 export function formatUpdateTime(value: string | number | null | undefined, now = pageNow()): string {
-  const at = instantMs(value);
+  const at = toEpochMs(value);
   if (!Number.isFinite(at)) return '';
   const date = taipeiDateFormat.format(at);
   const clock = taipeiTimeFormat.format(at);
@@ -54,36 +54,38 @@ type ZoneFormatters = Record<'clock' | 'label' | 'day', Intl.DateTimeFormat>;
 const MAX_ZONES = 64;
 const formatters = new Map<string, ZoneFormatters>();
 
-/** Throws for a zone that nobody knows. */
+/** Returns the formatters for a time zone. Throws if the browser does not know the zone. */
 function timeZoneFormatters(zone: string): ZoneFormatters {
-  const known = formatters.get(zone);
-  if (known) return known;
+  const cached = formatters.get(zone);
+  if (cached) return cached;
   const time = { timeZone: zone, hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
-  const made: ZoneFormatters = {
+  const created: ZoneFormatters = {
     clock: new Intl.DateTimeFormat('en-GB', time),
     label: new Intl.DateTimeFormat('zh-TW', { ...time, month: '2-digit', day: '2-digit', timeZoneName: 'short' }),
     day: new Intl.DateTimeFormat('en-CA', { timeZone: zone, year: 'numeric', month: '2-digit', day: '2-digit' }),
   };
   if (formatters.size >= MAX_ZONES) formatters.clear();
-  formatters.set(zone, made);
-  return made;
+  formatters.set(zone, created);
+  return created;
 }
 
 const ZONED_DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d{1,3})?)?(?:Z|[+-]\d\d:\d\d)$/;
-const MAX_FLIGHT_MS = 72 * HOUR; // with its stops
+const MAX_FLIGHT_MS = 72 * HOUR; // Longest believable flight, stops included.
 
-/** When a departure is due at its destination, if that is verified and believable. */
+/**
+ * When a departure is scheduled to arrive at its destination, or undefined if that is not verified or not plausible.
+ */
 export function destinationScheduledArrival(row: ScheduleRow): { at: number; label: string } | undefined {
   const { destination_scheduled_arrival: arrival, destination_time_zone: zone } = row;
   if (flightKind(row) !== 'departure' || row.destination_arrival_verified !== true || isCancelled(row)) return;
   if (!zone || !arrival || !ZONED_DATE_TIME.test(arrival)) return;
   const at = Date.parse(arrival);
-  const duration = at - instantMs(row.scheduled);
+  const duration = at - toEpochMs(row.scheduled);
   if (!(duration > 0 && duration <= MAX_FLIGHT_MS)) return;
   try {
     return { at, label: timeZoneFormatters(zone).label.format(at) };
   } catch {
-    return; // an unknown zone has no clock to show
+    return; // The browser does not know this time zone.
   }
 }
 
@@ -91,46 +93,48 @@ export function destinationScheduledArrival(row: ScheduleRow): { at: number; lab
 
 export type ArrivalEstimate = {
   at: number;
-  /** The destination's local clock. */
+  /** The local time at the destination. */
   clock: string;
   label: string;
   zone: string;
-  /** An estimate is not shown longer than its data are fresh. */
+  /** An estimate expires together with the data it is based on. */
   validUntil: number;
   delayMinutes: number;
   basis: '實際出發' | '預計出發';
-  /** The aircraft arrives on another local day than planned. */
+  /** Whether the flight arrives on another local date than scheduled. */
   changedDay: boolean;
 };
 
-const MAX_EARLY_MS = 24 * HOUR;
-const MAX_LATE_MS = 48 * HOUR;
+const MAX_DEPARTURE_EARLY_MS = 24 * HOUR;
+const MAX_DEPARTURE_DELAY_MS = 48 * HOUR;
 
-/** The time of take-off when it is a fact and not a plan; NaN otherwise. */
+/** The actual time of take-off. NaN if there is none, or if it is in the future and so only planned. */
 export function actualDepartureMs(row: ScheduleRow, now: number): number {
-  const actual = instantMs(row.actual);
+  const actual = toEpochMs(row.actual);
   return actual <= now + CLOCK_TOLERANCE_MS ? actual : Number.NaN;
 }
 
-/** The arrival of a departure: as planned at the destination, later by its delay here. */
+/**
+ * Estimates when a departure arrives at its destination: at the scheduled time there, plus the delay of the departure.
+ */
 export function estimateArrival(
   row: ScheduleRow,
   options: FreshnessOptions = {},
   now = pageNow(),
 ): ArrivalEstimate | undefined {
-  const planned = destinationScheduledArrival(row);
-  if (!planned || !dataFreshness(options, now).fresh) return;
+  const scheduledArrival = destinationScheduledArrival(row);
+  if (!scheduledArrival || !dataFreshness(options, now).fresh) return;
 
   const actual = actualDepartureMs(row, now);
   const isActual = Number.isFinite(actual);
-  const departure = isActual ? actual : instantMs(row.estimated);
-  const hasLeft = isActual || flightStatusOf(row, flightStatusLabel(row)).state === 'completed';
-  if (!Number.isFinite(departure) || (!hasLeft && departure <= now)) return;
+  const departure = isActual ? actual : toEpochMs(row.estimated);
+  const hasDeparted = isActual || flightStatusOf(row, flightStatusLabel(row)).state === 'completed';
+  if (!Number.isFinite(departure) || (!hasDeparted && departure <= now)) return;
 
-  const lateness = departure - instantMs(row.scheduled);
-  if (lateness < -MAX_EARLY_MS || lateness > MAX_LATE_MS) return;
-  const delay = Math.max(0, lateness);
-  const at = planned.at + delay;
+  const departureDelay = departure - toEpochMs(row.scheduled);
+  if (departureDelay < -MAX_DEPARTURE_EARLY_MS || departureDelay > MAX_DEPARTURE_DELAY_MS) return;
+  const delay = Math.max(0, departureDelay);
+  const at = scheduledArrival.at + delay;
   const zone = row.destination_time_zone!;
   const { clock, label, day } = timeZoneFormatters(zone);
   return {
@@ -138,9 +142,9 @@ export function estimateArrival(
     clock: clock.format(at),
     label: label.format(at),
     zone,
-    validUntil: fetchedAtMs(options) + FRESH_MS,
+    validUntil: fetchedAtMs(options) + MAX_FRESH_AGE_MS,
     delayMinutes: Math.round(delay / MINUTE),
     basis: isActual ? '實際出發' : '預計出發',
-    changedDay: day.format(at) !== day.format(planned.at),
+    changedDay: day.format(at) !== day.format(scheduledArrival.at),
   };
 }

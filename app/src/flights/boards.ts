@@ -7,80 +7,81 @@ import { flightCodeKey } from './flight-codes';
 import { isLookupOnlySchedule, type SchedulePayload, type ScheduleRow } from './schedule-payload';
 import { readSchedulePayload } from './schedule-reader';
 
-// ── Is a board fresh enough? ──
+// ── Whether a board is recent enough ──
 
-type Need = {
-  /** Seconds by which the server's clock may run ahead. */
-  aheadS: number;
-  /** Seconds after which a board is too old; the national exchange itself refreshes more slowly. */
-  oldS: number;
-  oldExchangeS: number;
-  /** What the board may say of itself; anything but "unavailable" without it. */
-  states?: readonly SchedulePayload['status'][];
-  /** The board must know its day, and allow that people are called by it. */
-  callsPeople?: boolean;
-  /** The board must allow that aircraft are told apart by it. */
-  tellsApart?: boolean;
+type BoardRequirements = {
+  /** The server's clock may be ahead by this much. */
+  maxAheadS: number;
+  /** Maximum age, and the one for boards of the national data exchange, which are updated less often. */
+  maxAgeS: number;
+  maxExchangeAgeS: number;
+  /** Accepted statuses. Without this field, all except "unavailable". */
+  statuses?: readonly SchedulePayload['status'][];
+  /** Whether the board must know its date and be approved for boarding announcements. */
+  requiresBoarding?: boolean;
+  /** Whether the board must be approved for identifying aircraft. */
+  requiresIdentity?: boolean;
 };
 
-const LIVE = ['live'] as const;
-const NEEDS = {
-  /** To be shown at all. */
-  shown: { aheadS: 60, oldS: 600, oldExchangeS: 1800 },
-  /** To be shown without a word about its age. */
-  current: { aheadS: 60, oldS: 300, oldExchangeS: 600, states: ['live', 'empty'] },
-  /** For the list of who boards. */
-  boarding: { aheadS: 15, oldS: 300, oldExchangeS: 600, states: LIVE, callsPeople: true },
-  /** For calling people out loud. */
-  calls: { aheadS: 15, oldS: 300, oldExchangeS: 300, states: LIVE, callsPeople: true },
-  /** For aircraft that stand at their gates before they leave. */
-  gates: { aheadS: 15, oldS: 300, oldExchangeS: 300, states: LIVE },
-  /** For aircraft that fill the apron. */
-  apron: { aheadS: 30, oldS: 300, oldExchangeS: 600, states: LIVE },
-  /** For the gate to which an aircraft that lands will taxi. */
-  landing: { aheadS: 15, oldS: 600, oldExchangeS: 600, states: ['live', 'stale'], tellsApart: true },
-} satisfies Record<string, Need>;
+const LIVE_ONLY = ['live'] as const;
+const REQUIREMENTS = {
+  /** Shown to the user. */
+  shown: { maxAheadS: 60, maxAgeS: 600, maxExchangeAgeS: 1800 },
+  /** Shown without a warning about its age. */
+  current: { maxAheadS: 60, maxAgeS: 300, maxExchangeAgeS: 600, statuses: ['live', 'empty'] },
+  /** Listed under the flights that are boarding. */
+  boarding: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY, requiresBoarding: true },
+  /** Used for spoken announcements. */
+  calls: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY, requiresBoarding: true },
+  /** Used for the aircraft that stand at their gates before departure. */
+  gates: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY },
+  /** Used to fill the apron with parked aircraft. */
+  apron: { maxAheadS: 30, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY },
+  /** Used to find the gate for an aircraft that is landing. */
+  landing: { maxAheadS: 15, maxAgeS: 600, maxExchangeAgeS: 600, statuses: ['live', 'stale'], requiresIdentity: true },
+} satisfies Record<string, BoardRequirements>;
 
-export type BoardUse = keyof typeof NEEDS;
+export type BoardUse = keyof typeof REQUIREMENTS;
 
-/** The `normalization_status` of a board that comes from the national exchange. */
+/** Value of `normalization_status` for boards from the national data exchange. */
 export const EXCHANGE_BOARD = 'dated-tdx-FIDS';
 
 export const isExchangeBoard = (board: SchedulePayload | undefined): boolean =>
   board?.normalization_status === EXCHANGE_BOARD;
 
-/** Whether a board says for which day it is. */
-export const hasKnownDay = (board: SchedulePayload | undefined): boolean =>
+/** Whether the board names its date. */
+export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
   board?.service_date_verified !== false && board?.service_date_status !== 'not_provided';
 
-/** Whether a board is good enough for a use. `now` in Unix seconds. */
-export function isFresh(board: SchedulePayload | null | undefined, use: BoardUse, now: number): boolean {
+/** Whether a board is recent and complete enough for a use. `now` in Unix seconds. */
+export function isBoardFresh(board: SchedulePayload | null | undefined, use: BoardUse, now: number): boolean {
   if (!board || board.status === 'unavailable') return false;
-  const { aheadS, oldS, oldExchangeS, states, callsPeople, tellsApart }: Need = NEEDS[use];
-  if (states && !states.includes(board.status)) return false;
-  if (callsPeople && (board.boarding_eligible === false || !hasKnownDay(board))) return false;
-  if (tellsApart && board.identity_eligible === false) return false;
+  const { maxAheadS, maxAgeS, maxExchangeAgeS, statuses, requiresBoarding, requiresIdentity }: BoardRequirements =
+    REQUIREMENTS[use];
+  if (statuses && !statuses.includes(board.status)) return false;
+  if (requiresBoarding && (board.boarding_eligible === false || !hasKnownDate(board))) return false;
+  if (requiresIdentity && board.identity_eligible === false) return false;
   const ageS = now - parseTaipeiTime(board.fetched_at);
-  return ageS >= -aheadS && ageS < (isExchangeBoard(board) ? oldExchangeS : oldS); // no when the age is not a number
+  return ageS >= -maxAheadS && ageS < (isExchangeBoard(board) ? maxExchangeAgeS : maxAgeS); // Both are false if the age is NaN.
 }
 
 export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
 
-/** What a page says of a board's age. `now` in milliseconds. */
+/** How a page describes the age of a board. `now` in milliseconds. */
 export function scheduleFreshness(
   payload: SchedulePayload | undefined,
   failed = false,
   now = pageNow(),
 ): ScheduleFreshness {
-  if (!isFresh(payload, 'shown', now / 1000)) return 'unavailable';
-  return !failed && isFresh(payload, 'current', now / 1000) ? 'live' : 'stale';
+  if (!isBoardFresh(payload, 'shown', now / 1000)) return 'unavailable';
+  return !failed && isBoardFresh(payload, 'current', now / 1000) ? 'live' : 'stale';
 }
 
-// ── Is it the same flight? ──
+// ── Whether two records are the same flight ──
 
 type Code = string | null | undefined;
 
-/** What names the flight of a row, or of an observed aircraft. */
+/** The codes by which a schedule row or an observed aircraft names its flight. */
 export type FlightCodes = {
   code?: Code;
   aliases?: readonly string[] | undefined;
@@ -91,59 +92,59 @@ export type FlightCodes = {
   matchedRows?: readonly { code?: Code }[] | null | undefined;
 };
 
-const icaoOf = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
+const icaoByIata = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
 
-/** Every code of a flight, also as a call sign. */
+/** Returns all codes of a flight, each also with the airline's ICAO code as in a callsign. */
 function flightIdentityCodes(flight: FlightCodes): Set<string> {
   const { code, callsign, flight_code, candidate_code, aliases = [], matchedRows, airline_icao } = flight;
   const codes = new Set<string>();
-  for (const given of [code, callsign, flight_code, candidate_code, ...aliases]) add(given);
-  for (const row of matchedRows ?? []) add(row.code);
-  if (airline_icao && code) add(airline_icao + code.trim().slice(2));
+  for (const flightCode of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(flightCode);
+  for (const row of matchedRows ?? []) addCode(row.code);
+  if (airline_icao && code) addCode(airline_icao + code.trim().slice(2));
   return codes;
 
-  function add(given: Code): void {
-    if (!given) return;
-    const known = flightCodeKey(given);
-    const icao = icaoOf.get(known.slice(0, 2));
-    codes.add(known);
-    if (icao) codes.add(flightCodeKey(icao + known.slice(2)));
+  function addCode(flightCode: Code): void {
+    if (!flightCode) return;
+    const key = flightCodeKey(flightCode);
+    const icao = icaoByIata.get(key.slice(0, 2));
+    codes.add(key);
+    if (icao) codes.add(flightCodeKey(icao + key.slice(2)));
   }
 }
 
-function carriesOneOf(codes: ReadonlySet<string>, flight: FlightCodes): boolean {
+function matchesAnyCode(codes: ReadonlySet<string>, flight: FlightCodes): boolean {
   for (const code of flightIdentityCodes(flight)) if (codes.has(code)) return true;
   return false;
 }
 
-/** Whether two share a code, or one has the call sign that belongs to a code of the other. */
-export const sameFlight = (a: FlightCodes, b: FlightCodes): boolean => carriesOneOf(flightIdentityCodes(a), b);
+/** Whether two flights share a code, or the callsign that belongs to a code. */
+export const isSameFlight = (a: FlightCodes, b: FlightCodes): boolean => matchesAnyCode(flightIdentityCodes(a), b);
 
-/** What an observed aircraft, or a row of observations, tells of its flight. */
+/** The codes of an observed aircraft. */
 export type ObservedCodes = Pick<FlightCodes, 'callsign' | 'flight_code' | 'candidate_code' | 'matchedRows'>;
 
-/** Tells of any row whether one of these flights is the row's. Their codes are gathered once, for all rows. */
-export function representedBy(flights: readonly FlightCodes[]): (row: FlightCodes) => boolean {
+/** Returns a function that tells whether a row is one of these flights. Collects their codes once, for all rows. */
+export function createFlightMatcher(flights: readonly FlightCodes[]): (row: FlightCodes) => boolean {
   const codes = new Set(flights.flatMap((flight) => [...flightIdentityCodes(flight)]));
-  return (row) => codes.size > 0 && carriesOneOf(codes, row);
+  return (row) => codes.size > 0 && matchesAnyCode(codes, row);
 }
 
-/** Whether an observed aircraft flies the row. For many rows, `representedBy` is cheaper. */
+/** Whether an observed aircraft operates the row's flight. For many rows, use `createFlightMatcher`. */
 export const flightSeenInObservations = (row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean =>
-  representedBy(observations)(row);
+  createFlightMatcher(observations)(row);
 
-// ── The state that a page keeps ──
+// ── The state of a board on the page ──
 
-/** What a page keeps of one airport's board. */
+/** The board of one airport, and how its last request went. */
 export type ScheduleState = {
   payload?: SchedulePayload;
   failed: boolean;
   loading: boolean;
-  /** The source said "unavailable" while the older board was still usable. */
+  /** The source reported "unavailable", but the previous board was still usable and is kept. */
   sourceUnavailable?: boolean;
 };
 
-/** The rows of a board, whichever list it has, as flights of its airport. */
+/** The rows of a board, whichever of its lists they are in, each with its airport. */
 export const flightsOfBoard = ({
   airport,
   services,
@@ -152,7 +153,7 @@ export const flightsOfBoard = ({
 }: SchedulePayload): (ScheduleRow & { airport: string })[] =>
   (services ?? flights ?? rows ?? []).map((row) => ({ ...row, airport: row.airport || airport }));
 
-/** The state after a refresh that failed: a board that is still usable stays, marked as old. */
+/** Returns the state after a failed refresh. A board that is still usable is kept and marked as stale. */
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
   const failed: ScheduleState = { ...state, failed: true, loading: false };
   if (failed.payload && scheduleFreshness(failed.payload, true, now) !== 'unavailable')
@@ -161,8 +162,8 @@ export function markScheduleFailed(state: ScheduleState | undefined, now = pageN
 }
 
 /**
- * The one check that a board passes before it is shown. Throws "Invalid schedule" for a flight
- * lookup, another airport's board or a body without rows; the caller then keeps the state it has.
+ * Checks a response before it is shown and returns the new state. Throws "Invalid schedule" if the response is a search
+ * result, is for another airport or has no rows. The caller then keeps its previous state.
  */
 export function acceptSchedulePayload(
   state: ScheduleState | undefined,
@@ -175,11 +176,11 @@ export function acceptSchedulePayload(
   if (isLookupOnlySchedule(board) || board?.airport !== airport || !Array.isArray(rows ?? services ?? flights))
     throw new Error('Invalid schedule');
 
-  const kept = state?.payload;
+  const previous = state?.payload;
   if (
     board.status === 'unavailable' &&
-    kept?.airport === airport &&
-    scheduleFreshness(kept, true, now) !== 'unavailable'
+    previous?.airport === airport &&
+    scheduleFreshness(previous, true, now) !== 'unavailable'
   )
     return { ...markScheduleFailed(state, now), sourceUnavailable: true };
   return { payload: board, failed: false, loading: false };
@@ -195,55 +196,60 @@ export function scheduleStatus(
   return { status: state?.failed ? 'failed' : 'unavailable' };
 }
 
-export type BoardsOptions = {
-  /** An answer that takes longer counts as none. */
-  limitMs: number;
-  /** Throws for a board that may not take the place of the one that stands. */
-  check?(board: SchedulePayload, kept: SchedulePayload | undefined): void;
-  /** Whether a board whose answer took too long is marked as old. */
-  isLateFailed?: boolean;
+export type BoardStoreOptions = {
+  /** Maximum time for a response. */
+  timeoutMs: number;
+  /** Throws if the new board must not replace the previous one. */
+  assertAcceptable?(board: SchedulePayload, previous: SchedulePayload | undefined): void;
+  /** Whether the previous board is marked as stale after a timeout. */
+  isStaleAfterTimeout?: boolean;
   fetcher?: typeof fetch;
 };
 
-/** Asks for the boards of airports and keeps the last good one of each. */
-export function createBoards({ limitMs, check, isLateFailed = true, fetcher = appFetch }: BoardsOptions) {
+/** Requests the boards of airports and keeps the last valid one of each. */
+export function createBoardStore({
+  timeoutMs,
+  assertAcceptable,
+  isStaleAfterTimeout = true,
+  fetcher = appFetch,
+}: BoardStoreOptions) {
   const states = new Map<string, ScheduleState>();
   const requests = new Map<string, AbortController>();
 
   /**
-   * Resolves to the new state of the board, whether the request went well or not. None when it was cancelled or another
-   * day has begun meanwhile: the board then is as it was.
+   * Returns the new state, also after a failure. Returns undefined, and leaves the state as it was, if the request was
+   * cancelled or a new day began in the meantime.
    */
-  async function refresh(icao: string): Promise<ScheduleState | undefined> {
+  async function refreshBoard(icao: string): Promise<ScheduleState | undefined> {
     const request = new AbortController();
     const day = taipeiDate(pageNow());
-    const kept: ScheduleState = { failed: false, ...states.get(icao), loading: false };
+    const previous: ScheduleState = { failed: false, ...states.get(icao), loading: false };
     requests.get(icao)?.abort();
     requests.set(icao, request);
-    states.set(icao, { ...kept, loading: true });
-    const limit = setTimeout(() => request.abort(), limitMs);
-    let next = kept;
+    states.set(icao, { ...previous, loading: true });
+    const timeout = setTimeout(() => request.abort(), timeoutMs);
+    let next = previous;
     try {
       const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
       const response = await fetcher(address, { cache: 'no-store', signal: request.signal });
       if (!response.ok) throw new Error('Schedule unavailable', { cause: response.status });
-      next = acceptSchedulePayload(kept, await response.json(), icao);
-      if (next.payload) check?.(next.payload, kept.payload);
+      next = acceptSchedulePayload(previous, await response.json(), icao);
+      if (next.payload) assertAcceptable?.(next.payload, previous.payload);
     } catch (cause) {
       if (requests.get(icao) !== request) return undefined;
       console.warn(`The board of ${icao} stays as it was`, cause);
-      next = request.signal.aborted && !isLateFailed ? kept : markScheduleFailed(kept);
+      next = request.signal.aborted && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
     } finally {
-      clearTimeout(limit);
+      clearTimeout(timeout);
     }
     if (requests.get(icao) !== request) return undefined;
     requests.delete(icao);
     const isSameDay = taipeiDate(pageNow()) === day;
-    states.set(icao, isSameDay ? next : kept);
+    states.set(icao, isSameDay ? next : previous);
     return isSameDay ? next : undefined;
   }
 
-  /** Whatever is still under way will not be heard any more. */
+  /** Cancels all requests and ignores their responses. */
   function cancel(): void {
     for (const [icao, request] of requests) {
       requests.delete(icao);
@@ -253,10 +259,10 @@ export function createBoards({ limitMs, check, isLateFailed = true, fetcher = ap
   }
 
   return {
-    of: (icao: string): ScheduleState | undefined => states.get(icao),
-    refresh,
+    stateOf: (icao: string): ScheduleState | undefined => states.get(icao),
+    refresh: refreshBoard,
     cancel,
-    /** Forgets all boards, as of a day that is over. */
+    /** Removes all boards, for example because a new day began. */
     clear(): void {
       cancel();
       states.clear();

@@ -5,9 +5,9 @@ type Row = readonly [
   icao: string,
   name: string,
   tailColour: string,
-  /** The airline's own colour, by eye. */
+  /** The airline's brand colour, estimated by eye. */
   colour: string,
-  /** Whether the app ships a picture of the tail, and in which form. */
+  /** File type of the tail picture that comes with the app, if there is one. */
   artwork?: 'png' | 'svg',
 ];
 
@@ -95,7 +95,7 @@ const ROWS: readonly Row[] = [
 
 const TAIL_FILES = { png: 'tail-source.png', svg: 'tail-image.svg' };
 
-/** The airlines that the app knows by itself. The server's list takes the place of the whole table. */
+/** The airlines that come with the app. The server's list replaces them all. */
 export const airlineBrands: readonly AirlineBrand[] = ROWS.map(([iata, icao, name, tail_colour, colour, artwork]) => {
   const tail = artwork ? `/static/airlines/${iata}/${TAIL_FILES[artwork]}` : null;
   return { iata, icao, name, tail, paint: tail, ...(artwork && { actual_tail: true }), tail_colour, colour };

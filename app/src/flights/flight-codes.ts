@@ -1,45 +1,51 @@
 import type { OfficialDisplayRow, ScheduleKind, ScheduleRow } from './schedule-payload';
 
-// What names a flight: its codes and its direction. Every other module asks here.
+// What identifies a flight: its codes and its direction.
 
-/** Arrival or departure; some boards name it in another field. */
+/** Whether the flight departs or arrives. Some boards use the field `direction` for it. */
 export const flightKind = (row: Pick<ScheduleRow, 'kind' | 'direction'>): ScheduleKind | undefined =>
   row.kind || row.direction;
 
 export const compactCode = (code: string): string => code.replace(/\s+/g, '').toUpperCase();
 
-/** CI 0012 and ci12 are one flight, and so are CAL0012 and CAL12; BR108 and BR18 are two. */
+/**
+ * Returns a code for comparisons: without blanks and leading zeros. CI 0012 and ci12 become equal, and CAL0012 and
+ * CAL12.
+ */
 export const flightCodeKey = (code: string): string =>
   compactCode(code).replace(/^([A-Z]{3}|[A-Z\d]{2})0+(?=\d)/, '$1');
 
-// ── Codes out of a display text ──
+// ── Codes in a display text ──
 
 const MAX_DISPLAY_LENGTH = 200;
-const CODE = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
-const ONLY_CODES = new RegExp(`^${CODE}(?:\\s+${CODE})*$`);
-const EACH_CODE = new RegExp(CODE, 'g');
+const CODE_PATTERN = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
+const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
+const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
-/** A pair that is always flown by the first and only sold by the second. */
-export const OPERATED_PAIR = { codes: ['UO192', 'CX5192'], code: 'UO192', airline: '香港快運' };
+/** UO192 operates this flight, and CX5192 is only its codeshare. Boards list them in either order. */
+export const CODESHARE_PAIR = { codes: ['UO192', 'CX5192'], code: 'UO192', airline: '香港快運' };
 
-/** All codes of a text that holds nothing else, and the one that counts first. */
-export function displayedCodes(text: unknown, preferred?: string): { codes: string[]; code?: string; isPair: boolean } {
+/** Returns the codes in a text that contains nothing else, and which of them is the main one. */
+export function parseDisplayedCodes(
+  text: unknown,
+  preferred?: string,
+): { codes: string[]; code?: string; isPair: boolean } {
   const isList = typeof text === 'string' && text.length <= MAX_DISPLAY_LENGTH && ONLY_CODES.test(text);
   const codes = isList ? [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))] : [];
-  const isPair = codes.length === 2 && OPERATED_PAIR.codes.every((code) => codes.includes(code));
-  const code = preferred && codes.includes(preferred) ? preferred : isPair ? OPERATED_PAIR.code : codes[0];
+  const isPair = codes.length === 2 && CODESHARE_PAIR.codes.every((code) => codes.includes(code));
+  const code = preferred && codes.includes(preferred) ? preferred : isPair ? CODESHARE_PAIR.code : codes[0];
   return { codes, isPair, ...(code && { code }) };
 }
 
 type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof ScheduleRow>>;
 
 /**
- * A row as every reader expects it. An official display board prints all codes of a flight as one text, and names its
- * direction, gate, day, expected time and status in fields of its own.
+ * Fills in the usual fields of a row from an official display board. Such a board prints all codes of a flight as one
+ * text, and has other fields for direction, gate, date, expected time and status. Returns other rows unchanged.
  */
-export function withCodes<Row extends PublishedRow>(row: Row): Row {
+export function fillInDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
-  const { code, codes } = displayedCodes(row.flight_display);
+  const { code, codes } = parseDisplayedCodes(row.flight_display);
   const [kind, gate, date] = [flightKind(row), row.gate || row.boarding_gate_display, row.date || row.service_date];
   const [expected, remark] = [row.estimated_clock || row.expected_or_actual_clock, row.remark || row.status_display];
   return {

@@ -15,7 +15,7 @@ test.each([
   ['Cancelled', undefined, true],
   ['準時', undefined, false],
   ['', undefined, false],
-])('the remark "%s" is boarding stage %s, closed %s', (remark, stage, closed) => {
+])('reads the remark "%s" as boarding stage %s, closed %s', (remark, stage, closed) => {
   expect(boardingStage(remark)).toBe(stage);
   expect(isBoardingClosed({ remark })).toBe(closed);
 });

@@ -7,7 +7,7 @@ import { createFinCache, findTailShape, observeTailArtwork } from './tail-artwor
 
 const SIZE = 100;
 
-/** A picture of rows: where each begins and ends, and its colour. */
+/** Draws a test picture from rows with a left end, a right end and a colour. */
 function draw(rows: Record<number, [left: number, right: number, rgb?: number[], alpha?: number]>): Uint8ClampedArray {
   const pixels = new Uint8ClampedArray(SIZE * SIZE * 4);
   for (const [y, [left, right, rgb = [200, 16, 16], alpha = 255]] of Object.entries(rows))
@@ -15,13 +15,13 @@ function draw(rows: Record<number, [left: number, right: number, rgb?: number[],
   return pixels;
 }
 
-test('the tail is where the picture is opaque and wide, in its commonest colour', () => {
+test('finds the tail where the picture is opaque and wide, and its most frequent colour', () => {
   const blue = [0, 32, 255];
   expect(
     findTailShape(
       draw({
-        5: [10, 90, blue, 180], // hardly there
-        10: [40, 48], // 8 pixels: the tip of an aerial
+        5: [10, 90, blue, 180], // Almost transparent
+        10: [40, 48], // Only 8 pixels wide, like an aerial
         20: [50, 90, [10, 33, 250]],
         21: [45, 85, blue],
         22: [20, 60],
@@ -33,7 +33,7 @@ test('the tail is where the picture is opaque and wide, in its commonest colour'
   expect(findTailShape(draw({ 1: [0, 8], 2: [3, 11] }), SIZE)).toBeUndefined();
 });
 
-test('a tail that leans to the left is turned round', () => {
+test('mirrors a tail that leans to the left', () => {
   const lean = (shift: number) => findTailShape(draw({ 1: [10, 30], 2: [10 + shift, 30 + shift] }), SIZE)?.mirrored;
   expect([lean(20), lean(21), lean(-10)]).toEqual([false, true, false]);
 });
@@ -50,7 +50,7 @@ beforeEach(() => {
 });
 afterEach(() => stop());
 
-test('200 rows of 20 airlines need 20 fins, and none again when the list is patched', async () => {
+test("creates each airline's fin once, and none again when the list is updated", async () => {
   stop = observeTailArtwork({ prepare: createFinCache(paint) });
   const airlines = airlineBrands.filter(({ tail }) => tail).slice(0, 20);
   const list = document.body.appendChild(document.createElement('div'));
@@ -71,20 +71,20 @@ test('200 rows of 20 airlines need 20 fins, and none again when the list is patc
   expect(sources().filter((source) => source?.startsWith('fin:'))).toHaveLength(200);
 });
 
-test('an image keeps what it was given when that is finished, unreadable or changed meanwhile', async () => {
+test('keeps an image that is already prepared, cannot be read or was changed in the meantime', async () => {
   stop = observeTailArtwork({
     prepare: async (address) => (address === 'broken' ? Promise.reject(new Error('no picture')) : paint(address)),
   });
   const image = (source: string, prepared = false) =>
     `<img class="tail-artwork" data-tail-prepared="${prepared}" src="${source}">`;
   document.body.innerHTML = image('done', true) + image('broken') + image('old');
-  await Promise.resolve(); // the observer has begun with "old"
+  await Promise.resolve(); // The observer has already started with "old".
   document.querySelectorAll('img')[2].setAttribute('src', 'new');
   await settle();
   expect(sources()).toEqual(['done', 'broken', 'fin:new']);
 });
 
-test('the 151st address takes the place of the first', () => {
+test('removes the oldest of 150 fins from the cache', () => {
   const prepare = createFinCache(paint);
   for (let i = 0; i <= 150; i++) prepare(`${i}`);
   prepare('1');

@@ -1,7 +1,7 @@
 import { OFFICIAL_PAGES } from '../core/sources';
 import type { ScheduleRow } from './schedule-payload';
 
-/** The operators' official pages, and the floor of the belts where one is the rule. */
+/** The airports' official pages, and the floor of the baggage belts where it is always the same. */
 export const baggageGuideLinks: Readonly<Record<string, { url: string; floor?: string; internationalFloor?: string }>> =
   {
     RCTP: { url: OFFICIAL_PAGES.RCTP, floor: '1F' },

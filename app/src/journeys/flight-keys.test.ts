@@ -24,11 +24,11 @@ test.each([
   ['CI000', 'CI0'],
   ['B70012', 'B70012'],
   [undefined, ''],
-])('the code %j compares as %j', (code, normal) => {
+])('normalizes the code %j to %j', (code, normal) => {
   expect(normalizeJourneyCode(code)).toBe(normal);
 });
 
-describe('the same service', () => {
+describe('finding the same flight', () => {
   const OTHER_TIME = '2026-03-09T11:00:00+08:00';
   test.each<[string, Partial<ScheduleRow>, Partial<ScheduleRow>[], number]>([
     ['a partner code', { code: 'BR0198' }, [{ code: 'NH5', aliases: ['BR 198'] }], 0],
@@ -58,7 +58,7 @@ describe('the same service', () => {
   });
 });
 
-test('a late flight stays among those ahead for two days, the next one first', () => {
+test('keeps delayed flights among the upcoming ones for two days, the next one first', () => {
   const now = Date.parse('2026-03-11T10:00:00+08:00');
   const track = (key: string, flight: Partial<ScheduleRow>) => ({ key, flight: { ...ROW, ...flight } }) as JourneyTrack;
   const tracks = [
@@ -72,7 +72,7 @@ test('a late flight stays among those ahead for two days, the next one first', (
   expect(upcomingTracks(tracks, now).map(({ key }) => key)).toEqual(['47 h ago', 'tomorrow']);
 });
 
-test('of more than 5000 remembered flights the first one listed leaves, also when it was listed again', () => {
+test('forgets the oldest of 5000 flights, even if it was listed again', () => {
   const flights = createRememberedFlights((icao) => icao === 'RCTP');
   const remember = (id: number) => flights.remember({ ...ROW, id: String(id) }, 'RCTP', undefined);
   const [first, second] = [remember(0), remember(1)];
@@ -90,7 +90,7 @@ test('of more than 5000 remembered flights the first one listed leaves, also whe
   );
 });
 
-test('a remembered flight does not keep the board on which it stood', () => {
+test('does not keep the board of a remembered flight in memory', () => {
   const board = { airport: 'RCTP', fetched_at: '2026-03-11T10:00:00+08:00', services: [ROW, { ...ROW, code: 'ZZ99' }] };
   const flights = createRememberedFlights(() => true);
   const found = flights.find(flights.remember(ROW, 'RCTP', board));
@@ -98,7 +98,7 @@ test('a remembered flight does not keep the board on which it stood', () => {
   expect(JSON.stringify(found)).not.toContain('ZZ99');
 });
 
-test('rows of one minute on a display board have keys of their own', () => {
+test('gives different keys to display rows with the same time', () => {
   const rows = [
     { flight_display: 'AE765', direction: 'departure' },
     { flight_display: 'AE731', direction: 'departure' },

@@ -18,7 +18,7 @@ const view = () => drawn.view as JourneyView;
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList); // sheets do not move
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList); // Without animations.
   vi.useFakeTimers({ now: Date.parse('2026-03-09T12:00:00+08:00') });
   globalThis.airportAppRuntime = { native: true, foreground: true } as AirportAppRuntime;
 });
@@ -42,7 +42,7 @@ const listFlight = (row: object, payload?: object) =>
 const act = (name: string, data = '') => `<button data-j-action="${name}" ${data}></button>`;
 
 describe('a listed flight', () => {
-  test('opens by key like by touch, is added to the trips and taken out again', async () => {
+  test('is opened by keyboard and touch, added to the trips and removed again', async () => {
     const page = await openPage();
     document.body.insertAdjacentHTML('beforeend', `<div tabindex="0" ${listFlight({})}><b>BR198</b></div>`);
     const row = document.body.lastElementChild as HTMLElement;
@@ -65,7 +65,7 @@ describe('a listed flight', () => {
     expect(document.activeElement).toBe(row);
   });
 
-  test('of the trips gets the focus back on the page that is shown, though others list it, too', async () => {
+  test('returns the focus to the visible page, although hidden ones list it, too', async () => {
     const page = await openPage({ tracks: [TRACK] });
     const button = act('track', 'data-key="k1"');
     document.body.insertAdjacentHTML('beforeend', `<section inert>${button}</section>`);
@@ -92,7 +92,7 @@ describe('a listed flight', () => {
     expect(page.asked.filter((call) => call.includes('"add"'))).toHaveLength(payload ? 0 : 1);
   });
 
-  test('cannot be added before the trips have arrived', async () => {
+  test('cannot be added before the trips have been loaded', async () => {
     const page = openHomePage({ owner: null });
     await page.click(`<p ${listFlight({})}></p>`);
     await page.click(act('add'));
@@ -100,7 +100,7 @@ describe('a listed flight', () => {
   });
 });
 
-test('opening one record marks all as read, then shows what it is about', async () => {
+test('marks all events as read when one is opened, and opens its trip', async () => {
   const record = { title: '', body: '', read: false, at: 0 };
   const events = [
     { ...record, id: 'lead', key: 'k1' },
@@ -125,7 +125,7 @@ describe('switches and choices', () => {
   };
   const notifications = '<input type="checkbox" data-j-setting="notifications" checked>';
 
-  test('refused notifications are explained, and a failure leaves the state and draws it again', async () => {
+  test('explains refused notifications, and restores a switch after a failure', async () => {
     const page = await openPage({ permission: false });
     await change(page, notifications);
     expect([page.asked, page.notice()]).toEqual([['enableNotifications'], '請允許通知後再開啟。']);
@@ -137,7 +137,7 @@ describe('switches and choices', () => {
     expect([page.controller.state() === before, drawn.switches]).toEqual([true, 1]);
   });
 
-  test('a reminder is saved once at a time and closes the sheet; cargo has no purpose to choose', async () => {
+  test('saves one reminder at a time and closes the dialog; cargo has no purpose', async () => {
     const page = await openPage({ tracks: [TRACK, trackOf('cargo', { flight: { ...FLIGHT, is_cargo: true } })] });
     await page.click(act('track', 'data-key="k1"'));
     await page.click(act('edit-lead'));
@@ -152,7 +152,7 @@ describe('switches and choices', () => {
     expect(page.asked).toEqual(['update {"action":"edit","data":{"key":"k1","lead":60}}']);
     expect([sheet.open, view().setting, view().saving]).toEqual([false, null, false]);
     expect(page.notice()).toBe('');
-    await change(page, radio('journey-lead', '180')); // the flight leaves in two hours
+    await change(page, radio('journey-lead', '180')); // The flight departs in two hours.
     expect(page.notice()).toBe('提醒時間已過，此設定不會再提醒。');
 
     await page.click(act('track', 'data-key="cargo"'));
@@ -161,7 +161,7 @@ describe('switches and choices', () => {
   });
 });
 
-test('a way to the airport that cannot be kept is told once, in words for the user', async () => {
+test('shows an error once if the transport choice cannot be saved', async () => {
   const page = await openPage({ tracks: [TRACK] });
   const choice = { airport: 'RCTP', entry: '', terminal: '1', place: '', mode: 'to' } as const;
   const save = () => globalThis.airportAppRuntime!.saveJourneyTransport!('k1', choice);
@@ -171,7 +171,7 @@ test('a way to the airport that cannot be kept is told once, in words for the us
 
   await vi.advanceTimersByTimeAsync(4500);
   const asked = expect(save()).rejects.toThrow();
-  await page.report('b@a.tw'); // signs out while it is being saved
+  await page.report('b@a.tw'); // The member signs out while the change is being saved.
   await asked;
   expect(page.notice()).toBe('');
 
@@ -180,7 +180,7 @@ test('a way to the airport that cannot be kept is told once, in words for the us
   expect(page.notice()).toBe('此航班已停止追蹤。');
 });
 
-test('the guest’s trips are only merged into those of the member who is signed in', async () => {
+test("merges the guest's trips only into those of the signed-in member", async () => {
   const page = await openPage({ accountScoped: true, mergeAdded: 2 });
   await page.click(act('merge-guest'));
   expect(page.notice()).toBe('已合併 2 班行程，重複航班保留會員原設定。');
@@ -190,7 +190,7 @@ test('the guest’s trips are only merged into those of the member who is signed
   expect(page.asked).toEqual([]);
 });
 
-test('filter and flight of before a visit to an airport are back before the trips are, and stay', async () => {
+test('restores filter and flight after a visit to an airport, before the trips are loaded', async () => {
   const page = openHomePage({ owner: null });
   const { restoreTripFilter, restoreFlightDetail } = globalThis.airportAppRuntime!;
   restoreTripFilter!('pickup');

@@ -37,8 +37,8 @@ type Action = (data: ActionData, element: HTMLElement) => unknown;
 type Opener = { action: string; key: string; ref: string; event: string };
 
 /**
- * What the controls of trips do. They carry no handlers: one for each kind of event serves the whole document, also
- * the rows that other pages draw.
+ * Handles all buttons and switches of trips. They have no handlers of their own: the document has one for each kind of
+ * event, which also serves the rows that other pages draw.
  */
 export function bindJourneyActions({
   navigation,
@@ -53,14 +53,17 @@ export function bindJourneyActions({
   redraw,
   setFilter,
 }: JourneyActionsOptions): { dispose(): void } {
-  /** The control that opened the detail page; it gets the focus back. */
+  /** The control that opened the detail page. It gets the focus back when the page closes. */
   let opener: Opener | null = null;
   let isEnteringAirport = false;
 
   // ── Actions ──
 
-  /** These lead to another page, so back no longer returns to the airport that handed a flight over. */
-  const ways: Record<string, (data: ActionData) => void> = {
+  /**
+   * Actions that open another page. After them, the back button no longer returns to the airport that the flight came
+   * from.
+   */
+  const navigationActions: Record<string, (data: ActionData) => void> = {
     tracking: () => navigation.openPage('trips'),
     'full-schedule': () => navigation.openFullSchedule(),
     'notification-settings': () => navigation.openMoreChild('notification-settings'),
@@ -90,10 +93,10 @@ export function bindJourneyActions({
     track: ({ key = '' }) => flight.openTrack(key),
     flight: ({ ref = '' }) => flight.openListed(ref),
     'close-setting': () => sheet.close(),
-    'edit-role': () => edit('role'),
-    'edit-lead': () => edit('lead'),
-    add,
-    remove,
+    'edit-role': () => openSetting('role'),
+    'edit-lead': () => openSetting('lead'),
+    add: addTrip,
+    remove: removeTrip,
     map: ({ airport = '' }) => enterAirport(airport),
     read: () => sync.update('read', {}),
     async enable() {
@@ -102,25 +105,25 @@ export function bindJourneyActions({
     },
     sound: () => journeys.previewSound(),
     'system-notifications': () => journeys.notificationSettings(),
-    event: openRecord,
+    event: openEvent,
   };
 
   const enableNotifications = () => sync.run(async (apply) => apply(await journeys.enableNotifications()));
 
-  function edit(setting: JourneySetting): void {
+  function openSetting(setting: JourneySetting): void {
     const shown = flight.current()?.flight;
     if (setting === 'role' && shown && isCargoFlight(shown)) return;
     sheet.open(setting, page.renderSettings);
   }
 
-  async function add(): Promise<void> {
+  async function addTrip(): Promise<void> {
     if (!sync.ready) return notify('正在讀取帳戶行程，請稍後再試。');
     const item = flight.current();
     if (!item?.verified || !isConfigured(item.flight.airport)) return;
     const { flight: row, fetched_at } = item;
     const shown = journeyFlightKey(row, row.airport);
     const { selectedKey, tracks } = await sync.update('add', { flight: row, fetched_at });
-    const { flight: open } = flight.current() ?? {}; // another one, if the user went on meanwhile
+    const { flight: open } = flight.current() ?? {}; // The user may have opened another flight in the meantime.
     if (open && journeyFlightKey(open, open.airport) === shown)
       flight.show(selectedKey || (findTrackForFlight(tracks, row)?.key ?? ''), null);
     page.render();
@@ -128,7 +131,7 @@ export function bindJourneyActions({
     notify(isCargoFlight(row) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
   }
 
-  async function remove({ key = '' }: ActionData): Promise<void> {
+  async function removeTrip({ key = '' }: ActionData): Promise<void> {
     const item = flight.current();
     if (item) flight.show('', { flight: item.flight, fetched_at: item.fetched_at, verified: true });
     await sync.update('remove', { key });
@@ -149,7 +152,7 @@ export function bindJourneyActions({
     }
   }
 
-  async function openRecord({ event }: ActionData): Promise<void> {
+  async function openEvent({ event }: ActionData): Promise<void> {
     const record = sync.state.events.find(({ id }) => id === event);
     const { tracks } = await sync.update('read', {});
     if (record?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(record.airport ?? '');
@@ -168,7 +171,7 @@ export function bindJourneyActions({
     background: (on) => sync.update('settings', { background: on }),
   };
 
-  async function choose({ name, value }: HTMLInputElement): Promise<void> {
+  async function saveChoice({ name, value }: HTMLInputElement): Promise<void> {
     const track = flight.current()?.t;
     if (!track || sheet.saving || (name === 'journey-role' && isCargoFlight(track.flight))) return;
     const { key } = track;
@@ -189,39 +192,40 @@ export function bindJourneyActions({
 
   // ── Events ──
 
-  const find = (target: EventTarget | null, selector: string) =>
+  const findClosest = (target: EventTarget | null, selector: string) =>
     (target as Element | null)?.closest?.<HTMLElement>(selector) ?? null;
 
-  /** The queue has told the user of a failure already. */
-  const settle = (work: unknown, undo = () => {}) =>
+  /** Logs a failure. `sync` has already shown it to the user. */
+  const handleFailure = (work: unknown, undo = () => {}) =>
     Promise.resolve(work).catch((cause) => {
       console.warn('A change of the trips ended early', cause);
       undo();
     });
 
   function onClick({ target }: Event): void {
-    const element = find(target, '[data-j-action]');
+    const element = findClosest(target, '[data-j-action]');
     if (!element || element.matches(':disabled')) return;
     const { jAction: name = '', key = '', ref = '', event = '' } = element.dataset;
-    if (Object.hasOwn(ways, name)) {
-      flight.forgetScene();
+    if (Object.hasOwn(navigationActions, name)) {
+      flight.clearSceneAirport();
       sheet.close();
-      ways[name]!(element.dataset);
+      navigationActions[name]!(element.dataset);
       return;
     }
     const opensDetail =
       ['track', 'flight', 'event'].includes(name) && !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
     if (opensDetail) opener = { action: name, key, ref, event };
-    if (opensDetail || name === 'map') flight.forgetScene();
-    if (Object.hasOwn(actions, name)) void settle(actions[name]!(element.dataset, element));
+    if (opensDetail || name === 'map') flight.clearSceneAirport();
+    if (Object.hasOwn(actions, name)) void handleFailure(actions[name]!(element.dataset, element));
   }
 
   function onChange({ target }: Event): void {
-    const input = find(target, 'input') as HTMLInputElement | null;
+    const input = findClosest(target, 'input') as HTMLInputElement | null;
     if (!input) return;
     const name = input.dataset['jSetting'] ?? '';
-    if (Object.hasOwn(switches, name)) void settle(switches[name]!(input.checked), redraw);
-    else if (input.name === 'journey-role' || input.name === 'journey-lead') void settle(choose(input), redraw);
+    if (Object.hasOwn(switches, name)) void handleFailure(switches[name]!(input.checked), redraw);
+    else if (input.name === 'journey-role' || input.name === 'journey-lead')
+      void handleFailure(saveChoice(input), redraw);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -239,10 +243,10 @@ export function bindJourneyActions({
     navigation.openFlightSearch({ query, focus: !query });
   }
 
-  // ── The detail page's way back ──
+  // ── Leaving the detail page ──
 
   function returnFocus({ action, ...data }: Opener): void {
-    // The same trip also stands on pages that are not shown.
+    // The same trip can also be listed on hidden pages.
     const isOpener = (element: HTMLElement) =>
       Object.entries(data).every(([name, value]) => (element.dataset[name] ?? '') === value) &&
       !element.closest('[inert]');
@@ -252,7 +256,7 @@ export function bindJourneyActions({
 
   navigation.onFlightDetailClose(() => {
     page.reset();
-    flight.forgetScene();
+    flight.clearSceneAirport();
     sheet.close();
     const closed = opener;
     opener = null;
@@ -263,7 +267,7 @@ export function bindJourneyActions({
     const icao = flight.sceneAirport;
     const address = icao && currentRuntime()?.airportDestination?.(icao);
     if (!address) return false;
-    flight.forgetScene();
+    flight.clearSceneAirport();
     location.replace(address);
     return true;
   });

@@ -25,7 +25,7 @@ beforeEach(() => {
   globalThis.airportAppRuntime = { native: true, foreground: true } as AirportAppRuntime;
 });
 afterEach(() => {
-  window.dispatchEvent(new Event('pagehide')); // the page's listeners go with it
+  window.dispatchEvent(new Event('pagehide')); // Removes the page's listeners.
   vi.restoreAllMocks();
   vi.useRealTimers();
   localStorage.clear();
@@ -33,8 +33,8 @@ afterEach(() => {
   document.body.innerHTML = '';
 });
 
-describe('whose trips', () => {
-  test('a new owner is named first; everything else follows in its order', async () => {
+describe('the owner of the trips', () => {
+  test('sets a new owner first, and makes all other calls in order', async () => {
     const rows = [{ airport: 'RCKH', name: '高雄', version: '2', installed: '1', updateAvailable: true }];
     const page = openHomePage({ owner: null });
     page.controller.maps(rows);
@@ -51,7 +51,7 @@ describe('whose trips', () => {
     expect([view().ready, view().owner]).toEqual([true, 'a@a.tw']);
   });
 
-  test('an airport opened while the member service is still answering is noted for whoever that names', async () => {
+  test('saves a recent airport for the member that the service reports afterwards', async () => {
     const page = openHomePage({ owner: null });
     const noted = page.controller.recent('RCSS');
     await page.settle();
@@ -61,7 +61,7 @@ describe('whose trips', () => {
     expect(page.asked).toContain('update {"action":"recent","data":{"airport":"RCSS"}}');
   });
 
-  test('after two quick changes only the last owner counts, and a late failure of another one is not told', async () => {
+  test('uses the last of several owners, and hides failures for earlier ones', async () => {
     const page = openHomePage({ owner: null });
     let fail: (cause: Error) => void = () => undefined;
     page.journeys.scope.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
@@ -75,7 +75,7 @@ describe('whose trips', () => {
     expect([page.notice(), view().state.tracks.map(({ key }) => key)]).toEqual(['', ['of c']]);
   });
 
-  test('when the native side does not take a new owner, the trips of the one before stay out of sight', async () => {
+  test("hides the previous owner's trips if the native app refuses the new one", async () => {
     const page = openHomePage({ owner: 'a@a.tw', state: { tracks: [trackOf('of a')] } });
     await page.settle();
     expect(view().state.tracks).toHaveLength(1);
@@ -97,7 +97,7 @@ describe('whose trips', () => {
     expect(view().state.tracks.map(({ key }) => key)).toEqual(['of b']);
   });
 
-  test('while nobody can say who is signed in, the trips that the device showed last are there', async () => {
+  test("shows the device's last trips if the member service is unavailable", async () => {
     const page = openHomePage({ owner: null, state: { accountScoped: true, tracks: [trackOf('kept')] } });
     await page.report(null);
     expect([page.asked[0], view().ready, view().state.tracks.length]).toEqual(['state', true, 1]);
@@ -105,7 +105,7 @@ describe('whose trips', () => {
   });
 });
 
-test('a reminder that the phone gives while the app is open stands behind the bell within a minute', async () => {
+test('shows a reminder that the phone gives while the app is open within a minute', async () => {
   const page = openHomePage();
   await page.settle();
   page.answerWith({ events: [{ id: 'r1', title: 'BR198', body: '', read: false, at: Date.now() }] });
@@ -113,7 +113,7 @@ test('a reminder that the phone gives while the app is open stands behind the be
   expect(view().state.events).toHaveLength(1);
 });
 
-test('flights are asked for at most every two minutes, and never while nobody looks or the user is offline', async () => {
+test('checks flights at most every two minutes, and not while hidden or offline', async () => {
   const page = openHomePage();
   await page.settle();
   const refreshes = async (minutes: number) => {
@@ -125,7 +125,7 @@ test('flights are asked for at most every two minutes, and never while nobody lo
     return page.journeys.refresh.mock.calls.length;
   };
   expect(await refreshes(10)).toBe(5);
-  vi.setSystemTime(Date.now() - 3_600_000); // the user, or the network, sets the clock
+  vi.setSystemTime(Date.now() - 3_600_000); // The user or the network changes the clock.
   expect(await refreshes(10)).toBe(5);
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   expect(await refreshes(4)).toBe(0);
@@ -145,7 +145,7 @@ test.each<[string, string | null, boolean]>([
   ['without a time', JSON.stringify({ flight: FLIGHT }), false],
   ['without a flight', JSON.stringify({ at: 0 }), false],
   ['unreadable', '{', false],
-])('a flight handed over by an airport page, %s', async (_name, stored, opens) => {
+])('opens a flight that an airport page has passed on: %s', async (_name, stored, opens) => {
   const at = (text: string) => text.replace(/"at":(-?\d+)/, (_all, age) => `"at":${Date.now() + Number(age)}`);
   sessionStorage.setItem('airport-journey-add-v1', at(stored!));
   const replace = vi.spyOn(location, 'replace').mockReturnValue();
@@ -158,7 +158,7 @@ test.each<[string, string | null, boolean]>([
   expect(replace.mock.calls).toEqual(opens ? [['/airports/RCKH.html']] : []);
 });
 
-test('a tapped notification opens its map or its trip, and says so when the trip is gone', async () => {
+test('opens the map or trip of a tapped notification, and explains if the trip is gone', async () => {
   const page = openHomePage();
   await page.settle();
   const tapped = new Map(page.journeys.addListener.mock.calls as unknown as [string, () => void][]).get('openJourney')!;
@@ -179,7 +179,7 @@ test('a tapped notification opens its map or its trip, and says so when the trip
   expect(page.notice()).toBe('');
 });
 
-test('an open flight follows newer boards, unless two rows fit it equally well', async () => {
+test('updates an open flight from newer boards, unless two rows match equally well', async () => {
   const page = openHomePage();
   await page.settle();
   const { rememberJourneyFlight } = globalThis.airportAppRuntime!;
@@ -198,7 +198,7 @@ test('an open flight follows newer boards, unless two rows fit it equally well',
   expect(page.journeys.ingest).toHaveBeenCalledTimes(3);
 });
 
-test('an open flight of a display board keeps its code, direction and gate when a newer board comes', async () => {
+test('keeps the code, direction and gate of a display row when a newer board arrives', async () => {
   const page = openHomePage();
   await page.settle();
   const published = {

@@ -23,9 +23,9 @@ const AIRPORT_MAP = 'map:';
 const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 
 export type JourneyController = {
-  /** Remembers the airport that was entered last. */
+  /** Remembers the airport that the user opened last. */
   recent(icao: string): Promise<JourneyState>;
-  /** The installed maps, and which of them can be updated. */
+  /** Sets the installed maps, and which of them can be updated. */
   maps(rows: readonly MapUpdateRow[]): void;
   state(): JourneyState;
 };
@@ -36,7 +36,7 @@ export type JourneyControllerOptions = {
   app?: Pick<typeof nativeApp, 'addListener'>;
 };
 
-/** The home page's one owner of the user's trips: it asks the native side for them and has everything drawn from them. */
+/** Manages the user's trips on the home page: loads them from the native app and redraws the pages that show them. */
 export function createJourneyController(
   config: AppConfig,
   navigation: HomeNavigation,
@@ -50,7 +50,7 @@ export function createJourneyController(
   const sheet = createSettingsSheet();
   const notice = createNotice();
   const guidance = createGuidanceBridge({ plugin: journeys, notify: notice.show });
-  const listed = createRememberedFlights(isConfigured);
+  const rememberedFlights = createRememberedFlights(isConfigured);
   const sync = createJourneySync({
     journeys,
     members,
@@ -67,7 +67,7 @@ export function createJourneyController(
     navigation,
     isConfigured,
     tracks: () => sync.state.tracks,
-    findListed: listed.find,
+    findListed: rememberedFlights.find,
     notify: notice.show,
     closeSheet: sheet.close,
     render: () => detailPage.render(),
@@ -129,13 +129,13 @@ export function createJourneyController(
     } else notice.show(TRACK_GONE);
   }
 
-  function refuse(sentence: string): never {
+  function failWithNotice(sentence: string): never {
     notice.show(sentence);
     throw new Error(sentence);
   }
 
-  function setFilter(wanted: unknown): void {
-    filter = TRIP_FILTERS.find((one) => one === wanted) ?? filter;
+  function setFilter(newFilter: unknown): void {
+    filter = TRIP_FILTERS.find((knownFilter) => knownFilter === newFilter) ?? filter;
     redraw();
   }
 
@@ -158,39 +158,39 @@ export function createJourneyController(
       captureFlightDetail: flight.capture,
       restoreFlightDetail: flight.restore,
       restoreTripFilter: setFilter,
-      rememberJourneyFlight: listed.remember,
-      journeyFlightAttributes: listed.attributes,
+      rememberJourneyFlight: rememberedFlights.remember,
+      journeyFlightAttributes: rememberedFlights.attributes,
       journeyTransportItem(row) {
         const t = sync.ready && row ? findTrackForFlight(sync.state.tracks, row) : undefined;
         return t ? { t, flight: t.flight, fetched_at: t.fetched_at, verified: true } : null;
       },
       async saveJourneyTransport(key, choice) {
-        if (!sync.ready) refuse('正在讀取行程，請稍後再試。');
-        const { tracks } = await sync.update('transport', { key, choice }); // tells of its own failures
-        return tracks.find((one) => one.key === key) ?? refuse(TRACK_GONE);
+        if (!sync.ready) failWithNotice('正在讀取行程，請稍後再試。');
+        const { tracks } = await sync.update('transport', { key, choice }); // `sync` shows its own errors.
+        return tracks.find((track) => track.key === key) ?? failWithNotice(TRACK_GONE);
       },
     } satisfies Partial<typeof runtime>);
 
-  // ── What the trips follow ──
+  // ── Events that update the trips ──
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  const onPage = (name: string, listener: (event: Event) => unknown) =>
+  const listenToDocument = (name: string, listener: (event: Event) => unknown) =>
     document.addEventListener(name, listener, { signal });
 
-  onPage('airport-app-schedule', (event) => {
+  listenToDocument('airport-app-schedule', (event) => {
     const payload = (event as CustomEvent).detail;
-    flight.takeSchedule(payload);
+    flight.updateFromSchedule(payload);
     if (sync.ready) void sync.runQuietly(async (apply) => apply(await journeys.ingest({ payload })));
     else detailPage.render();
   });
-  onPage('airport-home-page-change', () => {
+  listenToDocument('airport-home-page-change', () => {
     redraw();
     void sync.refresh();
   });
   onVisibilityChange(sync.reload, signal);
-  onPage('airport-app-network-change', sync.tellNetwork);
-  onPage('airport-guidance-change', () => refreshGuidanceSummarySlots());
+  listenToDocument('airport-app-network-change', sync.tellNetwork);
+  listenToDocument('airport-guidance-change', () => refreshGuidanceSummarySlots());
   window.addEventListener('airport-brands-updated', redraw, { signal });
   window.addEventListener('airport-member-profile-changed', redraw, { signal });
 
@@ -203,7 +203,7 @@ export function createJourneyController(
     listener.catch((cause) => console.warn('The native side will not report trips', cause));
 
   sync.connect();
-  const minutes = createForegroundInterval(() => {
+  const minuteTimer = createForegroundInterval(() => {
     redraw();
     void sync.reload();
   }, MINUTE_MS);
@@ -212,10 +212,11 @@ export function createJourneyController(
     'pagehide',
     () => {
       disposed = true;
-      minutes.dispose();
+      minuteTimer.dispose();
       sync.dispose();
       listeners.abort();
-      for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      // The listener was never added.
+      for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined);
       for (const part of [guidance, actions, pages, detailPage, sheet, notice]) part.dispose();
     },
     { once: true },

@@ -10,7 +10,7 @@ import { upcomingTracks } from './flight-keys';
 import { drawControls } from './journey-markup';
 import type { JourneyView } from './journey-state';
 import { dashboardMarkup } from './pages/dashboard';
-import { notificationSettingsMarkup, recordsOf, remindersMarkup } from './pages/reminders-page';
+import { notificationSettingsMarkup, remindersMarkup, visibleEvents } from './pages/reminders-page';
 import { followTripsScroll, loadingTripsMarkup, tripsMarkup } from './pages/trips-page';
 import { createAirportAreaWatcher } from './transit/airport-area-watcher';
 
@@ -22,12 +22,12 @@ export type JourneyPagesOptions = {
 };
 
 export type JourneyPages = {
-  /** Redraws everything but the flight detail page. Called after every change, and each minute. */
+  /** Redraws everything except the flight detail page. Called after every change, and once a minute. */
   render(): void;
   dispose(): void;
 };
 
-/** Fills the pages of the trips, whose frames the home navigation has built. */
+/** Fills the pages that show trips. The home navigation has created their frames. */
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
   const byId = (id: string) => document.getElementById(id)!;
@@ -47,13 +47,13 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   });
 
   /**
-   * The same markup is not drawn again: a guidance's card and the status pills, which change by themselves, are brought
-   * up to date by their own code.
+   * The last markup of each element. The same markup is not drawn again, because the guidance card and the flight
+   * status update themselves and would be reset.
    */
-  const drawn = new Map<Element, string>();
+  const drawnMarkup = new Map<Element, string>();
   function draw(element: Element, markup: string): void {
-    if (drawn.get(element) === markup) return;
-    drawn.set(element, markup);
+    if (drawnMarkup.get(element) === markup) return;
+    drawnMarkup.set(element, markup);
     morphHTML(element, markup);
   }
 
@@ -62,7 +62,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     return member ? readMemberProfile().name || member.name || '旅人' : '';
   }
 
-  function presentAirport(): string {
+  function currentAirportName(): string {
     const airport = airports[watcher.current?.airport ?? ''];
     return airport?.name || airport?.short_name || '';
   }
@@ -77,7 +77,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
         next: upcomingTracks(state.tracks, pageNow())[0],
         mapUpdates,
         greetingName: greetingName(),
-        presentAirport: presentAirport(),
+        currentAirportName: currentAirportName(),
       }),
     );
   }
@@ -94,7 +94,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
     draw(reminders, ready ? remindersMarkup(state, now) : loading);
     drawControls(settings, ready ? notificationSettingsMarkup(state) : loading);
-    const unread = recordsOf(state).filter(({ read }) => !read).length;
+    const unread = visibleEvents(state).filter(({ read }) => !read).length;
     bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
     dot.hidden = unread === 0;
   }

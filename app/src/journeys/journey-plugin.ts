@@ -4,7 +4,7 @@ import { type PluginEvents, registerPlugin } from '../runtime/native/native-brid
 import type { GuidancePlugin } from './guidance/bridge';
 import type { JourneyFlight, JourneyState, TransportChoice } from './journey-state';
 
-/** What a page can change of the trips, and what each change needs. */
+/** The changes that a page can make to the trips, with the data for each. */
 export type JourneyChanges = {
   recent: { airport: string };
   settings: { network: boolean } | { notifications: false } | { background: boolean };
@@ -16,7 +16,7 @@ export type JourneyChanges = {
   transport: { key: string; choice: TransportChoice };
 };
 
-/** The native side keeps the trips of each owner, reminds of them and watches their flights. */
+/** The native plugin that stores each user's trips, sends reminders and checks the flights for changes. */
 export type JourneysPlugin = GuidancePlugin &
   PluginEvents<{ openJourney: unknown; openTransport: unknown }> & {
     scope(request: { owner: string }): Promise<JourneyState>;

@@ -1,20 +1,20 @@
 import type { ScheduleRow } from '../flights/schedule-payload';
 import type { MapUpdateRow } from '../home/packages/manager';
 
-/** The records of trips and reminders. The native side keeps them; pages hold its latest answer and redraw from it. */
+/** Trips and reminders. The native app stores them, and the pages draw its latest response. */
 
-/** A flight of the trips: a schedule's row that names its airport. */
+/** The flight of a trip: a schedule row with its airport. */
 export type JourneyFlight = ScheduleRow & { airport: string; service_date?: string };
 
 export type JourneyRole = 'self' | 'pickup';
 
-/** The way to or from the airport that belongs to a trip. */
+/** How the user wants to travel to or from the airport of a trip. */
 export type TransportChoice = {
   airport: string;
-  /** An item of the access guide. */
+  /** Id of an entry in the transport guide. */
   entry: string;
   terminal: string;
-  /** The schedule named it, not the user: it gives way to a newer schedule. */
+  /** Whether the terminal comes from the schedule and not from the user. A newer schedule then replaces it. */
   terminalAnnounced?: true;
   place: string;
   mode: 'to' | 'from' | 'pickup' | 'dropoff';
@@ -26,12 +26,12 @@ export type JourneyTrack = {
   fetched_at: string;
   fresh: boolean;
   role: JourneyRole;
-  /** Minutes before the scheduled time: 0 (no reminder), 30, 60, 120 or 180. */
+  /** Minutes before the scheduled time for the reminder: 0 (no reminder), 30, 60, 120 or 180. */
   lead: number;
   transport?: TransportChoice | null;
 };
 
-/** Starts the id of a record about a newer map; such a record names its airport. */
+/** Prefix of the ids of events about a map update. These events have an airport. */
 export const MAP_UPDATE_PREFIX = 'map|';
 
 export type JourneyEvent = {
@@ -39,11 +39,11 @@ export type JourneyEvent = {
   title: string;
   body: string;
   read: boolean;
-  /** Never shown any more. */
+  /** Whether the event is done with and no longer shown. */
   resolved?: boolean;
-  /** Epoch ms. */
+  /** Unix milliseconds. */
   at: number;
-  /** The track it is about. */
+  /** Key of the trip that the event is about. */
   key?: string;
   airport?: string;
   is_cargo?: boolean;
@@ -56,21 +56,24 @@ export type JourneyState = {
   events: JourneyEvent[];
   favorites: unknown[];
   recent: unknown[];
-  /** The user wants device notifications; `permission` says whether the system allows them. */
+  /** Whether the user wants notifications. `permission` tells whether the system allows them. */
   notifications: boolean;
   permission?: boolean;
-  /** Changes of flights are looked for in the background, too. */
+  /** Whether flights are also checked for changes in the background. */
   background: boolean;
-  /** False: the trips of this device's guest. */
+  /** False if these are the guest's trips on this device. */
   accountScoped?: boolean;
-  /** Trips of the guest that the member could take over. */
+  /** Number of guest trips that the member could take over. */
   guestTrackCount?: number;
-  /** Left by a tapped notification, in one answer only: "map:" and an airport, or a track's key. */
+  /**
+   * What a tapped notification should open: "map:" with an airport, or the key of a trip. Contained in one response
+   * only.
+   */
   pending?: string | null;
   pendingTransport?: boolean;
-  /** The new track, in the answer to "add". */
+  /** Key of the new trip, in the response to "add". */
   selectedKey?: string;
-  /** Trips taken over, in the answer to "merge-guest". */
+  /** Number of trips taken over, in the response to "merge-guest". */
   mergeAdded?: number;
 };
 
@@ -83,25 +86,25 @@ export const noJourneys = (): JourneyState => ({
   background: false,
 });
 
-/** The user wants them, and the system allows them. */
+/** Whether the user wants notifications and the system allows them. */
 export const areNotificationsOn = ({ notifications, permission }: JourneyState): boolean =>
   notifications && permission === true;
 
-/** The flight that the detail page shows. */
+/** The flight on the detail page. */
 export type JourneyFlightItem = {
   flight: JourneyFlight;
-  /** Empty when unknown. */
+  /** Empty if unknown. */
   fetched_at: string;
-  /** The service date is confirmed. */
+  /** Whether the flight's date is confirmed. */
   verified: boolean;
-  /** Its track, when it is one of the trips. */
+  /** The user's trip for this flight, if there is one. */
   t?: JourneyTrack;
   trackingSupported?: boolean;
-  /** The `status` of the answer in which a lookup found it. */
+  /** The `status` of the response, if the flight was found by a search. */
   payloadStatus?: string;
 };
 
-/** What another page load needs to show the same flight again. */
+/** Stored to show the same flight again after the page was reloaded. */
 export type FlightDetailCapture = Pick<JourneyFlightItem, 'flight' | 'fetched_at' | 'verified'> & {
   role: JourneyRole | null;
   fromFlights: boolean;
@@ -109,24 +112,24 @@ export type FlightDetailCapture = Pick<JourneyFlightItem, 'flight' | 'fetched_at
 
 export type TripFilter = 'all' | JourneyRole;
 
-/** What the sheet of the detail page changes. */
+/** The settings of a trip that the dialog can change. */
 export type JourneySetting = 'role' | 'lead';
 
-/** What pages read each time they draw. The controller alone changes it. */
+/** What the pages read when they draw. Only the controller changes it. */
 export type JourneyView = {
   readonly state: JourneyState;
-  /** False until the trips of the current owner have arrived: pages then show loading cards. */
+  /** False until the current user's trips have been loaded. Meanwhile pages show loading cards. */
   readonly ready: boolean;
-  /** The member's e-mail, "" for the guest; never an e-mail while the member is unknown. */
+  /** The member's e-mail address, or "" for the guest. Until the member is known, it is no valid address. */
   readonly owner: string;
   readonly filter: TripFilter;
-  /** Only maps that can be updated. */
+  /** Maps that can be updated. */
   readonly mapUpdates: readonly MapUpdateRow[];
   readonly detail: JourneyFlightItem | null;
-  /** The detail page was opened from the flights tab. */
+  /** Whether the detail page was opened from the flights tab. */
   readonly fromFlights: boolean;
-  /** What the open sheet changes; null while there is none. */
+  /** The setting that the open dialog is for, or null. */
   readonly setting: JourneySetting | null;
-  /** A choice of the sheet is being saved. */
+  /** Whether a choice in the dialog is being saved. */
   readonly saving: boolean;
 };

@@ -9,90 +9,94 @@ import { type JourneyState, noJourneys } from './journey-state';
 
 const REFRESH_MS = 120_000;
 const FAILED = '目前無法完成操作，請稍後重試。';
-/** Stands for a member whose e-mail is not known; it equals none. */
+/** Used as the owner if a member is signed in, but their e-mail address is unknown. Equals no real address. */
 const UNKNOWN_MEMBER = 'member';
 
 export type JourneySyncOptions = {
   journeys: JourneysPlugin;
   members: Pick<MemberClient, 'state' | 'subscribe'>;
   notify(text: string): void;
-  /** What shows the trips is drawn anew. */
+  /** Redraws everything that shows trips. */
   redraw(): void;
-  /** Somebody else's trips follow: whatever shows a trip of the owner before closes. */
+  /** Called before another user's trips are loaded. Must close everything that shows a trip of the previous one. */
   onOwnerChange(): void;
-  /** An answer arrived and is drawn; some ask for more than that. */
+  /** Called after each response, when it has been drawn. */
   onState(state: JourneyState): void;
 };
 
-type Apply = (answer: JourneyState) => void;
+type Apply = (response: JourneyState) => void;
 
-/** Holds the native side's last answer for the current owner, and lets no answer for another one through. */
+/** Holds the current user's trips as the native app last returned them. Ignores responses for previous users. */
 export function createJourneySync({ journeys, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
   let state = noJourneys();
   let ready = false;
   let disposed = false;
   let owner = '';
-  /** Counts the owners. What was asked for an earlier one is neither sent nor applied any more. */
-  let epoch = 0;
-  /** The owner that this page asked the native side for; none until the first, and after that failed. */
-  let scoped: string | undefined;
-  /** The owner that this page asked for last, whether or not that succeeded. */
-  let named: string | undefined;
-  /** The native side answers for the owner of this page. */
+  /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
+  let ownerVersion = 0;
+  /**
+   * The owner whose trips were requested from the native app. Undefined before the first request and after a failed
+   * one.
+   */
+  let loadedOwner: string | undefined;
+  /** The owner of the last request, whether or not it succeeded. */
+  let requestedOwner: string | undefined;
+  /** Whether the native app has switched to the current owner. */
   let isOwnerSet = false;
-  let tail: Promise<unknown> = Promise.resolve();
-  let mapText = '';
+  let lastCall: Promise<unknown> = Promise.resolve();
+  let mapRowsJson = '';
   let mapRows: readonly MapUpdateRow[] | undefined;
   let lastRefresh = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
-  /** Until the member service has answered or failed, nobody knows whose trips a change belongs to. */
+  /** Resolves when the member service has responded. Until then, it is unknown whose trips a change belongs to. */
   const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
-  let refreshing: { epoch: number; done: Promise<void> } | undefined;
+  let pendingRefresh: { ownerVersion: number; done: Promise<void> } | undefined;
 
-  const isCurrent = (asked: number) => !disposed && asked === epoch;
-  const network = () => readStored('airport-app-online') !== 'false';
+  const isCurrent = (version: number) => !disposed && version === ownerVersion;
+  const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
-  function apply(answer: JourneyState, asked: number): void {
-    if (!isCurrent(asked)) return;
-    state = { ...noJourneys(), ...answer };
+  function apply(response: JourneyState, version: number): void {
+    if (!isCurrent(version)) return;
+    state = { ...noJourneys(), ...response };
     if (state.accountScoped && !owner) owner = UNKNOWN_MEMBER;
     ready = true;
     redraw();
     onState(state);
   }
 
-  /** Plugin calls run one after the other. A failure is shown here; the caller only learns that there was one. */
+  /** Makes one plugin call after the other. Shows failures to the user, and also rejects. */
   function run(operation: (apply: Apply) => Promise<unknown>, needsOwner = true): Promise<void> {
-    const asked = epoch;
+    const version = ownerVersion;
     const checkOwner = () => {
-      if (!isCurrent(asked) || (needsOwner && !isOwnerSet))
+      if (!isCurrent(version) || (needsOwner && !isOwnerSet))
         throw new Error('These are no longer the trips of the page');
     };
-    const done = tail.then(async () => {
+    const done = lastCall.then(async () => {
       checkOwner();
       try {
-        await operation((answer) => apply(answer, asked));
+        await operation((response) => apply(response, version));
       } catch (cause) {
-        if (isCurrent(asked)) notify((cause as Error | undefined)?.message || FAILED);
+        if (isCurrent(version)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
       }
       checkOwner();
     });
-    tail = done.catch(() => undefined);
+    lastCall = done.catch(() => undefined);
     return done;
   }
 
-  /** For what the page asks by itself: the failure was shown, and the last state stays. */
+  /** Like `run`, but never rejects. For calls that the user did not trigger. */
   const runQuietly = (operation: (apply: Apply) => Promise<unknown>): Promise<void> =>
     run(operation).catch((cause) => console.warn('The trips stay as they were', cause));
 
-  // ── Whose trips ──
+  // ── The owner of the trips ──
 
   function setOwner(next: string): void {
-    const isFirst = named === undefined && !ready; // nobody's trips were shown: what lies open may stay
-    scoped = named = owner = next;
-    epoch += 1;
+    // Open pages can stay if no trips were shown before.
+    const isFirst = requestedOwner === undefined && !ready;
+    loadedOwner = requestedOwner = owner = next;
+    ownerVersion += 1;
     ready = false;
     isOwnerSet = false;
     lastRefresh = Number.NEGATIVE_INFINITY;
@@ -100,26 +104,26 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     if (!isFirst) onOwnerChange();
     redraw();
 
-    const asked = epoch;
+    const version = ownerVersion;
     run(async (applyAnswer) => {
-      const take = async (call: () => Promise<JourneyState>) => {
-        if (isCurrent(asked)) applyAnswer(await call());
+      const applyResult = async (call: () => Promise<JourneyState>) => {
+        if (isCurrent(version)) applyAnswer(await call());
       };
-      await take(async () => {
-        const answer = await journeys.scope({ owner: next });
-        if (isCurrent(asked)) isOwnerSet = true;
-        return answer;
+      await applyResult(async () => {
+        const response = await journeys.scope({ owner: next });
+        if (isCurrent(version)) isOwnerSet = true;
+        return response;
       });
-      const rows = mapRows; // later ones are sent when they come
-      await take(() => journeys.state());
-      await take(() => journeys.update({ action: 'settings', data: { network: network() } }));
-      if (rows) await take(() => journeys.mapUpdates({ rows }));
+      const rows = mapRows; // Later changes of the maps are sent separately.
+      await applyResult(() => journeys.state());
+      await applyResult(() => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }));
+      if (rows) await applyResult(() => journeys.mapUpdates({ rows }));
     }, false).then(
       () => refresh(true),
       (cause) => {
-        if (!isCurrent(asked)) return;
+        if (!isCurrent(version)) return;
         console.warn('The trips of this owner did not arrive', cause);
-        scoped = undefined; // the next report asks again
+        loadedOwner = undefined; // Makes the next member report request the trips again.
       },
     );
   }
@@ -129,34 +133,40 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     markMemberKnown();
     if (available) {
       const next = member?.email ?? '';
-      if (next !== scoped) setOwner(next);
-    } else if (named === undefined) {
+      if (next !== loadedOwner) setOwner(next);
+    } else if (requestedOwner === undefined) {
       if (ready) return;
-      // Nobody can say who is signed in: the native side still knows whose trips it showed last.
+      // If the member service is unavailable, shows the trips that the native app had last.
       isOwnerSet = true;
       void runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
-    } else if (scoped === undefined) setOwner(named);
+    } else if (loadedOwner === undefined) setOwner(requestedOwner);
   }
 
-  // ── Bringing up to date ──
+  // ── Updates ──
 
-  /** At most one in two minutes, unless forced, and none while nobody looks. */
+  /**
+   * Asks the native app to check the flights for changes: at most every two minutes unless forced, and only while the
+   * page is visible.
+   */
   function refresh(force = false): Promise<void> {
     if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
-    if (refreshing?.epoch === epoch) return refreshing.done;
+    if (pendingRefresh?.ownerVersion === ownerVersion) return pendingRefresh.done;
     if (!force && deviceClock.now() - lastRefresh < REFRESH_MS) return Promise.resolve();
     lastRefresh = deviceClock.now();
     const current = {
-      epoch,
+      ownerVersion,
       done: runQuietly(async (applyAnswer) => applyAnswer(await journeys.refresh())).finally(() => {
-        if (refreshing === current) refreshing = undefined;
+        if (pendingRefresh === current) pendingRefresh = undefined;
       }),
     };
-    refreshing = current;
+    pendingRefresh = current;
     return current.done;
   }
 
-  /** Reads what the native side did by itself, such as reminding; or asks once more for trips that did not arrive. */
+  /**
+   * Loads the trips again, because the native app also changes them, for example after a reminder. Repeats a first
+   * request that has failed.
+   */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;
     if (!ready) return onMember(members.state);
@@ -164,7 +174,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     await refresh();
   }
 
-  /** Resolves to the state after the change. */
+  /** Makes a change and returns the new state. */
   async function update<Action extends keyof JourneyChanges>(
     action: Action,
     data: JourneyChanges[Action],
@@ -176,21 +186,21 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   function setMaps(rows: readonly MapUpdateRow[]): void {
     const text = JSON.stringify(rows);
-    if (text === mapText || disposed) return;
-    mapText = text;
+    if (text === mapRowsJson || disposed) return;
+    mapRowsJson = text;
     mapRows = rows;
     redraw();
     if (ready) void runQuietly(async (applyAnswer) => applyAnswer(await journeys.mapUpdates({ rows })));
   }
 
-  async function tellNetwork(): Promise<void> {
-    const data = { network: network() };
+  async function reportNetwork(): Promise<void> {
+    const data = { network: isNetworkAllowed() };
     await runQuietly(async (applyAnswer) => applyAnswer(await journeys.update({ action: 'settings', data })));
     await refresh(true);
   }
 
   return {
-    /** Asks for the trips of whoever is signed in, now and after each change. */
+    /** Loads the signed-in user's trips, now and after each change of user. */
     connect(): void {
       unsubscribe = members.subscribe(onMember);
     },
@@ -212,7 +222,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     refresh,
     reload,
     setMaps,
-    tellNetwork,
+    tellNetwork: reportNetwork,
     dispose(): void {
       disposed = true;
       unsubscribe();

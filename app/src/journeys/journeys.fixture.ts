@@ -6,7 +6,7 @@ import { createJourneyController } from './journey-controller';
 import type { JourneysPlugin } from './journey-plugin';
 import { type JourneyFlight, type JourneyState, type JourneyTrack, noJourneys } from './journey-state';
 
-/** The home page's trips on a native side of our own: what it was asked, and what it answers. */
+/** The home page's trips with a fake native app that records its calls. */
 
 export const FLIGHT = {
   airport: 'RCTP',
@@ -104,15 +104,15 @@ export function openHomePage({ owner = '' as string | null, state = {} as Partia
     controller,
     journeys,
     navigation,
-    /** Every native call so far, with its request. */
+    /** All native calls with their requests. */
     asked,
     settle,
     pressBack: () => onBack(),
-    /** What the native side says from now on. */
+    /** Sets the response of the native app. */
     answerWith(next: Partial<JourneyState>): void {
       answers = next;
     },
-    /** The member service reports who is signed in, or, with null, that it cannot be reached. */
+    /** Reports the signed-in member, or with null that the service is unavailable. */
     async report(email: string | null): Promise<void> {
       members.state = email === null ? { ...members.state, ready: true, available: false } : signedIn(email);
       report(members.state);

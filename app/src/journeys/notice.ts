@@ -1,25 +1,25 @@
 const SHOWN_MS = 4500;
 
-/** One line over the page that says what has just happened. A new text takes the place of the one before. */
+/** A short message over the page. A new message replaces the previous one. */
 export function createNotice() {
-  const line = document.createElement('p');
-  line.className = 'app-member-open-notice';
-  line.setAttribute('role', 'status');
-  line.popover = 'manual'; // lies over an open sheet, whose failures it tells
-  line.hidden = true;
-  document.body.append(line);
+  const element = document.createElement('p');
+  element.className = 'app-member-open-notice';
+  element.setAttribute('role', 'status');
+  element.popover = 'manual'; // Lies over open dialogs, because it also shows their errors.
+  element.hidden = true;
+  document.body.append(element);
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function setShown(shown: boolean): void {
-    line.hidden = !shown;
-    line.togglePopover?.(shown);
+    element.hidden = !shown;
+    element.togglePopover?.(shown);
   }
 
   return {
     show(text: string): void {
       clearTimeout(timer);
-      line.textContent = text;
-      setShown(false); // a sheet may have opened since
+      element.textContent = text;
+      setShown(false); // Shown again, so that it lies over a dialog that was opened in the meantime.
       setShown(true);
       timer = setTimeout(() => setShown(false), SHOWN_MS);
     },

@@ -8,7 +8,7 @@ import { readStoredJson, removeStored } from '../runtime/settings/storage';
 import { findTrackForFlight, isServiceDateVerified, matchFlightIndex } from './flight-keys';
 import type { FlightDetailCapture, JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
 
-const HANDOFF_MS = 120_000;
+const MAX_HANDOFF_AGE_MS = 120_000;
 
 export type OpenFlightOptions = {
   navigation: HomeNavigation;
@@ -23,16 +23,16 @@ export type OpenFlightOptions = {
 
 const isFlight = (value: unknown): value is JourneyFlight => isRecord(value) && typeof value['airport'] === 'string';
 
-/** The flight that an airport page wants among the trips. It is read once, and only a fresh one counts. */
+/** Returns the flight that an airport page has passed on, unless it is too old. Removes it from the storage. */
 function takeHandoff(): JourneyHandoff | null {
   const session = () => window.sessionStorage;
   const handoff = readStoredJson(JOURNEY_KEY, session) as Partial<JourneyHandoff> | null;
   removeStored(JOURNEY_KEY, session);
   const age = Date.now() - (handoff?.at ?? Number.NaN);
-  return isFlight(handoff?.flight) && age <= HANDOFF_MS ? (handoff as JourneyHandoff) : null;
+  return isFlight(handoff?.flight) && age <= MAX_HANDOFF_AGE_MS ? (handoff as JourneyHandoff) : null;
 }
 
-/** Knows which flight the detail page shows: one of the trips, or one that some page listed. */
+/** Keeps track of the flight on the detail page: one of the user's trips, or one that a page has listed. */
 export function createOpenFlight({
   navigation,
   tracks,
@@ -43,16 +43,17 @@ export function createOpenFlight({
   render,
 }: OpenFlightOptions) {
   let trackKey = '';
-  let listed: JourneyFlightItem | null = null;
+  let listedFlight: JourneyFlightItem | null = null;
   let fromFlights = false;
   let handoff = takeHandoff();
-  /** The airport page that handed the flight over, and to which back returns. */
+  /** The airport page that passed the flight on. The back button returns to it. */
   let sceneAirport = '';
 
   function current(): JourneyFlightItem | null {
     const track =
-      tracks().find(({ key }) => key === trackKey) ?? (listed && findTrackForFlight(tracks(), listed.flight));
-    if (!track) return listed;
+      tracks().find(({ key }) => key === trackKey) ??
+      (listedFlight && findTrackForFlight(tracks(), listedFlight.flight));
+    if (!track) return listedFlight;
     trackKey = track.key;
     return { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true };
   }
@@ -61,10 +62,10 @@ export function createOpenFlight({
 
   function show(key: string, item: JourneyFlightItem | null): void {
     trackKey = key;
-    listed = item;
+    listedFlight = item;
   }
 
-  function open(): void {
+  function openDetailPage(): void {
     closeSheet();
     const item = current();
     if (!item) return;
@@ -81,7 +82,7 @@ export function createOpenFlight({
     get sceneAirport() {
       return sceneAirport;
     },
-    forgetScene(): void {
+    clearSceneAirport(): void {
       sceneAirport = '';
     },
     show,
@@ -89,14 +90,14 @@ export function createOpenFlight({
 
     openTrack(key: string): void {
       show(key, null);
-      open();
+      openDetailPage();
     },
 
     openListed(ref: string): void {
       show('', findListed(ref) ?? null);
-      if (!listed) return;
+      if (!listedFlight) return;
       if (!current()!.verified) notify('航班資訊持續更新中，請稍後再設定行程提醒。');
-      open();
+      openDetailPage();
     },
 
     openHandoff(): void {
@@ -110,20 +111,20 @@ export function createOpenFlight({
         trackingSupported: isConfigured(flight.airport),
       });
       sceneAirport = isConfigured(scene) ? scene : '';
-      open();
+      openDetailPage();
     },
 
-    /** A newer board may know more of a listed flight. Two rows that fit equally well leave it as it is. */
-    takeSchedule(payload: SchedulePayload): void {
-      if (!listed || payload.airport !== listed.flight.airport) return;
-      const fetched = parseTaipeiTime(payload.fetched_at);
-      if (!(fetched >= (parseTaipeiTime(listed.fetched_at) || 0))) return;
-      const named = flightsOfBoard(payload);
-      const flight = named[matchFlightIndex(listed.flight, named)];
+    /** Updates the listed flight from a newer schedule, unless two rows match equally well. */
+    updateFromSchedule(payload: SchedulePayload): void {
+      if (!listedFlight || payload.airport !== listedFlight.flight.airport) return;
+      const fetchedAt = parseTaipeiTime(payload.fetched_at);
+      if (!(fetchedAt >= (parseTaipeiTime(listedFlight.fetched_at) || 0))) return;
+      const rows = flightsOfBoard(payload);
+      const flight = rows[matchFlightIndex(listedFlight.flight, rows)];
       if (!flight) return;
-      const { trackingSupported } = listed;
+      const { trackingSupported } = listedFlight;
       const verified = isServiceDateVerified(flight, payload);
-      listed = { flight, fetched_at: payload.fetched_at!, verified, trackingSupported };
+      listedFlight = { flight, fetched_at: payload.fetched_at!, verified, trackingSupported };
     },
 
     capture(): FlightDetailCapture | null {

@@ -1,4 +1,4 @@
-import type { RoutePreviewAnswer } from '../../../app/src/journeys/routes/road-responses';
+import type { RoutePreviewResponse } from '../../../app/src/journeys/routes/road-responses';
 import type {
   DocumentStamp,
   NativeTransportPage,
@@ -37,7 +37,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
       body: JSON.stringify({ mode: 'walking', origin: where.position, destination: target }),
     }).catch(() => undefined);
     if (!response?.ok || !target) return draw({ status: '找不到步行路線' });
-    const { distance_m: distance, duration_seconds: duration }: RoutePreviewAnswer = await response.json();
+    const { distance_m: distance, duration_seconds: duration }: RoutePreviewResponse = await response.json();
     emit({ kind: 'route-summary', summary: { mode: 'walking', distance, duration, target, computedAt: Date.now() } });
   }
 

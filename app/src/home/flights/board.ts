@@ -1,5 +1,5 @@
 import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { createBoards, scheduleFreshness, scheduleStatus } from '../../flights/boards';
+import { createBoardStore, scheduleFreshness, scheduleStatus } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
@@ -41,7 +41,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   const clockElement = document.getElementById('home-clock') as HTMLTimeElement;
   const draw = createFlightBoardView({ native });
 
-  const boards = createBoards({ limitMs: REQUEST_TIMEOUT_MS });
+  const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
   const records = new Map<string, AirportRecord>();
   let airport = native && codes.includes(select.value) ? select.value : codes[0]!;
   let kind: ScheduleKind = 'departure';
@@ -54,7 +54,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   const today = () => taipeiDate(pageNow());
 
   function render(): void {
-    const state = boards.of(airport);
+    const state = boards.stateOf(airport);
     draw({ airport, kind, state }, pageNow());
     refreshButton.disabled = Boolean(state?.loading);
   }
@@ -73,7 +73,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
 
   function isRefreshNeeded(): boolean {
     const { payloadDay, loadedAt } = getRecord(airport);
-    const state = boards.of(airport);
+    const state = boards.stateOf(airport);
     return (
       payloadDay !== today() ||
       !state ||

@@ -1,12 +1,12 @@
 import { taipeiDate } from '../../core/taipei-time';
 import { expectedTimeMs } from '../../flights/flight-day';
 import {
-  inClockOrder,
   isOfficialDisplaySchedule,
   nextFlights,
   type ScheduleKind,
   type SchedulePayload,
   type ScheduleRow,
+  sortByScheduledClock,
   uniqueServices,
 } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -23,5 +23,5 @@ export function currentHomeScheduleRows(
   const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
   const day = payload?.service_date || taipeiDate(now); // for times without a date, which never belong to the next day
   const next = nextFlights(rows, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
-  return isClockOnly(payload) ? inClockOrder(next) : next;
+  return isClockOnly(payload) ? sortByScheduledClock(next) : next;
 }

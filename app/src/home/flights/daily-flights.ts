@@ -1,7 +1,7 @@
 import { EXTERNAL_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
-import { createBoards } from '../../flights/boards';
+import { createBoardStore } from '../../flights/boards';
 import { serviceDate } from '../../flights/flight-day';
 import {
   boardRows,
@@ -56,7 +56,11 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   const kindButtons = [...page.querySelectorAll<HTMLElement>('[data-daily-kind]')];
 
   /** Boards of the current day in Taipei. */
-  const boards = createBoards({ limitMs: REQUEST_TIMEOUT_MS, check: assertUpToDate, isLateFailed: false });
+  const boards = createBoardStore({
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    assertAcceptable: assertUpToDate,
+    isStaleAfterTimeout: false,
+  });
   let day = '';
   let airport = '';
   let kind: ScheduleKind = 'departure';
@@ -87,7 +91,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   function render(): void {
     const now = pageNow();
     clearOnNewDay(now);
-    const state = boards.of(airport);
+    const state = boards.stateOf(airport);
     const board = summarizeBoard(state, {
       now,
       timeBasis: select.selectedOptions[0]?.dataset['timeBasis'],

@@ -1,5 +1,5 @@
 import { taipeiDate } from '../../core/taipei-time';
-import { createBoards, scheduleFreshness } from '../../flights/boards';
+import { createBoardStore, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
 import { deviceClock } from '../../runtime/page/device-clock';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
@@ -33,7 +33,7 @@ export function bindNationalFlightSearch(
   const draw = createFlightSearchView();
   const finder = createFlightFinder();
 
-  const boards = createBoards({ limitMs: REQUEST_TIMEOUT_MS });
+  const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
   let direction: SearchDirection = 'all';
   let query = '';
   /** Number of the current round. Earlier rounds are cancelled. */
@@ -52,7 +52,7 @@ export function bindNationalFlightSearch(
   function render(): void {
     const isActive = query !== '' && isMainView();
     const now = pageNow();
-    const found = isActive ? finder.find({ airports, getBoard: boards.of, query, direction, now }) : undefined;
+    const found = isActive ? finder.find({ airports, getBoard: boards.stateOf, query, direction, now }) : undefined;
     draw({
       found,
       subject: `${direction} ${query}`,
@@ -82,7 +82,7 @@ export function bindNationalFlightSearch(
 
   function finishRound(day: string): RefreshOutcome {
     const states = airports.map(({ icao }) => {
-      const state = boards.of(icao!);
+      const state = boards.stateOf(icao!);
       return scheduleFreshness(state?.payload, state?.failed);
     });
     const unavailable = states.filter((state) => state === 'unavailable').length;
@@ -113,7 +113,7 @@ export function bindNationalFlightSearch(
     boards.cancel();
   }
 
-  const hasFailures = () => airports.some(({ icao }) => boards.of(icao!)?.failed);
+  const hasFailures = () => airports.some(({ icao }) => boards.stateOf(icao!)?.failed);
 
   /** Starts a due round, or cancels the current one if the page must not send requests now. */
   function updateSearch({ retryFailed = false } = {}): void {

@@ -1,5 +1,5 @@
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
-import { loadInTurn } from '../../runtime/page/picture-turn';
+import { loadAfterVisiblePictures } from '../../runtime/page/picture-turn';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
@@ -215,7 +215,7 @@ export function bindAirportCards({
   if (picture) viewBoxObserver.observe(picture, { attributes: true, attributeFilter: ['viewBox'] });
   void document.fonts?.ready.then(scheduleUpdate);
   scheduleUpdate();
-  loadInTurn(() => {
+  loadAfterVisiblePictures(() => {
     mayLoadPhotos = !disposed;
     if (mayLoadPhotos && current) photos.select(current);
   }, 'map');

@@ -1,6 +1,6 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
-import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
+import { loadAfterVisiblePictures, waitForRetry } from '../../runtime/page/picture-turn';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type PaintedArea } from './painter';
@@ -188,8 +188,8 @@ export function bindHomeRelief(): void {
       console.warn('The pictures for the map canvas could not be loaded. Another attempt follows', cause);
       showVectorPictures();
       setReady(false);
-      void untilNextTry().then(loadPictures);
+      void waitForRetry().then(loadPictures);
     }
   }
-  loadInTurn(loadPictures, 'map');
+  loadAfterVisiblePictures(loadPictures, 'map');
 }

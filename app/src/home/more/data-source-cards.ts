@@ -1,10 +1,10 @@
 import {
+  APP_ORIGINS,
   DATA_PAGES,
   EXTERNAL_PAGES,
   OFFICIAL_PAGES,
   POSITION_SOURCES,
   REFERENCE_PAGES,
-  WEB_ORIGINS,
 } from '../../core/sources';
 import { transportGuideVerifiedAt } from '../../transport/guide/access-guide';
 
@@ -63,7 +63,7 @@ export const SOURCE_CARDS: readonly SourceCard[] = [
       exchange,
       { label: 'TDX 資料服務與 API', url: DATA_PAGES.transportApi },
       { label: 'OpenFlights · ODbL', url: DATA_PAGES.timeZones },
-      { label: '機場時區對應資料', url: `${WEB_ORIGINS.app}/static/data/airport-timezones.json` },
+      { label: '機場時區對應資料', url: `${APP_ORIGINS.app}/static/data/airport-timezones.json` },
       { label: '桃園機場班表', url: OFFICIAL_PAGES.RCTP },
       { label: '松山機場班表', url: OFFICIAL_PAGES.RCSS },
       { label: '高雄機場班表', url: OFFICIAL_PAGES.RCKH },

@@ -43,7 +43,7 @@ export function bindHomeEnvironment({
     document.getElementById('home-weather-locations')?.textContent || '{}',
   );
   const clockElement = document.getElementById('home-clock') as HTMLTimeElement | null;
-  let knownLeaps = deviceClock.leaps;
+  let knownLeaps = deviceClock.jumpCount;
   let airport = places[select.value] ? select.value : (Object.keys(places)[0] ?? select.value);
 
   function markOldWeather(): void {
@@ -99,8 +99,8 @@ export function bindHomeEnvironment({
   });
   const interval = createForegroundInterval(() => {
     tickEnvironment();
-    if (deviceClock.leaps === knownLeaps) return;
-    knownLeaps = deviceClock.leaps;
+    if (deviceClock.jumpCount === knownLeaps) return;
+    knownLeaps = deviceClock.jumpCount;
     void feed.refresh(); // the device's clock was changed or stood still, so the server's time is needed
   }, UPDATE_INTERVAL_MS);
   onVisibilityChange((seen) => seen && tickEnvironment(), signal);

@@ -1,4 +1,4 @@
-import { untilNextTry } from '../../runtime/page/picture-turn';
+import { waitForRetry } from '../../runtime/page/picture-turn';
 
 const OWN_IMAGE_PREFIX = '/static/'; // other pictures have replacements of their own
 /** Elements with changing pictures, such as one for day and one for night. */
@@ -43,7 +43,7 @@ export function replaceMissingPictures(page: Document = document): void {
     if (!failedUrl?.startsWith(OWN_IMAGE_PREFIX)) return;
     const replacement = replacementUrl(image!, failedUrl);
     if (replacement !== failedUrl) image!.src = replacement;
-    await untilNextTry();
+    await waitForRetry();
     if (image!.isConnected && image!.getAttribute('src') === replacement) image!.src = failedUrl;
   }
 

@@ -3,58 +3,59 @@ import { isPageVisible } from '../../runtime/page/page-visibility';
 const FADE = { duration: 120 };
 const SLIDE = { duration: 700, easing: 'cubic-bezier(.16,1,.3,1)' };
 
-/** Lets the picture of a flight's aircraft slide in once it can be drawn, and once for each flight. */
+/** Slides the picture of a flight's aircraft in when it has loaded, once for each flight. */
 export function createAircraftArtReveal() {
-  let identity = '';
-  let shown: HTMLElement | null = null;
-  let look = '';
-  let revealed = false;
-  let motion: Animation | undefined;
-  let turn = 0;
+  let currentFlight = '';
+  let shownElement: HTMLElement | null = null;
+  let shownStyle = '';
+  let isRevealed = false;
+  let animation: Animation | undefined;
+  let revealCount = 0;
 
   function cancel(): void {
-    turn += 1;
-    motion?.cancel();
-    motion = undefined;
+    revealCount += 1;
+    animation?.cancel();
+    animation = undefined;
   }
 
-  function startOver(next: string): void {
+  function reset(next: string): void {
     cancel();
-    identity = next;
-    shown = null;
-    revealed = false;
+    currentFlight = next;
+    shownElement = null;
+    isRevealed = false;
   }
 
   async function reveal(element: HTMLElement, picture: HTMLImageElement): Promise<void> {
-    const current = turn;
-    motion = element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' }); // holds it back; a redraw resets styles
+    const ownCount = revealCount;
+    // Hides the picture until it has loaded. An animation does this, because a redraw of the page would reset a style.
+    animation = element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' });
     const isDrawable = await picture.decode().then(
       () => true,
-      () => false, // then the browser shows what it has
+      () => false, // The picture cannot be decoded.
     );
-    if (current !== turn) return;
+    if (ownCount !== revealCount) return;
     cancel();
     if (!isDrawable || !element.isConnected) return;
-    revealed = true;
+    isRevealed = true;
     if (!isPageVisible()) return;
-    const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    motion = isCalm
+    const isMotionReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    animation = isMotionReduced
       ? element.animate({ opacity: [0, 1] }, FADE)
       : element.animate({ opacity: [0, 1], transform: ['translateX(24px)', 'none'] }, SLIDE);
   }
 
   return {
     set(element: HTMLElement | null, flight: string): void {
-      if (flight !== identity) startOver(flight);
+      if (flight !== currentFlight) reset(flight);
       const picture = element?.querySelector('img');
       const next = element ? `${element.style.cssText}|${picture?.src}` : '';
-      if (element === shown && next === look) return;
+      if (element === shownElement && next === shownStyle) return;
       cancel();
-      shown = element;
-      look = next;
-      if (element && picture && !revealed && typeof element.animate === 'function') void reveal(element, picture);
+      shownElement = element;
+      shownStyle = next;
+      if (element && picture && !isRevealed && typeof element.animate === 'function') void reveal(element, picture);
     },
-    /** The next flight slides in again, also when it is the same one. */
-    dispose: () => startOver(''),
+    /** Makes the next flight slide in, even if it is the same one. */
+    dispose: () => reset(''),
   };
 }

@@ -6,7 +6,10 @@ import { baggageGuideLinks, terminalDisplayName } from '../../flights/terminal-f
 import { factsMarkup } from '../journey-markup';
 import type { JourneyFlight } from '../journey-state';
 
-/** Where the bags of an arrival come out. Floor and place hold for the airport; the belt is this flight's. */
+/**
+ * Where the baggage of an arriving flight is delivered. Floor and location are facts about the airport, and the belt
+ * comes from the schedule.
+ */
 export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string, isRecent: boolean): string {
   const { airport, route_type: route } = flight;
   if (flightKind(flight) !== 'arrival' || isCargoFlight(flight) || !Object.hasOwn(baggageGuideLinks, airport))
@@ -22,9 +25,9 @@ export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string,
     (/^T?[12]$/.test(terminal) && guide.floor) ||
     (isInternational && guide.internationalFloor) ||
     '';
-  const place = cleanPlaceholder(flight.baggage_claim_location) || '抵達航廈的行李提領區';
+  const location = cleanPlaceholder(flight.baggage_claim_location) || '抵達航廈的行李提領區';
   const hasCustoms = isInternational || airport === 'RCTP';
-  const way = hasCustoms ? ' · 海關出口前' : route === 'domestic' ? ' · 請依國內線行李提領指標' : '';
+  const directions = hasCustoms ? ' · 海關出口前' : route === 'domestic' ? ' · 請依國內線行李提領指標' : '';
   const note = belt
     ? '轉盤依班表來源公布，可能調整；請留意現場看板。'
     : '航班資訊持續更新中，請依現場行李提領看板確認。';
@@ -36,7 +39,7 @@ export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string,
       ['抵達機場', airportName],
       ['抵達航廈', terminal && terminalDisplayName({ terminal })],
       ['樓層', floor],
-      ['位置', place + way],
+      ['位置', location + directions],
     ]),
     `<p class="app-setting-note">${note}${hasCustoms ? ' 完成證照查驗後，循行李提領指標前往。' : ''}</p>`,
     `<a class="app-flight-guide-link" href="${guide.url}" target="_blank" rel="noopener noreferrer">機場行李提領／位置導覽 ↗</a>`,

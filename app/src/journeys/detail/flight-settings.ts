@@ -5,7 +5,7 @@ import type { JourneyRole, JourneySetting, JourneyTrack } from '../journey-state
 
 export const ROLE_LABELS: Record<JourneyRole, string> = { self: '自己搭乘', pickup: '接送親友' };
 
-const LEADS_MIN = [0, 30, 60, 120, 180];
+const LEAD_TIMES_MIN = [0, 30, 60, 120, 180];
 
 export function leadTimeLabel(minutes: number): string {
   if (!minutes) return '不提醒';
@@ -18,12 +18,12 @@ const SETTINGS: Record<JourneySetting, Choices> = {
   role: { title: '追蹤用途', choices: Object.entries(ROLE_LABELS), note: '選擇此航班的行程用途。' },
   lead: {
     title: '表定時間前提醒',
-    choices: LEADS_MIN.map((minutes) => [String(minutes), leadTimeLabel(minutes)]),
+    choices: LEAD_TIMES_MIN.map((minutes) => [String(minutes), leadTimeLabel(minutes)]),
     note: '依表定時間提醒，航班改時則依預計時間；已過的提醒不補發，系統省電設定可能延後通知。',
   },
 };
 
-/** What the sheet offers for a trip's purpose or its reminder. */
+/** The choices for a trip's purpose or for its reminder. */
 export function flightSettingsMarkup(setting: JourneySetting, track: JourneyTrack, isSaving: boolean): string {
   const { title, choices, note } = SETTINGS[setting];
   const current = String(track[setting]);

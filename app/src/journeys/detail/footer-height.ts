@@ -1,9 +1,9 @@
 import { watchViewportResize } from '../../runtime/page/page-utilities';
 
-/** Tells the page's styles how much of it the actions at its lower edge cover. */
+/** Keeps the height of the page's footer in a CSS variable, so that the styles can leave space for it. */
 export function observeFlightFooterHeight(page: HTMLElement): { sync(): void; dispose(): void } {
   let footer: Element | null = null;
-  let unwatch = () => {};
+  let stopWatching = () => {};
 
   function measure(): void {
     const height = Math.ceil(footer?.getBoundingClientRect().height ?? 0);
@@ -11,15 +11,15 @@ export function observeFlightFooterHeight(page: HTMLElement): { sync(): void; di
   }
 
   return {
-    /** Call it after each redraw: the actions may be new ones. */
+    /** Must be called after each redraw, which may replace the footer. */
     sync(): void {
       const current = page.querySelector('.app-flight-page-actions');
       if (current === footer) return;
-      unwatch();
+      stopWatching();
       footer = current;
-      unwatch = footer ? watchViewportResize(footer, measure) : () => {};
+      stopWatching = footer ? watchViewportResize(footer, measure) : () => {};
       measure();
     },
-    dispose: () => unwatch(),
+    dispose: () => stopWatching(),
   };
 }

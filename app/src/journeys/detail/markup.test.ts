@@ -54,7 +54,7 @@ test.each<[string, Partial<JourneyFlight>, string, Record<string, string | undef
     NOW,
     { 樓層: undefined, 位置: '抵達航廈的行李提領區 · 請依國內線行李提領指標' },
   ],
-])('facts: %s', (_name, flight, fetched_at, expected) => {
+])('shows the facts: %s', (_name, flight, fetched_at, expected) => {
   const { facts } = open(flight, { fetched_at });
   expect(Object.fromEntries(Object.keys(expected).map((term) => [term, facts[term]]))).toEqual(expected);
 });
@@ -70,13 +70,13 @@ test.each<[string, Partial<JourneyFlight>, string | undefined]>([
   ['a late arrival', ARRIVAL, '預計 16:25 抵達'],
   ['no new time yet', { estimated: '2026-03-09T14:50:00+08:00' }, undefined],
   ['one that has left', { completed: true }, undefined],
-])('the head of a delayed flight tells its new time: %s', (_name, flight, expected) => {
+])('shows the new time of a rescheduled flight: %s', (_name, flight, expected) => {
   const scheduled = '2026-03-09T14:50:00+08:00';
   const { page } = open({ remark: '延誤DELAYED', scheduled, estimated: '2026-03-09T16:25:00+08:00', ...flight });
   expect(page.querySelector('.app-flight-new-time')?.textContent).toBe(expected);
 });
 
-test('a belt is told while the data are new; floor and place stay', () => {
+test('shows the baggage belt only while the data are recent, and always the floor and location', () => {
   const flight = { ...ARRIVAL, terminal: '1', baggage_claim: '5', baggage_claim_location: '東側' };
   const belt = (fetched_at: string) => {
     const { page, facts } = open(flight, { fetched_at });
@@ -92,13 +92,13 @@ test.each<[string, Partial<JourneyFlight>, Partial<JourneyFlightItem>, string, s
   ['an unconfirmed day', {}, { verified: false }, '加入我的行程', '航班資訊持續更新中，請稍後再設定行程提醒。'],
   ['no time', { date: undefined, scheduled: '' }, {}, '加入我的行程', '航班資訊持續更新中，請稍後再設定行程提醒。'],
   ['an airport without trips', {}, { trackingSupported: false }, '加入我的行程', '此機場尚未支援加入行程。'],
-])('the heart: %s', (_name, flight, item, label, refusal) => {
+])('shows the heart button: %s', (_name, flight, item, label, refusal) => {
   const { page, heart } = open(flight, item);
   expect([heart.title, heart.disabled]).toEqual([label, refusal !== undefined]);
   expect(page.querySelector(':scope > .app-setting-note')?.textContent).toBe(refusal);
 });
 
-test('cargo has a reminder and no purpose; an unknown airline and an airport without a map leave nothing behind', () => {
+test('offers a reminder but no purpose for cargo, and leaves out an unknown airline and a missing map', () => {
   const t = trackOf('k1', { lead: 120 });
   const rows = (flight: object) =>
     [...open(flight, { t }).page.querySelectorAll('.app-detail-setting-row')].map((row) => row.textContent);

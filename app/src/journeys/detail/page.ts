@@ -19,24 +19,24 @@ export type FlightDetailPageOptions = {
   config: AppConfig;
   navigation: HomeNavigation;
   view: JourneyView;
-  /** The section inside the sheet's dialog that `renderSettings` fills. */
+  /** The element inside the settings dialog that `renderSettings` fills. */
   settingsPanel: HTMLElement;
   isSettingsOpen(): boolean;
-  /** Also forgets what was to be changed. */
+  /** Closes the dialog and forgets which setting it was for. */
   closeSettings(): void;
 };
 
 export type FlightDetailPage = {
-  /** Redraws the page if it is open, and closes it when there is no flight to show. */
+  /** Redraws the page if it is open. Closes it if there is no flight to show. */
   render(): void;
-  /** Fills the sheet, or closes it when there is nothing to change. */
+  /** Fills the settings dialog, or closes it if there is nothing to set. */
   renderSettings(): void;
-  /** The page closed: the next flight slides in again, and no route is drawn any more. */
+  /** Called when the page has closed. The next flight's picture slides in again. */
   reset(): void;
   dispose(): void;
 };
 
-/** The page of one flight, and what its sheet offers when the flight is a trip. */
+/** Draws the page of one flight, and the settings dialog if the flight is one of the user's trips. */
 export function bindFlightDetailPage({
   config,
   navigation,
@@ -49,17 +49,17 @@ export function bindFlightDetailPage({
   const content = document.getElementById('app-flight-detail-content')!;
   const art = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
-  let shown = { listed: '', track: '' };
-  /** Stays the same when the flight becomes a trip, and when a trip's flight gets another time. */
+  let shownKeys = { listed: '', track: '' };
+  /** Identifies the flight. Does not change when the user adds the flight to the trips, or when its time changes. */
   let identity = '';
   let route: FlightRouteCard | undefined;
-  /** The choice with the focus, which it loses while it is being saved. */
-  let chosen = '';
+  /** Value of the focused choice. The choice loses the focus while it is being saved. */
+  let focusedChoice = '';
 
-  function identify({ flight, t }: JourneyFlightItem): boolean {
+  function updateIdentity({ flight, t }: JourneyFlightItem): boolean {
     const next = { listed: journeyFlightKey(flight, flight.airport), track: t?.key ?? '' };
-    const isSame = next.listed === shown.listed || (next.track !== '' && next.track === shown.track);
-    shown = next;
+    const isSame = next.listed === shownKeys.listed || (next.track !== '' && next.track === shownKeys.track);
+    shownKeys = next;
     if (!isSame) identity = next.listed;
     return isSame;
   }
@@ -83,10 +83,10 @@ export function bindFlightDetailPage({
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const isSame = identify(item);
+    const isSame = updateIdentity(item);
     if (!isSame || !fromFlights) closeRoute();
-    const drawnSlot = route ? content.querySelector(ROUTE_SLOT) : null;
-    drawnSlot?.remove(); // patching would empty it
+    const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
+    existingSlot?.remove(); // Patching the content would empty the slot with the route map.
     morphHTML(
       content,
       flightDetailMarkup(item, {
@@ -97,7 +97,7 @@ export function bindFlightDetailPage({
       }),
     );
     const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
-    if (drawnSlot) slot?.replaceWith(drawnSlot);
+    if (existingSlot) slot?.replaceWith(existingSlot);
     if (route) route.setFlight(flight, { verified, fetchedAt: fetched_at });
     else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt: fetched_at, config });
 
@@ -117,18 +117,19 @@ export function bindFlightDetailPage({
       closeSettings();
       return;
     }
-    chosen = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? chosen;
-    const draw = saving ? morphHTML : drawControls; // the choice stands where the user put it until it has failed
+    focusedChoice = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? focusedChoice;
+    // While saving, keeps the choice that the user made. Otherwise resets the choices to the saved value.
+    const draw = saving ? morphHTML : drawControls;
     draw(settingsPanel, flightSettingsMarkup(setting, track, saving));
-    if (saving || !chosen) return;
-    settingsPanel.querySelector<HTMLElement>(`input[value="${chosen}"]`)?.focus({ preventScroll: true });
-    chosen = '';
+    if (saving || !focusedChoice) return;
+    settingsPanel.querySelector<HTMLElement>(`input[value="${focusedChoice}"]`)?.focus({ preventScroll: true });
+    focusedChoice = '';
   }
 
   function reset(): void {
     art.dispose();
     closeRoute();
-    shown = { listed: '', track: '' };
+    shownKeys = { listed: '', track: '' };
   }
 
   return {

@@ -1,7 +1,7 @@
 import { createSheetDialog } from '../../runtime/sheets/sheet-dialog';
 import type { JourneySetting } from '../journey-state';
 
-/** The sheet in which a trip gets its purpose or its reminder. The detail page fills it. */
+/** The dialog for a trip's purpose or reminder. The detail page fills it. */
 export function createSettingsSheet() {
   const dialog = document.createElement('dialog');
   dialog.id = 'app-flight-settings-dialog';
@@ -11,7 +11,7 @@ export function createSettingsSheet() {
   const panel = document.createElement('section');
   panel.className = 'app-dropdown-panel';
   dialog.append(panel);
-  const motion = createSheetDialog(dialog, panel);
+  const sheetDialog = createSheetDialog(dialog, panel);
   document.body.append(dialog);
 
   let setting: JourneySetting | null = null;
@@ -26,7 +26,7 @@ export function createSettingsSheet() {
 
   return {
     panel,
-    /** A choice is being saved: no other one can be made. */
+    /** Whether a choice is being saved. Meanwhile no other one can be made. */
     saving: false,
     get setting() {
       return setting;
@@ -34,9 +34,9 @@ export function createSettingsSheet() {
     get isOpen() {
       return dialog.open;
     },
-    /** `fill` may find that there is nothing to change, and close the sheet again. */
-    open(wanted: JourneySetting, fill: () => void): void {
-      setting = wanted;
+    /** Opens the dialog, unless `fill` calls `close` because there is nothing to set. */
+    open(newSetting: JourneySetting, fill: () => void): void {
+      setting = newSetting;
       fill();
       if (setting) dialog.showModal();
     },
@@ -44,7 +44,7 @@ export function createSettingsSheet() {
       if (dialog.open) dialog.close();
       else setting = null;
     },
-    dispose: () => motion.dispose(),
+    dispose: () => sheetDialog.dispose(),
   };
 }
 

@@ -36,20 +36,21 @@ function start() {
   return { runtime, summary, fetch, plugin, notify, transportGuidance };
 }
 
-test('every event is monitored; the walking route is fetched once for a revision, and dropped with it', async () => {
+test('sends each event to the native app, and requests the walking route once per revision', async () => {
   const { runtime, summary, fetch, plugin } = start();
   tell('airport-guidance-change');
   await new Promise((done) => document.addEventListener('airport-guidance-road-route', done, { once: true }));
   tell('airport-guidance-location');
   const withRoute = { owner: 'a@b.tw', active: true, walkingRoute: { mode: 'walking' } };
   expect(plugin.guidanceMonitoring.mock.calls.flat()).toMatchObject([{ walkingRoute: null }, withRoute, withRoute]);
-  expect([runtime.guidanceWalkingRoute?.key, fetch.mock.calls.length]).toEqual(['k', 2]); // with the capabilities
+  // Including the request for the capabilities.
+  expect([runtime.guidanceWalkingRoute?.key, fetch.mock.calls.length]).toEqual(['k', 2]);
   summary.trackingRevision = 1;
   tell('airport-guidance-change');
   expect(runtime.guidanceWalkingRoute).toBeNull();
 });
 
-test('a return asks once for progress, and a native notice shows only beside the guidance', async () => {
+test('requests progress once when the page becomes visible, and shows native notices outside the guidance', async () => {
   const { summary, plugin, notify, transportGuidance } = start();
   summary.trackingApproved = false;
   setPageVisible(false);
@@ -65,7 +66,7 @@ test('a return asks once for progress, and a native notice shows only beside the
   expect(notify.mock.calls).toEqual([['page hidden']]);
 });
 
-test('beside a phone whose clock is slow, the native side goes by its time and the page by that of the server', async () => {
+test("converts times between the server's clock and that of a slow phone", async () => {
   const { runtime, summary, plugin, transportGuidance } = start();
   pageClock.syncTo(Date.now() / 1000 + 600);
   const isNow = (time: number | undefined, now: number) => Math.abs(time! - now) < 60_000;

@@ -9,7 +9,7 @@ import type { RoutePreview } from '../routes/road-responses';
 import type { GuidanceNotice, TransferReminderNotice } from './notices';
 import type { BoardingReminder, GuidanceSummary, LaterRide, NativeGuidanceProgress, WalkTarget } from './summary';
 
-/** What the native side is to watch for while the page is away. */
+/** What the native app should watch while the page is in the background. */
 export type GuidanceMonitoringRequest = {
   owner: string;
   active: boolean;
@@ -26,10 +26,10 @@ export type GuidanceMonitoringRequest = {
 
 type Delivery<Notice> = Partial<Notice> & { cancel: boolean; owner: string };
 
-/** The guidance half of the trips plugin. */
+/** The methods of the trips plugin that are for guidance. */
 export type GuidancePlugin = PluginEvents<{ guidanceNotice: GuidanceNotice }> & {
   guidanceMonitoring(request: GuidanceMonitoringRequest | { owner: string; active: false }): Promise<unknown>;
-  /** Without a key when nothing happened while the page was away. */
+  /** Returns an object without a key if nothing happened in the background. */
   guidanceProgress(request: { owner: string }): Promise<Partial<NativeGuidanceProgress> | undefined>;
   transferReminder(request: Delivery<TransferReminderNotice>): Promise<unknown>;
   guidanceNotice(request: Delivery<GuidanceNotice>): Promise<unknown>;
@@ -37,19 +37,21 @@ export type GuidancePlugin = PluginEvents<{ guidanceNotice: GuidanceNotice }> & 
 
 export type GuidanceBridgeOptions = {
   plugin: GuidancePlugin;
-  /** Shows a line over the page. */
+  /** Shows a message over the page. */
   notify(text: string): void;
 };
 
-/** The native side knows the guest as the empty owner. */
+/** The native app identifies the guest by an empty owner. */
 function nativeOwner(): string {
   const owner = currentRuntime()?.guidanceOwner ?? '';
   return owner === 'guest' ? '' : owner;
 }
 
-const report = (cause: unknown) => console.warn('The native side does not follow the guidance', cause);
+const logFailure = (cause: unknown) => console.warn('The native side does not follow the guidance', cause);
 
-function requestOf(summary: GuidanceSummary | null | undefined): Omit<GuidanceMonitoringRequest, 'walkingRoute'> {
+function createMonitoringRequest(
+  summary: GuidanceSummary | null | undefined,
+): Omit<GuidanceMonitoringRequest, 'walkingRoute'> {
   const key = summary?.noticeKey ?? '';
   const boarding = summary?.boardingTarget;
   return {
@@ -66,51 +68,54 @@ function requestOf(summary: GuidanceSummary | null | undefined): Omit<GuidanceMo
   };
 }
 
-/** Carries the running guidance to the native side, which goes on with it in the background, and its findings back. */
+/**
+ * Passes the current guidance to the native app, which continues it in the background, and takes over the progress that
+ * it reports.
+ */
 export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions): { dispose(): void } {
   const runtime = currentRuntime();
-  const walks = createWalkingManeuverClient(appFetch);
+  const walkClient = createWalkingManeuverClient(appFetch);
   const listeners = new AbortController();
   const { signal } = listeners;
   let walkSignature = '';
   let walkingRoute: RoutePreview | null = null;
-  let polling = false;
+  let isPolling = false;
 
-  function keepRoute(key: string, route: RoutePreview | null): void {
+  function setWalkingRoute(key: string, route: RoutePreview | null): void {
     walkingRoute = route;
     if (runtime) runtime.guidanceWalkingRoute = route && { key, route };
   }
 
   function syncGuidanceMonitoring(): void {
     if (signal.aborted) return;
-    const request = requestOf(runtime?.transportGuidance?.summary);
+    const request = createMonitoringRequest(runtime?.transportGuidance?.summary);
     const { owner, active, key, revision, walk } = request;
     const signature = JSON.stringify([owner, active, key, revision, walk]);
     if (signature !== walkSignature) {
       walkSignature = signature;
-      keepRoute(key, null);
+      setWalkingRoute(key, null);
     }
     if (active && walk && !walkingRoute)
-      void walks.get(walk, revision).then((route) => {
+      void walkClient.get(walk, revision).then((route) => {
         if (!route || walkingRoute || signature !== walkSignature) return;
-        keepRoute(key, route);
+        setWalkingRoute(key, route);
         document.dispatchEvent(new Event('airport-guidance-road-route'));
         syncGuidanceMonitoring();
       });
-    plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(report);
+    plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(logFailure);
   }
 
   async function pollGuidanceProgress(): Promise<void> {
-    if (polling || !isPageVisible() || !runtime?.transportGuidance?.summary) return;
-    polling = true;
+    if (isPolling || !isPageVisible() || !runtime?.transportGuidance?.summary) return;
+    isPolling = true;
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
       const at = Number(progress?.at) + aheadOfDeviceMs();
       if (progress?.key) runtime.transportGuidance.adoptNativeProgress({ ...(progress as NativeGuidanceProgress), at });
     } catch (cause) {
-      report(cause);
+      logFailure(cause);
     }
-    polling = false;
+    isPolling = false;
     syncGuidanceMonitoring();
   }
 
@@ -119,33 +124,35 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     syncGuidanceMonitoring();
   }
 
-  const delivery = <Notice>(notice: Notice | null | undefined) =>
+  const createDelivery = <Notice>(notice: Notice | null | undefined) =>
     ({ ...notice, cancel: !notice, owner: nativeOwner() }) as Delivery<Notice>;
-  const members = {
+  const runtimeMethods = {
     notifyTransferReminder: (notice?: TransferReminderNotice | null) =>
-      void plugin.transferReminder(delivery(notice && { ...notice, at: notice.at - aheadOfDeviceMs() })).catch(report),
+      void plugin
+        .transferReminder(createDelivery(notice && { ...notice, at: notice.at - aheadOfDeviceMs() }))
+        .catch(logFailure),
     notifyGuidanceNotice: (notice?: GuidanceNotice | null) =>
-      void plugin.guidanceNotice(delivery(notice)).catch(report),
+      void plugin.guidanceNotice(createDelivery(notice)).catch(logFailure),
   };
-  if (runtime) Object.assign(runtime, members);
+  if (runtime) Object.assign(runtime, runtimeMethods);
 
   for (const name of ['airport-guidance-change', 'airport-guidance-location'])
     document.addEventListener(name, syncGuidanceMonitoring, { signal });
   onVisibilityChange(onVisibility, signal);
-  const listening = plugin.addListener('guidanceNotice', (notice) => {
+  const noticeListener = plugin.addListener('guidanceNotice', (notice) => {
     document.dispatchEvent(new CustomEvent('airport-guidance-notice', { detail: notice }));
     if (!document.querySelector('[data-transport-guidance="true"]:not([hidden])')) notify(notice.body);
   });
-  listening.catch(report);
+  noticeListener.catch(logFailure);
 
   return {
     dispose(): void {
-      walks.dispose();
+      walkClient.dispose();
       listeners.abort();
-      listening.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
-      plugin.guidanceMonitoring({ owner: nativeOwner(), active: false }).catch(report);
+      noticeListener.then((handle) => handle.remove()).catch(() => undefined); // The listener was never added.
+      plugin.guidanceMonitoring({ owner: nativeOwner(), active: false }).catch(logFailure);
       for (const name of ['notifyTransferReminder', 'notifyGuidanceNotice'] as const)
-        if (runtime?.[name] === members[name]) delete runtime[name];
+        if (runtime?.[name] === runtimeMethods[name]) delete runtime[name];
     },
   };
 }

@@ -10,7 +10,7 @@ function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary
   return phase === 'waiting' ? '上車站' : phase === 'transfer' ? '轉乘前往' : '前往';
 }
 
-/** The card that leads back to a guidance in progress; empty without one. */
+/** The card that opens the current guidance. Empty if there is none. */
 export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGuidance?.summary): string {
   if (!summary || summary.phase === 'complete') return '';
   const { label, paused, transportSystem: system } = summary;
@@ -20,14 +20,14 @@ export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGu
   const target =
     (summary.phase === 'riding' && summary.nextStation) || summary.targetName || destination || origin || '查看行程';
   const caption = captionOf(summary);
-  const spoken = ['進行中的交通', system?.name, `${caption} ${target}`, label, '開啟乘車引導']
+  const accessibleLabel = ['進行中的交通', system?.name, `${caption} ${target}`, label, '開啟乘車引導']
     .filter(Boolean)
     .join('，');
   const badge = system
     ? `<span class="app-guidance-resume-system">${transitMarkMarkup(system)}${escapeHtml(system.shortName)}</span>`
     : '';
   return (
-    `<button type="button" class="app-transport-card app-guidance-resume" data-guidance-resume aria-label="${escapeHtml(spoken)}">` +
+    `<button type="button" class="app-transport-card app-guidance-resume" data-guidance-resume aria-label="${escapeHtml(accessibleLabel)}">` +
     `<span class="app-guidance-resume-header">進行中的交通<span class="app-guidance-resume-status">${badge}${escapeHtml(label)}${paused ? ' · 保留上次進度' : ''}</span></span>` +
     `<span class="app-guidance-resume-main"><small>${caption}</small><strong>${escapeHtml(target)}</strong><span class="app-guidance-resume-arrow" aria-hidden="true">›</span></span>` +
     `${route && route !== target ? `<span class="app-guidance-resume-route">${escapeHtml(route)}</span>` : ''}</button>`

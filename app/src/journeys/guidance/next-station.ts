@@ -4,14 +4,17 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { type NetworkLeg, type NetworkSegment, networkSegmentForLeg } from '../transit/offline-network';
 import { isGuidanceFix, progressThresholds } from './progress-detector';
 
-const LAPSES_AFTER_S = 300; // past the scheduled end of the ride
-const CLOCK_SLACK_MS = 1000;
-const AT_STATION = { metres: 100, ms: 5000 };
-/** A train has turned once it is back by so much of the way between two stations. */
-const TURNED = 0.2;
+const MAX_OVERTIME_S = 300; // The estimate ends this long after the scheduled end of the ride.
+const CLOCK_TOLERANCE_MS = 1000;
+const MIN_STATION_STAY = { metres: 100, ms: 5000 };
+/**
+ * A train counts as having turned back when it is this far behind its farthest position, as a share of the distance
+ * between two stations.
+ */
+const MIN_TURN_BACK = 0.2;
 
 export type NextStationView = {
-  /** The stop reached last. */
+  /** Index of the last stop that was reached. */
   index: number;
   nextIndex: number;
   nextId: string;
@@ -19,37 +22,44 @@ export type NextStationView = {
   remaining: number;
   atEnd: boolean;
   estimated: true;
-  /** The estimate has lapsed, and this is its last word. */
+  /** Whether the estimate has ended, so that this is its last result. */
   stale: boolean;
   basis: string;
 };
 
 export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
 
-/** At the time `at` the train had left the stop `index` behind by `fraction` of the run to the next. */
-type Anchor = { key: string; at: number; index: number; fraction: number; isBack?: boolean };
+/**
+ * The last known position of the train: at the time `at`, it had covered `fraction` of the way from the stop `index` to
+ * the next one.
+ */
+type TrainPosition = { key: string; at: number; index: number; fraction: number; isReturning?: boolean };
 type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
-/** Seconds from stop to stop, from the anchor on. */
-const costsFrom = (
+/** Seconds from stop to stop, starting at the given position. */
+const secondsPerStop = (
   { edges, pace }: NetworkSegment,
-  { index, fraction }: Pick<Anchor, 'index' | 'fraction'>,
+  { index, fraction }: Pick<TrainPosition, 'index' | 'fraction'>,
 ): number[] =>
   edges
     .slice(index)
     .map(({ run, dwell }, step) => pace * (step === 0 && fraction > 0 ? run * (1 - fraction) : run + dwell));
 
-/** Seconds until the train stands at the last stop but one. */
-export const secondsToLastChance = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
-  sum(costsFrom(segment, from).slice(0, -1));
+/** Seconds until the train reaches the stop before the last one. */
+export const secondsToSecondLastStop = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
+  sum(secondsPerStop(segment, from).slice(0, -1));
 
-function viewAt({ stops, reverseReference }: NetworkSegment, index: number, isBack = false): NextStationView {
+function describeNextStop(
+  { stops, reverseReference }: NetworkSegment,
+  index: number,
+  isReturning = false,
+): NextStationView {
   const lastIndex = stops.length - 1;
-  const nextIndex = isBack ? Math.max(0, index - 1) : Math.min(index + 1, lastIndex);
+  const nextIndex = isReturning ? Math.max(0, index - 1) : Math.min(index + 1, lastIndex);
   const atEnd = nextIndex === index && index === lastIndex;
-  const running = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
+  const runningBasis = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
     index,
     nextIndex,
@@ -59,118 +69,125 @@ function viewAt({ stops, reverseReference }: NetworkSegment, index: number, isBa
     atEnd,
     estimated: true,
     stale: false,
-    basis: atEnd ? '推估已到本段目的站，請確認下車。' : running,
+    basis: atEnd ? '推估已到本段目的站，請確認下車。' : runningBasis,
   };
 }
 
-/** Which station comes next when no position says so: by the run and dwell times since the last certain place. */
+/**
+ * Estimates the next station while there are no positions, from the running and dwell times since the last known
+ * position.
+ */
 export function createNextStationEstimator() {
-  let anchored: Anchor | undefined;
-  /** How far positions have shown it in its present direction, in stops. */
+  let lastPosition: TrainPosition | undefined;
+  /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
-  /** The stop at which the latest fixes lay, and their times. */
+  /** The stop where the latest fixes were, with the time of the first and last of them. */
   let candidate: { index: number; first: number; latest: number } | undefined;
 
   function clear(): void {
-    anchored = undefined;
+    lastPosition = undefined;
     lastView = undefined;
     candidate = undefined;
     farthest = undefined;
   }
 
-  function anchoredSegment(leg: Leg, now: number): NetworkSegment | null {
+  function currentSegment(leg: Leg, now: number): NetworkSegment | null {
     const segment = networkSegmentForLeg(leg, now);
-    return segment?.key === anchored?.key ? segment : null;
+    return segment?.key === lastPosition?.key ? segment : null;
   }
 
-  function anchor(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
+  function setTrainPosition(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
     clear();
     const segment = networkSegmentForLeg(leg, now);
     if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
-    anchored = { key: segment.key, at: now, index, fraction };
+    lastPosition = { key: segment.key, at: now, index, fraction };
     return true;
   }
 
   function view(leg: Leg, now = pageNow()): NextStationView | null {
-    const segment = anchoredSegment(leg, now);
-    if (!segment || !anchored) return null;
-    const scheduledS = sum(costsFrom(segment, { index: anchored.index, fraction: 0 }));
-    const sinceMs = now - anchored.at;
-    if (sinceMs < -CLOCK_SLACK_MS || sinceMs > (scheduledS + LAPSES_AFTER_S) * 1000)
+    const segment = currentSegment(leg, now);
+    if (!segment || !lastPosition) return null;
+    const scheduledS = sum(secondsPerStop(segment, { index: lastPosition.index, fraction: 0 }));
+    const sinceMs = now - lastPosition.at;
+    if (sinceMs < -CLOCK_TOLERANCE_MS || sinceMs > (scheduledS + MAX_OVERTIME_S) * 1000)
       return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
 
-    let { index } = anchored;
-    if (anchored.isBack) {
-      lastView = viewAt(segment, Math.ceil(index + anchored.fraction), true);
+    let { index } = lastPosition;
+    if (lastPosition.isReturning) {
+      lastView = describeNextStop(segment, Math.ceil(index + lastPosition.fraction), true);
       return lastView;
     }
     let elapsedS = Math.max(0, sinceMs) / 1000;
-    for (const cost of costsFrom(segment, anchored)) {
-      if (elapsedS < cost) break;
-      elapsedS -= cost;
+    for (const seconds of secondsPerStop(segment, lastPosition)) {
+      if (elapsedS < seconds) break;
+      elapsedS -= seconds;
       index += 1;
     }
-    lastView = viewAt(segment, index);
+    lastView = describeNextStop(segment, index);
     return lastView;
   }
 
-  /** Some seconds at one station anchor the estimate there. Says whether this fix did. */
+  /** Sets the train's position to a station after some seconds of fixes there. Returns whether it did. */
   function observePosition(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
-    const segment = anchoredSegment(leg, now);
-    const near = (segment && isGuidanceFix(fix, now) ? segment.stops : []).flatMap((stop, index) =>
-      haversineMeters(stop, fix.coords) + fix.coords.accuracy <= AT_STATION.metres ? index : [],
+    const segment = currentSegment(leg, now);
+    const nearbyStops = (segment && isGuidanceFix(fix, now) ? segment.stops : []).flatMap((stop, index) =>
+      haversineMeters(stop, fix.coords) + fix.coords.accuracy <= MIN_STATION_STAY.metres ? index : [],
     );
-    if (!segment || near.length !== 1) {
+    if (!segment || nearbyStops.length !== 1) {
       candidate = undefined;
       return false;
     }
-    const [index, time] = [near[0]!, fix.timestamp];
+    const [index, time] = [nearbyStops[0]!, fix.timestamp];
     if (candidate?.index !== index || time - candidate.latest > progressThresholds.gap) {
       candidate = { index, first: time, latest: time };
       return false;
     }
     if (time <= candidate.latest) return false;
     candidate.latest = time;
-    if (time - candidate.first < AT_STATION.ms) return false;
-    anchored = { ...anchored!, at: time, index, fraction: 0 };
+    if (time - candidate.first < MIN_STATION_STAY.ms) return false;
+    lastPosition = { ...lastPosition!, at: time, index, fraction: 0 };
     lastView = undefined;
     return true;
   }
 
-  /** Between two stations the position tells how far the train is, and where it goes: by the clock, a late one is far ahead. */
+  /**
+   * Updates the train's position between two stations, and detects when the train turns back. By the timetable alone,
+   * the estimate for a delayed train would be too far ahead.
+   */
   function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
-    const segment = anchoredSegment(leg, now);
-    if (!segment || !anchored || !isGuidanceFix(fix, now)) return;
+    const segment = currentSegment(leg, now);
+    if (!segment || !lastPosition || !isGuidanceFix(fix, now)) return;
     const { stops } = segment;
     const metres = stops.map((stop) => haversineMeters(stop, fix.coords));
-    let { index, fraction, isBack = false } = anchored;
-    let min = Number.POSITIVE_INFINITY;
-    for (let hop = 0; hop < stops.length - 1; hop += 1) {
-      const [behind, ahead] = [metres[hop]!, metres[hop + 1]!];
-      const detour = (behind + ahead) / haversineMeters(stops[hop]!, stops[hop + 1]!);
-      const misfit = hop < anchored.index ? detour * (1 + TURNED) : detour; // at a station it has rather gone on
-      if (misfit >= min) continue;
-      min = misfit;
-      index = hop;
-      fraction = behind / (behind + ahead);
+    let { index, fraction, isReturning = false } = lastPosition;
+    let minPenalty = Number.POSITIVE_INFINITY;
+    for (let segmentIndex = 0; segmentIndex < stops.length - 1; segmentIndex += 1) {
+      const [toPreviousStop, toNextStop] = [metres[segmentIndex]!, metres[segmentIndex + 1]!];
+      const detour = (toPreviousStop + toNextStop) / haversineMeters(stops[segmentIndex]!, stops[segmentIndex + 1]!);
+      // Near a station two segments fit equally well. The train has more probably continued.
+      const penalty = segmentIndex < lastPosition.index ? detour * (1 + MIN_TURN_BACK) : detour;
+      if (penalty >= minPenalty) continue;
+      minPenalty = penalty;
+      index = segmentIndex;
+      fraction = toPreviousStop / (toPreviousStop + toNextStop);
     }
-    const reached = index + fraction;
-    farthest ??= reached;
-    if (isBack ? reached > farthest + TURNED : reached < farthest - TURNED) {
-      isBack = !isBack;
-      farthest = reached;
-    } else farthest = isBack ? Math.min(farthest, reached) : Math.max(farthest, reached);
-    anchored = { key: segment.key, at: fix.timestamp, index, fraction, isBack };
+    const position = index + fraction;
+    farthest ??= position;
+    if (isReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK) {
+      isReturning = !isReturning;
+      farthest = position;
+    } else farthest = isReturning ? Math.min(farthest, position) : Math.max(farthest, position);
+    lastPosition = { key: segment.key, at: fix.timestamp, index, fraction, isReturning };
   }
 
-  /** When the train will be at the stop before the one at which the traveller gets off. */
+  /** Returns when the train will be at the stop before the one where the passenger gets off. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
-    const [segment, shown] = [anchoredSegment(leg, now), view(leg, now)];
-    if (!segment || !anchored || anchored.isBack || !shown || shown.stale || shown.atEnd) return null;
-    const at = anchored.at + secondsToLastChance(segment, anchored) * 1000;
+    const [segment, shown] = [currentSegment(leg, now), view(leg, now)];
+    if (!segment || !lastPosition || lastPosition.isReturning || !shown || shown.stale || shown.atEnd) return null;
+    const at = lastPosition.at + secondsToSecondLastStop(segment, lastPosition) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
   }
 
-  return { anchor, view, observePosition, followPosition, transferReminderAt, clear };
+  return { anchor: setTrainPosition, view, observePosition, followPosition, transferReminderAt, clear };
 }

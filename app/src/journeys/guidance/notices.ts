@@ -3,20 +3,20 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { WalkPurpose } from './summary';
 
-/** What must reach a traveller who has put the phone away. The native side shows it. */
+/** Notifications for travellers who have put their phone away. The native app shows them. */
 
-const REMINDER_STEP_MS = 3000; // a time that moves within one step is not worth a new message
-const WEAK = { afterMs: 15_000, cooldownMs: 300_000 };
+const REMINDER_STEP_MS = 3000; // A reminder is sent again only if its time moves by about this much.
+const WEAK_SIGNAL = { afterMs: 15_000, cooldownMs: 300_000 };
 
 export type NoticeText = { title: string; body: string };
 
-/** `at` is epoch ms. */
+/** `at` is in Unix milliseconds. */
 export type Reminder = {
   key: string;
   station: string;
   at: number;
   estimated: boolean;
-  /** What to change to. */
+  /** The line or vehicle to change to. */
   nextService?: string;
   stale?: boolean;
   atEnd?: boolean;
@@ -27,14 +27,14 @@ export type DueReminder = Reminder & { text: string };
 export type GuidanceNoticeKind = WalkPurpose | 'overshot' | 'location-weak' | 'route-updated' | 'route-update-failed';
 export type GuidanceNotice = NoticeText & { id: string; kind: GuidanceNoticeKind };
 
-/** None withdraws what is pending. */
-export type Sink<Notice> = (notice: Notice | null) => unknown;
-export type NoticeSinks = {
-  onTransferReminder?: Sink<TransferReminderNotice>;
-  onGuidanceNotice?: Sink<GuidanceNotice>;
+/** Receives a notice, or null to withdraw the pending one. */
+export type NoticeHandler<Notice> = (notice: Notice | null) => unknown;
+export type NoticeHandlers = {
+  onTransferReminder?: NoticeHandler<TransferReminderNotice>;
+  onGuidanceNotice?: NoticeHandler<GuidanceNotice>;
 };
 
-/** The words that both guidances and the native monitor have in common. */
+/** Texts that the rail guidance, the mixed guidance and the native app share. */
 export const noticeTexts = {
   nearStation: (name: string | undefined): NoticeText => ({
     title: '已接近上車站',
@@ -51,18 +51,18 @@ export const noticeTexts = {
   }),
 };
 
-const getReady = ({ estimated, station }: Reminder): string =>
+const prepareToAlightText = ({ estimated, station }: Reminder): string =>
   `${estimated ? '推估' : ''}下一站 ${station}，請準備下車`;
 
 export function reminderNoticeOf(reminder: Reminder): TransferReminderNotice {
-  const change = reminder.nextService ? `，轉乘 ${reminder.nextService}` : '轉乘';
-  return { ...reminder, title: '準備下車轉乘', body: `${getReady(reminder)}${change}。` };
+  const transferText = reminder.nextService ? `，轉乘 ${reminder.nextService}` : '轉乘';
+  return { ...reminder, title: '準備下車轉乘', body: `${prepareToAlightText(reminder)}${transferText}。` };
 }
 
-/** Nobody waits for a sink, and one that fails does not stop the guidance. */
-async function send<Notice>(sink: Sink<Notice>, notice: Notice | null): Promise<void> {
+/** Passes a notice on without waiting. A failure is logged and does not stop the guidance. */
+async function deliverNotice<Notice>(handler: NoticeHandler<Notice>, notice: Notice | null): Promise<void> {
   try {
-    await sink(notice);
+    await handler(notice);
   } catch (cause) {
     console.warn('A notice of the guidance was not delivered', cause);
   }
@@ -70,21 +70,21 @@ async function send<Notice>(sink: Sink<Notice>, notice: Notice | null): Promise<
 
 export type TransferReminder = ReturnType<typeof createTransferReminder>;
 
-/** Keeps the native reminder at the estimated time until that has come. */
+/** Keeps the native reminder up to date until the estimated time has come. */
 export function createTransferReminder(
-  sink: Sink<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
+  handler: NoticeHandler<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
 ) {
-  const cameDue = new Set<string>();
+  const dueKeys = new Set<string>();
   let current: Reminder | null = null;
   let sent = '';
 
   function clear(): void {
-    if (sent) void send(sink, null);
+    if (sent) void deliverNotice(handler, null);
     current = null;
     sent = '';
   }
 
-  /** The reminder for the card, once it is due. */
+  /** Returns the reminder for the card if it is due. */
   function update(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
     const isUsable = typeof reminder?.key === 'string' && reminder.station && isFiniteNumber(reminder.at);
     if (!isUsable || reminder.stale || reminder.atEnd) {
@@ -94,13 +94,13 @@ export function createTransferReminder(
     current = reminder;
     const { key, station, nextService, at, estimated } = reminder;
     const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
-    if (!cameDue.has(key) && signature !== sent) {
+    if (!dueKeys.has(key) && signature !== sent) {
       sent = signature;
-      void send(sink, reminderNoticeOf(reminder));
+      void deliverNotice(handler, reminderNoticeOf(reminder));
     }
     if (at > now) return null;
-    cameDue.add(key);
-    return { ...reminder, text: `${getReady(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };
+    dueKeys.add(key);
+    return { ...reminder, text: `${prepareToAlightText(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };
   }
 
   return {
@@ -108,7 +108,7 @@ export function createTransferReminder(
     clear,
     reset(): void {
       clear();
-      cameDue.clear();
+      dueKeys.clear();
     },
     get current() {
       return current;
@@ -118,13 +118,13 @@ export function createTransferReminder(
 
 export type GuidanceNotices = ReturnType<typeof createGuidanceNotices>;
 
-/** Sends each notice once. */
+/** Sends each notice only once. */
 export function createGuidanceNotices(
-  sink: Sink<GuidanceNotice> = (notice) => currentRuntime()?.notifyGuidanceNotice?.(notice),
+  handler: NoticeHandler<GuidanceNotice> = (notice) => currentRuntime()?.notifyGuidanceNotice?.(notice),
 ) {
   const sent = new Set<string>();
   const lastOfKind = new Map<GuidanceNoticeKind, number>();
-  let weakSpell: { key: string; since: number } | undefined;
+  let weakPeriod: { key: string; since: number } | undefined;
 
   function emit(
     kind: GuidanceNoticeKind,
@@ -136,27 +136,27 @@ export function createGuidanceNotices(
     if (sent.has(id) || now - (lastOfKind.get(kind) ?? -Infinity) < cooldown) return false;
     sent.add(id);
     lastOfKind.set(kind, now);
-    void send(sink, { id, kind, title, body });
+    void deliverNotice(handler, { id, kind, title, body });
     return true;
   }
 
   function weak(isWeak: boolean, key: string, now = pageNow()): void {
-    if (!isWeak) weakSpell = undefined;
-    else if (weakSpell?.key !== key) weakSpell = { key, since: now };
-    else if (now - weakSpell.since >= WEAK.afterMs)
+    if (!isWeak) weakPeriod = undefined;
+    else if (weakPeriod?.key !== key) weakPeriod = { key, since: now };
+    else if (now - weakPeriod.since >= WEAK_SIGNAL.afterMs)
       emit(
         'location-weak',
-        `${key}:${Math.floor(weakSpell.since / 1000)}`,
+        `${key}:${Math.floor(weakPeriod.since / 1000)}`,
         { title: '定位訊號不足', body: '暫時無法確認目前進度，請留意站內或車內廣播。' },
-        { cooldown: WEAK.cooldownMs, now },
+        { cooldown: WEAK_SIGNAL.cooldownMs, now },
       );
   }
 
   function reset(): void {
     sent.clear();
     lastOfKind.clear();
-    weakSpell = undefined;
-    void send(sink, null);
+    weakPeriod = undefined;
+    void deliverNotice(handler, null);
   }
 
   return { emit, weak, reset };

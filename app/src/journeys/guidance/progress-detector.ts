@@ -1,17 +1,17 @@
-import { type GeoPoint, isOfFuture } from '../../core/geo-frame';
+import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
 
-/** Metres and milliseconds. A dwell is how long the evidence must hold. */
+/** Metres and milliseconds. A "dwell" is how long a condition must hold. */
 export const progressThresholds = {
   accuracy: 35,
   gap: 15_000,
   arrivalRadius: 100,
   walkDwell: 8000,
-  platformDwell: 90_000, // longer than a train stands
+  platformDwell: 90_000, // Longer than a train stops at a platform.
   boardingDwell: 15_000,
   overshootDwell: 15_000,
 } as const;
@@ -19,11 +19,11 @@ export const progressThresholds = {
 const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
-const TRANSFER_BEGUN_M = 30;
+const MIN_TRANSFER_START_M = 30;
 const BOARDING_M = { near: 150, away: 100, gained: 80 };
 const OVERSHOOT_M = { away: 180, lost: 60 };
 
-/** `mode`: "walk", "transfer", "wait", or anything else for a ride. A new key starts the detector afresh. */
+/** `mode` is "walk", "transfer" or "wait", and anything else is a ride. A new `key` resets the detector. */
 export type ProgressTarget = { key: string; mode: string; from: GeoPoint; to: GeoPoint; finalDestination?: boolean };
 
 export type ProgressObservation = {
@@ -34,17 +34,20 @@ export type ProgressObservation = {
 
 export type ProgressDetector = ReturnType<typeof createProgressDetector>;
 
-/** One accepted fix, measured against the target. An unknown speed is NaN, which fails every comparison. */
+/**
+ * An accepted fix with its distances from both ends of the leg. An unknown speed is NaN, so that all comparisons with
+ * it are false.
+ */
 type Sample = GeoPoint & {
   accuracy: number;
   time: number;
   speed: number;
-  toGoal: number;
-  fromStart: number;
-  inside: boolean;
+  distanceToGoal: number;
+  distanceFromStart: number;
+  isAtGoal: boolean;
 };
 
-/** Fresh, precise and accurate enough to tell one station from the street beside it. */
+/** Whether a fix is recent, and accurate enough to distinguish a station from the street next to it. */
 export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
   isAccurateFix(fix, now) &&
   fix.coords.accuracy <= progressThresholds.accuracy &&
@@ -53,7 +56,7 @@ export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number):
 export const isReliableObservation = ({ status }: ProgressObservation): boolean =>
   status !== 'weak' && status !== 'unchanged';
 
-/** Counts the fixes in a row for which a condition holds. */
+/** Counts consecutive fixes that meet a condition. */
 function createEvidence(dwellMs: number) {
   let first: Sample | undefined;
   let count = 0;
@@ -63,9 +66,9 @@ function createEvidence(dwellMs: number) {
   }
   return {
     clear,
-    /** The first fix of the row, once the row is long enough. */
-    feed(holds: boolean, sample: Sample): Sample | undefined {
-      if (!holds) return void clear();
+    /** Returns the first of these fixes once there are enough over a long enough time. */
+    addSample(isMet: boolean, sample: Sample): Sample | undefined {
+      if (!isMet) return void clear();
       first ??= sample;
       count += 1;
       return count >= MIN_FIXES && sample.time - first.time >= dwellMs ? first : undefined;
@@ -73,114 +76,130 @@ function createEvidence(dwellMs: number) {
   };
 }
 
-/** Decides from positions when somebody has arrived, has boarded or has passed the stop: once for each target. */
+/**
+ * Detects from fixes that the traveller has arrived, has boarded or has missed the stop. Reports each only once for a
+ * target.
+ */
 export function createProgressDetector() {
   const { walkDwell, platformDwell, boardingDwell, overshootDwell, arrivalRadius, gap } = progressThresholds;
   const evidence = {
-    walkedUp: createEvidence(walkDwell),
+    arriving: createEvidence(walkDwell),
     standing: createEvidence(platformDwell),
     departing: createEvidence(boardingDwell),
     passing: createEvidence(overshootDwell),
   };
   let key = '';
   let last: Sample | undefined;
-  let reached = false;
-  let nearOrigin = false;
-  let advanced = false;
+  let hasReachedStop = false;
+  let wasNearOrigin = false;
+  let hasAdvanced = false;
   let overshot = false;
 
   function interrupt(): void {
     last = undefined;
-    reached = false;
-    nearOrigin = false;
-    for (const row of Object.values(evidence)) row.clear();
+    hasReachedStop = false;
+    wasNearOrigin = false;
+    for (const condition of Object.values(evidence)) condition.clear();
   }
 
   function reset(next = ''): void {
     interrupt();
     key = next;
-    advanced = false;
+    hasAdvanced = false;
     overshot = false;
   }
 
-  const answer = (status: ProgressObservation['status']): ProgressObservation => ({ action: null, overshot, status });
+  const createObservation = (status: ProgressObservation['status']): ProgressObservation => ({
+    action: null,
+    overshot,
+    status,
+  });
 
-  function refuse(): ProgressObservation {
+  function rejectFix(): ProgressObservation {
     interrupt();
-    return answer('weak');
+    return createObservation('weak');
   }
 
   function advance(action: 'arrive' | 'board'): ProgressObservation {
-    advanced = true;
+    hasAdvanced = true;
     return { action, overshot: false, status: 'advanced' };
   }
 
-  function judgeWalk(sample: Sample, { mode, from, to }: ProgressTarget): ProgressObservation {
+  function evaluateWalk(sample: Sample, { mode, from, to }: ProgressTarget): ProgressObservation {
     const length = haversineMeters(from, to);
     const hasSetOut =
       mode === 'walk' ||
-      length <= TRANSFER_BEGUN_M ||
-      sample.fromStart - sample.accuracy >= Math.min(TRANSFER_BEGUN_M, length / 2);
-    const isThere = sample.inside && hasSetOut && sample.speed < SPEED_MPS.walking;
-    return evidence.walkedUp.feed(isThere, sample)
+      length <= MIN_TRANSFER_START_M ||
+      sample.distanceFromStart - sample.accuracy >= Math.min(MIN_TRANSFER_START_M, length / 2);
+    const hasArrived = sample.isAtGoal && hasSetOut && sample.speed < SPEED_MPS.walking;
+    return evidence.arriving.addSample(hasArrived, sample)
       ? advance('arrive')
-      : answer(sample.inside ? 'arriving' : 'tracking');
+      : createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
-  function judgeWait(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
-    const { fromStart, toGoal, accuracy, speed } = sample;
-    nearOrigin ||= fromStart + accuracy <= BOARDING_M.near;
+  function evaluateWait(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
+    const { distanceFromStart, distanceToGoal, accuracy, speed } = sample;
+    wasNearOrigin ||= distanceFromStart + accuracy <= BOARDING_M.near;
     const isLeaving =
-      nearOrigin &&
-      fromStart - accuracy >= BOARDING_M.away &&
+      wasNearOrigin &&
+      distanceFromStart - accuracy >= BOARDING_M.away &&
       speed >= SPEED_MPS.vehicle &&
-      haversineMeters(from, to) - toGoal >= BOARDING_M.gained;
-    const first = evidence.departing.feed(isLeaving, sample);
-    return first && haversineMeters(first, sample) >= BOARDING_M.gained ? advance('board') : answer('tracking');
+      haversineMeters(from, to) - distanceToGoal >= BOARDING_M.gained;
+    const first = evidence.departing.addSample(isLeaving, sample);
+    return first && haversineMeters(first, sample) >= BOARDING_M.gained
+      ? advance('board')
+      : createObservation('tracking');
   }
 
-  function judgeRide(sample: Sample, before: Sample | undefined): ProgressObservation {
-    const { inside, toGoal, accuracy, speed } = sample;
-    if (inside) {
-      reached = true;
+  function evaluateRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
+    const { isAtGoal, distanceToGoal, accuracy, speed } = sample;
+    if (isAtGoal) {
+      hasReachedStop = true;
       overshot = false;
     }
-    if (evidence.standing.feed(inside && speed <= SPEED_MPS.standing, sample)) return advance('arrive');
+    if (evidence.standing.addSample(isAtGoal && speed <= SPEED_MPS.standing, sample)) return advance('arrive');
     const isMovingOn =
-      reached &&
-      toGoal - accuracy >= OVERSHOOT_M.away &&
+      hasReachedStop &&
+      distanceToGoal - accuracy >= OVERSHOOT_M.away &&
       speed >= SPEED_MPS.vehicle &&
-      before !== undefined &&
-      toGoal > before.toGoal;
-    const first = evidence.passing.feed(isMovingOn, sample);
-    if (first && toGoal - first.toGoal >= OVERSHOOT_M.lost) overshot = true;
-    return answer(overshot ? 'overshot' : inside ? 'arriving' : 'tracking');
+      previous !== undefined &&
+      distanceToGoal > previous.distanceToGoal;
+    const first = evidence.passing.addSample(isMovingOn, sample);
+    if (first && distanceToGoal - first.distanceToGoal >= OVERSHOOT_M.lost) overshot = true;
+    return createObservation(overshot ? 'overshot' : isAtGoal ? 'arriving' : 'tracking');
   }
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
     if (target.key !== key) reset(target.key);
-    if (!isGuidanceFix(fix, now) || !isOnGlobe(target.from) || !isOnGlobe(target.to)) return refuse();
+    if (!isGuidanceFix(fix, now) || !isGlobeCoordinate(target.from) || !isGlobeCoordinate(target.to))
+      return rejectFix();
     const { coords, timestamp: time } = fix;
-    if (last && isOfFuture(last.time, now)) interrupt();
-    if (last && time <= last.time) return answer('unchanged');
+    if (last && isFixInFuture(last.time, now)) interrupt();
+    if (last && time <= last.time) return createObservation('unchanged');
     if (last && time - last.time > gap) interrupt();
 
-    const before = last;
-    const { latitude, longitude, accuracy, speed: own } = coords;
-    let speed = isFiniteNumber(own) && own >= 0 && own <= SPEED_MPS.max ? own : Number.NaN;
-    if (before) {
-      const surelyMoved = Math.max(0, haversineMeters(before, coords) - accuracy - before.accuracy);
-      const minSpeed = surelyMoved / ((time - before.time) / 1000);
-      if (minSpeed > SPEED_MPS.max) return refuse(); // a jump
+    const previous = last;
+    const { latitude, longitude, accuracy, speed: reportedSpeed } = coords;
+    let speed =
+      isFiniteNumber(reportedSpeed) && reportedSpeed >= 0 && reportedSpeed <= SPEED_MPS.max
+        ? reportedSpeed
+        : Number.NaN;
+    if (previous) {
+      const minDistance = Math.max(0, haversineMeters(previous, coords) - accuracy - previous.accuracy);
+      const minSpeed = minDistance / ((time - previous.time) / 1000);
+      if (minSpeed > SPEED_MPS.max) return rejectFix(); // Impossible speed, so one of the fixes is wrong.
       speed = Math.max(minSpeed, speed || 0);
     }
-    const [toGoal, fromStart] = [haversineMeters(coords, target.to), haversineMeters(coords, target.from)];
-    const inside = toGoal + accuracy <= (target.finalDestination ? FINAL_RADIUS_M : arrivalRadius);
-    last = { latitude, longitude, accuracy, time, speed, toGoal, fromStart, inside };
+    const [distanceToGoal, distanceFromStart] = [
+      haversineMeters(coords, target.to),
+      haversineMeters(coords, target.from),
+    ];
+    const isAtGoal = distanceToGoal + accuracy <= (target.finalDestination ? FINAL_RADIUS_M : arrivalRadius);
+    last = { latitude, longitude, accuracy, time, speed, distanceToGoal, distanceFromStart, isAtGoal };
 
-    if (advanced) return answer('advanced');
-    if (target.mode === 'walk' || target.mode === 'transfer') return judgeWalk(last, target);
-    return target.mode === 'wait' ? judgeWait(last, target) : judgeRide(last, before);
+    if (hasAdvanced) return createObservation('advanced');
+    if (target.mode === 'walk' || target.mode === 'transfer') return evaluateWalk(last, target);
+    return target.mode === 'wait' ? evaluateWait(last, target) : evaluateRide(last, previous);
   }
 
   return { observe, reset, interrupt };

@@ -14,7 +14,7 @@ const target = (mode: string, more = {}): ProgressTarget => ({
   ...more,
 });
 
-/** Each fix is [second, metres east, speed]. */
+/** Fixes as [second, metres east, speed]. */
 function play(aim: ProgressTarget, fixes: number[][], detector = createProgressDetector()) {
   return fixes.map(([second = 0, east = 0, speed]) => {
     const time = T + second * 1000;
@@ -44,9 +44,9 @@ test.each<[string, ProgressTarget, number[][], string]>([
     [[0, 0, 0], ...steady([10, 18, 26], -120, -6).map(([s, m]) => [s!, m!, 6])],
     'tracking tracking tracking tracking',
   ],
-])('the detector: %s', (_, aim, fixes, expected) => expect(play(aim, fixes).join(' ')).toBe(expected));
+])('detects progress: %s', (_, aim, fixes, expected) => expect(play(aim, fixes).join(' ')).toBe(expected));
 
-test('an overshoot outlasts an interruption, and ends back at the station', () => {
+test('keeps an overshoot after an interruption, and ends it back at the station', () => {
   const detector = createProgressDetector();
   expect(play(target('metro'), [[0, 2000, 0], ...steady([12, 20, 28], 2200, 10)], detector).at(-1)).toBe('overshot');
   detector.interrupt();
@@ -62,7 +62,7 @@ test('an overshoot outlasts an interruption, and ends back at the station', () =
   ).toEqual(['overshot', 'arriving']);
 });
 
-test('the estimate counts runs and dwells, lapses into its last word, and is anchored by a stay at a station', () => {
+test('estimates by running and dwell times, ends the estimate in time and corrects it at a station', () => {
   const { stations, edges } = offlineMetroNetwork.patterns.find(({ id }) => id.startsWith('TRTC:BL'))!;
   const leg = { mode: 'rail', system: 'TRTC', stations: stations.slice(0, 4) };
   const [first, second, third] = edges.map((edge) => (edge![0] + edge![1]) * 1000) as [number, number, number];
@@ -83,7 +83,7 @@ test('the estimate counts runs and dwells, lapses into its last word, and is anc
   ]);
 });
 
-test('between stations the position names the next one: to a late train, and to one that goes back', () => {
+test('finds the next station from positions for a delayed train and for one that turns back', () => {
   const { stations, edges } = offlineMetroNetwork.patterns.find(({ id }) => id.startsWith('TRTC:BL'))!;
   const leg = { mode: 'rail', system: 'TRTC', stations: stations.slice(0, 5) };
   const stops = stations.map((id) => offlineMetroNetwork.stations[id]!);
@@ -92,7 +92,7 @@ test('between stations the position names the next one: to a late train, and to 
   estimator.anchor(leg, { now: T });
   expect(estimator.view(leg, late)?.nextId).not.toBe(stations[1]);
 
-  /** Half-way between two stations, and so on. */
+  /** Positions in stops, so that 0.5 is half-way to the second one. */
   function nextAt(place: number, at: number): string | undefined {
     const [here, next, share] = [stops[Math.floor(place)]!, stops[Math.floor(place) + 1]!, place % 1];
     const latitude = here.latitude + (next.latitude - here.latitude) * share;
@@ -106,11 +106,11 @@ test('between stations the position names the next one: to a late train, and to 
   expect(named).toEqual([1, 2, 3, 3, 2, 1, 0, 0, 1, 2]);
 
   const remindedAt = (place: number, at: number) => nextAt(place, at) && estimator.transferReminderAt(leg, at)?.at;
-  expect(remindedAt(0.8, late + 11_000)).toBeUndefined(); // it goes back
+  expect(remindedAt(0.8, late + 11_000)).toBeUndefined(); // The train goes back.
   expect(remindedAt(1.5, late + 12_000)).toBeGreaterThan(late);
 });
 
-test('the reminder follows its time until it is due, also through a sink that fails', () => {
+test('updates the reminder until it is due, even if the handler fails', () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const sink = vi.fn(() => {
     throw new Error('no native side');
@@ -125,7 +125,7 @@ test('the reminder follows its time until it is due, also through a sink that fa
   expect(sink.mock.calls).toMatchObject([[{ at: 30_000 }], [{ at: 33_000 }], [null]]);
 });
 
-test('a weak signal is told after 15 s, once in a spell and once in five minutes', () => {
+test('reports a weak signal after 15 s, once per period and once in five minutes', () => {
   const told: number[] = [];
   let second = 0;
   const notices = createGuidanceNotices(() => told.push(second));

@@ -21,7 +21,7 @@ const { json } = await answerApi({
 const leg = validateTransitPayload(json, 'RCTP', 'plan', trip).itineraries[0]!.legs[0]!;
 const track = verifiedLegTrack(leg, trip, NOW)!;
 
-/** So many metres along the track, and so many to its left. */
+/** A position at a distance in metres along the track and to the left of it. */
 function beside(metres: number, left: number): GeoPoint {
   for (const [index, from] of track.coordinates.entries()) {
     const [east, north] = flatOffset(track.coordinates[index + 1]!, from);
@@ -33,7 +33,7 @@ function beside(metres: number, left: number): GeoPoint {
   throw new Error('beyond the track');
 }
 
-/** A fix every 6 s while waiting. */
+/** Sends a fix every 6 s while the traveller waits. */
 function replay(metres: number[], { left = 0, accuracy = 10 } = {}) {
   const state = { ...createGuidanceState(trip), automatic: true };
   applyGuidanceAction(state, 'wait');
@@ -56,12 +56,12 @@ test.each([
   ['a jump', [...train, 700], {}, 'false forward weak'],
   ['a street beside the line', train, { left: 40 }, 'false unknown off-route'],
   ['a vague position', train, { accuracy: 40.5 }, 'false unknown weak'],
-])("on a ride of the host's plan: %s", (_name, metres, options, expected) => {
+])('observes a ride: %s', (_name, metres, options, expected) => {
   const { candidate, direction, locationStatus } = replay(metres, options);
   expect(`${candidate} ${direction} ${locationStatus}`).toBe(expected);
 });
 
-test('a jump keeps the place before it; only an applied action clears the evidence', () => {
+test('keeps the previous position after a jump, and clears the evidence only with an applied action', () => {
   expect(replay([0, 40, 700]).lastPosition!.progress).toBeCloseTo(40, 0);
   const state = replay(train);
   expect([applyGuidanceAction(state, 'finish'), state.candidate]).toEqual([false, true]);
@@ -71,7 +71,7 @@ test('a jump keeps the place before it; only an applied action clears the eviden
   ]);
 });
 
-test('a track that has expired or is of other stations is none, and the offline network knows the ride', () => {
+test('refuses an expired track and one with other stations, and finds the ride in the offline network', () => {
   expect(verifiedLegTrack(leg, trip, leg.geometry!.valid_until * 1000)).toBeNull();
   expect(verifiedLegTrack({ ...leg, stations: leg.stations!.toSpliced(1, 1) }, trip, NOW)).toBeNull();
   expect(networkSegmentForLeg(leg, offlineMetroNetwork.fetched_at * 1000)?.stops.map(({ id }) => id)).toEqual(

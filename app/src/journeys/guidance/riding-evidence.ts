@@ -1,24 +1,26 @@
-import { type GeoPoint, isOfFuture } from '../../core/geo-frame';
+import { type GeoPoint, isFixInFuture } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/readers';
-import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import { flatOffset, haversineMeters, isGlobeCoordinate, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
 import type { LegGeometry, TransitLeg } from '../transit/responses';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
-const MAX_INACCURATE_M = 40; // a street beside the line is seldom farther away
-const ON_TRACK_M = 25;
+const MAX_ACCURACY_M = 40; // A less accurate fix could be from a street beside the railway.
+const MAX_TRACK_DISTANCE_M = 25;
 const TRAIN_MPS = { min: 2.5, max: 45 };
 const MAX_GAP_S = 15;
 const WINDOW_MS = 45_000;
-const ESTABLISHED = { entries: 4, ms: 20_000, metres: 120 };
+const MIN_EVIDENCE = { entries: 4, ms: 20_000, metres: 120 };
 const LENGTH_TOLERANCE_M = 2;
 
 const SELECTION_KEYS = ['airport', 'mode', 'origin', 'destination'] as const;
 export type TrackSelection = Record<(typeof SELECTION_KEYS)[number], string>;
 
-/** The track of one ride, good enough to judge positions by. `selection` is the trip for which it was taken. */
+/**
+ * The railway track of one ride, accurate enough to compare fixes with it. `selection` is the trip that it belongs to.
+ */
 export type VerifiedTrack = {
   verified: boolean;
   axisOrder: string;
@@ -27,45 +29,49 @@ export type VerifiedTrack = {
   selection: TrackSelection;
 };
 
-/** Metres from the track, and along it. */
+/** `distance` is metres from the track, `progress` metres along it. */
 export type TrackProjection = { distance: number; progress: number };
 
 export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint[]): TrackProjection | null {
   const line = coordinates.map((coordinate) => flatOffset(coordinate, point));
   let best: TrackProjection | null = null;
-  let passed = 0;
+  let lengthBefore = 0;
   for (let index = 1; index < line.length; index += 1) {
-    const { distance, along, length } = footOnSegment(line[index - 1]!, line[index]!);
-    if (length > 0 && (!best || distance < best.distance)) best = { distance, progress: passed + along };
-    passed += length;
+    const { distance, along, length } = nearestToOriginOnSegment(line[index - 1]!, line[index]!);
+    if (length > 0 && (!best || distance < best.distance)) best = { distance, progress: lengthBefore + along };
+    lengthBefore += length;
   }
   return best;
 }
 
-/** In metres. */
+/** Length in metres. */
 const lengthOf = (line: readonly GeoPoint[]): number =>
   line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
 
-/** A track is long, and asked for with every fix. */
-const measured = new WeakMap<VerifiedTrack, boolean>();
-const taken = new WeakMap<TransitLeg, VerifiedTrack>();
+/** Caches the check of each track, because tracks are long and every fix needs them. */
+const validityByTrack = new WeakMap<VerifiedTrack, boolean>();
+const tracksByLeg = new WeakMap<TransitLeg, VerifiedTrack>();
 
-function isSoundLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
-  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isOnGlobe)) return false;
+function isValidLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
+  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isGlobeCoordinate)) return false;
   const length = lengthOf(coordinates);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }
 
-const isOfTrip = ({ selection }: VerifiedTrack, context: TrackSelection): boolean =>
+const matchesSelection = ({ selection }: VerifiedTrack, context: TrackSelection): boolean =>
   SELECTION_KEYS.every((key) => context[key] && context[key] === selection?.[key]);
 
 function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: TrackSelection): track is VerifiedTrack {
-  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !isOfTrip(track, context)) return false;
-  if (!measured.has(track)) measured.set(track, isSoundLine(track));
-  return measured.get(track)!;
+  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !matchesSelection(track, context))
+    return false;
+  if (!validityByTrack.has(track)) validityByTrack.set(track, isValidLine(track));
+  return validityByTrack.get(track)!;
 }
 
-/** None for a walk, and for a track that is expired or does not fit the leg's stations. */
+/**
+ * Returns the track of a ride. Returns null for a walk, and if the track has expired or does not match the leg's
+ * stations.
+ */
 export function verifiedLegTrack(
   leg: TransitLeg | null | undefined,
   context: TrackSelection,
@@ -73,15 +79,15 @@ export function verifiedLegTrack(
 ): VerifiedTrack | null {
   const geometry = leg?.geometry;
   if (leg?.mode !== 'rail' || !geometry || !(geometry.valid_until * 1000 > now)) return null;
-  const known = taken.get(leg);
-  if (known && isOfTrip(known, context)) return known;
-  const track = trackOfLeg(leg, geometry, context);
+  const cached = tracksByLeg.get(leg);
+  if (cached && matchesSelection(cached, context)) return cached;
+  const track = createTrack(leg, geometry, context);
   if (!isVerifiedTrack(track, context)) return null;
-  taken.set(leg, track);
+  tracksByLeg.set(leg, track);
   return track;
 }
 
-function trackOfLeg(leg: TransitLeg, geometry: LegGeometry, context: TrackSelection): VerifiedTrack | null {
+function createTrack(leg: TransitLeg, geometry: LegGeometry, context: TrackSelection): VerifiedTrack | null {
   const { stop_distances: stops, length_m: length } = geometry;
   const { stations = [] } = leg;
   const fitsStations =
@@ -108,7 +114,7 @@ function trackOfLeg(leg: TransitLeg, geometry: LegGeometry, context: TrackSelect
   };
 }
 
-/** Takes one fix into the state. True when somebody who waits has most likely boarded. */
+/** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
 export function observeRidingEvidence(
   state: GuidanceState<TrackSelection>,
   fix: PositionFix,
@@ -116,11 +122,11 @@ export function observeRidingEvidence(
   now = pageNow(),
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
-  const startOver = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {
+  const resetEvidence = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {
     Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
     return false;
   };
-  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_INACCURATE_M) return startOver('weak', null);
+  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) return resetEvidence('weak', null);
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;
@@ -128,9 +134,10 @@ export function observeRidingEvidence(
 
   const { coords, timestamp: stamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
-  if (!projection || projection.distance > Math.max(ON_TRACK_M, coords.accuracy)) return startOver('off-route', null);
+  if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy))
+    return resetEvidence('off-route', null);
   state.locationStatus = 'available';
-  const previous = state.lastPosition && !isOfFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
+  const previous = state.lastPosition && !isFixInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
   if (previous && stamp <= previous.stamp) return false;
   state.lastPosition = { ...projection, stamp };
   if (!previous) return false;
@@ -138,21 +145,21 @@ export function observeRidingEvidence(
   const { progress } = projection;
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
-  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return startOver('weak', previous);
-  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return startOver('available', state.lastPosition);
+  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return resetEvidence('weak', previous);
+  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence('available', state.lastPosition);
 
   const sign = Math.sign(speed);
-  const kept = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
-  state.evidence = [...kept, { stamp, progress, sign }];
+  const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
+  state.evidence = [...recentEvidence, { stamp, progress, sign }];
   const first = state.evidence[0]!;
-  const isEstablished =
-    state.evidence.length >= ESTABLISHED.entries &&
-    stamp - first.stamp >= ESTABLISHED.ms &&
-    Math.abs(progress - first.progress) >= ESTABLISHED.metres;
-  if (isEstablished) {
+  const hasEnoughEvidence =
+    state.evidence.length >= MIN_EVIDENCE.entries &&
+    stamp - first.stamp >= MIN_EVIDENCE.ms &&
+    Math.abs(progress - first.progress) >= MIN_EVIDENCE.metres;
+  if (hasEnoughEvidence) {
     state.direction = sign > 0 ? 'forward' : 'reverse';
     state.directionAt = stamp;
   }
-  state.candidate = state.phase === 'waiting' && isEstablished && sign > 0;
+  state.candidate = state.phase === 'waiting' && hasEnoughEvidence && sign > 0;
   return state.candidate;
 }

@@ -4,7 +4,7 @@ import type { TransitItinerary, TransportMeta, TravelMode } from '../transit/res
 export const guidancePhases = ['approach', 'waiting', 'riding', 'transfer', 'walking', 'complete'] as const;
 export type GuidancePhase = (typeof guidancePhases)[number];
 
-/** What a rail guidance is about: the plan's choice, and what the page knew when it was made. */
+/** The trip that a rail guidance is for: the user's choice and the plan at that time. */
 export type GuidanceContext = {
   airport: string;
   airportName?: string;
@@ -23,7 +23,7 @@ export type GuidanceContext = {
   transportMeta?: TransportMeta;
   snapshotId?: string;
   offline?: boolean;
-  /** The plan begins at another station than the airport's. */
+  /** Whether the plan starts at another station than the airport's. */
   currentLeg?: boolean;
   initialArrivalAt?: number | null;
   initialArrivalWindow?: readonly number[] | null;
@@ -32,24 +32,24 @@ export type GuidanceContext = {
 export type LocationEvidenceStatus =
   'off' | 'locating' | 'available' | 'weak' | 'off-route' | 'route-unavailable' | 'paused' | 'denied' | 'approximate';
 
-/** Distances are metres, stamps epoch milliseconds. */
+/** Distances in metres, timestamps in Unix milliseconds. */
 export type GuidanceState<Context extends object = GuidanceContext> = {
   context: Context;
   phase: GuidancePhase;
-  /** The position is being watched. */
+  /** Whether the guidance follows the traveller's position. */
   automatic: boolean;
   locationStatus: LocationEvidenceStatus;
-  /** Somebody who waits is moving forward along the track: ask whether they have boarded. */
+  /** Whether a waiting traveller moves forward along the track, so that the page should ask if they have boarded. */
   candidate: boolean;
-  /** Recent fixes that moved along the track in one direction. */
+  /** Recent fixes that moved along the track in the same direction. */
   evidence: { stamp: number; progress: number; sign: number }[];
   lastPosition: { distance: number; progress: number; stamp: number } | null;
   direction: 'unknown' | 'forward' | 'reverse';
   directionAt: number | null;
-  /** The current stop among the current leg's stations. */
+  /** Index of the current stop within the stations of the current leg. */
   manualStopIndex: number;
   progressBasis: 'manual' | 'gps';
-  /** The last good fix on the way to the boarding station. */
+  /** The last accurate fix on the way to the boarding station. */
   accessPosition?: { coords: GeoPoint & { accuracy: number }; timestamp: number } | null;
   lastKnownNextIndex?: number | null;
 };
@@ -78,10 +78,13 @@ const ACTIONS: ReadonlyMap<string, { from: readonly GuidancePhase[]; to: Guidanc
   ['restart', { from: guidancePhases, to: 'approach' }],
 ]);
 
-/** Whether the action was applied. Evidence never spans two phases. */
+/**
+ * Changes the phase if the action is valid in the current one, and returns whether it did. Clears the evidence, which
+ * is valid for one phase only.
+ */
 export function applyGuidanceAction(state: GuidanceState<object>, action: string): boolean {
-  const move = ACTIONS.get(action);
-  if (!move?.from.includes(state.phase)) return false;
-  Object.assign(state, { phase: move.to, candidate: false, evidence: [], lastPosition: null });
+  const transition = ACTIONS.get(action);
+  if (!transition?.from.includes(state.phase)) return false;
+  Object.assign(state, { phase: transition.to, candidate: false, evidence: [], lastPosition: null });
   return true;
 }

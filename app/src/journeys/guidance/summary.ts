@@ -4,22 +4,25 @@ import type { TransitSystemIdentity } from '../transit/identity';
 import type { TravelMode } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
-/** What the rail guidance and the mixed one tell the rest of the app, and what they are told. */
+/** Data that the rail guidance and the mixed guidance exchange with the rest of the app. */
 
 export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
 
-/** `offsetSeconds`: from leaving the boarding station until the train stands at the stop before the last. */
+/**
+ * `offsetSeconds` is the time from the departure at the boarding station until the train reaches the stop before the
+ * last one.
+ */
 export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
 
-/** A ride after the awaited or the current one: all of it may pass while the page is away. */
+/** A ride after the current one. It may begin and end while the page is in the background. */
 export type LaterRide = { key: string; from: GeoPoint; to: GeoPoint; reminder: BoardingReminder | null };
 
 export type GuidanceSummary = {
   airport: string;
   terminal: string;
   mode: TravelMode;
-  /** Station ids, in a rail guidance. */
+  /** Station ids. Only in a rail guidance. */
   origin?: string;
   destination?: string;
   noticeKey: string;
@@ -30,7 +33,7 @@ export type GuidanceSummary = {
   laterRides: readonly LaterRide[];
   rideTarget: (GeoPoint & { key: string; name?: string }) | null;
   trackingApproved: boolean;
-  /** Epoch ms, 0 without one. */
+  /** Unix milliseconds, or 0 if there is none. */
   lastReliableFixAt: number;
   phase: GuidancePhase;
   label: string;
@@ -41,22 +44,22 @@ export type GuidanceSummary = {
   transportSystem: TransitSystemIdentity | null;
   nextStation: string | null;
   nextStationEstimated: boolean;
-  /** Only of a mixed guidance. */
+  /** Only in a mixed guidance. */
   gpsStatus?: string;
   overshot?: boolean;
 };
 
-/** What the native monitor noticed while the page was away. `at` is epoch ms. */
+/** Progress that the native app has detected in the background. `at` is in Unix milliseconds. */
 export type NativeGuidanceProgress = {
   key: string;
   revision: number;
   at: number;
   action: 'board' | 'arrive';
-  /** The notice key of the ride that was boarded, unless that is the awaited one. */
+  /** The notice key of the ride that the traveller has boarded, if it is not the expected one. */
   ride?: string;
 };
 
-/** A walk to the boarding station, in metres and seconds. `computedAt` is epoch ms. */
+/** A walk to the boarding station, in metres and seconds. `computedAt` is in Unix milliseconds. */
 export type RoadRouteSummary = {
   mode: string;
   distance: number;
@@ -67,7 +70,10 @@ export type RoadRouteSummary = {
 
 const PROGRESS_AGE_MS = { min: -2000, max: 12 * 3_600_000 };
 
-/** Whether the progress was found for the guidance as it stands, and not before the traveller's last own step. */
+/**
+ * Whether the progress is for the current step of the guidance. After the traveller has changed the step, earlier
+ * progress is ignored.
+ */
 export function isCurrentProgress(progress: NativeGuidanceProgress, key: string, revision: number): boolean {
   const age = Number.isFinite(progress.at) ? pageNow() - progress.at : Number.NaN;
   return (

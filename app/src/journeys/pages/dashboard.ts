@@ -22,45 +22,47 @@ const SERVICES = [
 
 export type DashboardContent = {
   airports: AppConfig['airports'];
-  /** The trips have arrived; until then nobody can say that there are none. */
+  /** Whether the trips have been loaded. Until then it is unknown if there are any. */
   ready: boolean;
   next: JourneyTrack | undefined;
   mapUpdates: readonly MapUpdateRow[];
   /** Empty for a guest. */
   greetingName: string;
-  /** Name of the airport where the user is; empty elsewhere. */
-  presentAirport: string;
+  /** Name of the airport where the user is, or empty. */
+  currentAirportName: string;
 };
 
-const sectionHead = (title: string, button = '') =>
+const sectionHeadingMarkup = (title: string, button = '') =>
   `<header class="app-home-section-heading"><h2>${title}</h2>${button}</header>`;
 
-// Ids and not places name what a redraw may add or leave out: the search field must stay the same element.
-const greeting = (name: string, isHidden: boolean) =>
+// Elements that a redraw may add or remove have ids. Otherwise the search field would be replaced by a new element and
+// lose its text.
+const greetingMarkup = (name: string, isHidden: boolean) =>
   name &&
   `<p id="app-home-greeting" class="app-home-greeting"${isHidden ? ' hidden' : ''}>${escapeHtml(name)}，歡迎回來</p>`;
 
 const SEARCH = `<form id="app-home-flight-form" role="search" aria-label="搜尋全台航班"><div class="app-search-field">${icon('search')}<input type="search" id="app-home-flight-query" maxlength="100" placeholder="航班號碼、航空公司、城市" aria-label="搜尋航班" autocomplete="off" spellcheck="false" enterkeyhint="search"><button type="submit" class="primary" aria-label="搜尋航班">搜尋</button></div></form>`;
 
-const welcome = ({ greetingName, presentAirport }: DashboardContent) =>
+const welcomeMarkup = ({ greetingName, currentAirportName }: DashboardContent) =>
   `<section class="app-home-welcome">${[
     '<img class="app-home-hero" src="/static/app-home-hero/787-forward-side.webp" alt="" aria-hidden="true" decoding="async">',
-    greeting(greetingName, presentAirport !== ''),
-    `<h2 id="app-home-welcome-title" data-home-welcome-title>${presentAirport ? `歡迎來到${escapeHtml(presentAirport)}` : '從這裡，開始下一段旅程'}</h2>`,
+    greetingMarkup(greetingName, currentAirportName !== ''),
+    `<h2 id="app-home-welcome-title" data-home-welcome-title>${currentAirportName ? `歡迎來到${escapeHtml(currentAirportName)}` : '從這裡，開始下一段旅程'}</h2>`,
     '<p id="app-home-search-subtitle" class="app-home-search-subtitle">搜尋航班，掌握出發與抵達。</p>',
     SEARCH,
   ].join('')}</section>`;
 
-const services = () =>
-  `<section class="app-home-services">${sectionHead('常用功能')}<div class="app-home-menu">${SERVICES.map((service) =>
-    journeyButton(
-      service.action,
-      `<span class="app-home-menu-icon">${icon(service.icon)}</span><span>${service.label}</span>`,
-      'class="app-home-menu-item"',
-    ),
+const servicesMarkup = () =>
+  `<section class="app-home-services">${sectionHeadingMarkup('常用功能')}<div class="app-home-menu">${SERVICES.map(
+    (service) =>
+      journeyButton(
+        service.action,
+        `<span class="app-home-menu-icon">${icon(service.icon)}</span><span>${service.label}</span>`,
+        'class="app-home-menu-item"',
+      ),
   ).join('')}</div></section>`;
 
-function airportTile(icao: string, shortName: string, iata: string): string {
+function airportTileMarkup(icao: string, shortName: string, iata: string): string {
   const photo = (light: 'day' | 'night') =>
     `<img class="app-home-photo-${light}" src="/static/app-home-cards/${icao}-${light}.webp" alt="" loading="lazy" decoding="async">`;
   const name = escapeHtml(shortName);
@@ -78,36 +80,36 @@ function airportTile(icao: string, shortName: string, iata: string): string {
   ].join('')}</article>`;
 }
 
-function airportTiles(airports: AppConfig['airports']): string {
+function airportTilesMarkup(airports: AppConfig['airports']): string {
   const tiles = sceneAirports
     .filter((icao) => Object.hasOwn(airports, icao))
-    .map((icao) => airportTile(icao, airports[icao]!.short_name, airports[icao]!.iata));
+    .map((icao) => airportTileMarkup(icao, airports[icao]!.short_name, airports[icao]!.iata));
   const all = journeyButton('navigate-map', '全部地圖', 'class="text-button"');
-  return `<section>${sectionHead('探索台灣機場', all)}<div class="app-home-airport-grid">${tiles.join('')}</div></section>`;
+  return `<section>${sectionHeadingMarkup('探索台灣機場', all)}<div class="app-home-airport-grid">${tiles.join('')}</div></section>`;
 }
 
 const NO_TRIP = `<div class="app-home-compact-empty">${icon('bag')}<div><strong>準備搭機，還是接送親友？</strong><p>找到航班後加入行程，集中查看動態。</p></div>${journeyButton('search', '加入航班', 'class="button"')}</div>`;
 
-function nextTrip({ ready, next, airports }: DashboardContent): string {
+function nextTripMarkup({ ready, next, airports }: DashboardContent): string {
   const trips = journeyButton('tracking', '我的行程', 'class="text-button"');
   const card = next ? trackCardMarkup(next, airports) : NO_TRIP;
-  return `<section class="app-home-next">${sectionHead('下一班追蹤航班', trips)}${ready ? card : loadingPlaceholder('card', 1, '正在讀取行程')}</section>`;
+  return `<section class="app-home-next">${sectionHeadingMarkup('下一班追蹤航班', trips)}${ready ? card : loadingPlaceholder('card', 1, '正在讀取行程')}</section>`;
 }
 
-function updates(rows: readonly MapUpdateRow[]): string {
+function mapUpdatesMarkup(rows: readonly MapUpdateRow[]): string {
   const buttons = rows.map(({ airport, name }) =>
     journeyButton('map-update', `${escapeHtml(name)}可更新 ›`, `data-airport="${escapeHtml(airport)}"`),
   );
-  return `<section class="app-home-map-updates"${rows.length ? '' : ' hidden'}>${sectionHead('地圖更新')}${buttons.join('')}</section>`;
+  return `<section class="app-home-map-updates"${rows.length ? '' : ' hidden'}>${sectionHeadingMarkup('地圖更新')}${buttons.join('')}</section>`;
 }
 
-/** The home tab: a search, what is needed most, the airports and the next trip. */
+/** The home tab: search, common functions, airports and the next trip. */
 export const dashboardMarkup = (content: DashboardContent): string =>
   [
-    welcome(content),
+    welcomeMarkup(content),
     guidanceSummarySlot(),
-    services(),
-    airportTiles(content.airports),
-    nextTrip(content),
-    updates(content.mapUpdates),
+    servicesMarkup(),
+    airportTilesMarkup(content.airports),
+    nextTripMarkup(content),
+    mapUpdatesMarkup(content.mapUpdates),
   ].join('');

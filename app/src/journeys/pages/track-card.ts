@@ -24,7 +24,10 @@ function placeMarkup(flight: JourneyFlight): string {
   return routePlaceMarkup(flight, { prefix: flightKind(flight) === 'arrival' ? '來自' : '前往' });
 }
 
-/** Airport, day and time. A flight after midnight may still belong to the service of the day before. */
+/**
+ * Airport, date and time of the flight. The date on the ticket is added if it differs, as for flights delayed past
+ * midnight.
+ */
 function timeMarkup(flight: JourneyFlight, airports: AppConfig['airports']): string {
   const time = expectedTimeMs(flight);
   const day = time ? taipeiDate(time) : (flight.date ?? '');
@@ -37,7 +40,7 @@ function timeMarkup(flight: JourneyFlight, airports: AppConfig['airports']): str
   return `<span class="app-journey-card-time">${escapeHtml(line.join(' · '))}</span>${service}`;
 }
 
-/** One trip as a card that opens its flight. */
+/** A trip as a card that opens its flight. */
 export function trackCardMarkup(
   { key, flight, fetched_at, fresh }: JourneyTrack,
   airports: AppConfig['airports'],

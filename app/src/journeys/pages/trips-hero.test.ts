@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { guidanceSummarySlot, refreshGuidanceSummarySlots } from './trips-hero';
 
-test('the card of a running guidance keeps the focus while its text follows the ride', () => {
+test('keeps the focus on the guidance card while its text changes', () => {
   const summary = { phase: 'riding', label: '乘車中', nextStation: '國父紀念館', transportSystem: null };
   globalThis.airportAppRuntime = { transportGuidance: { summary } } as unknown as AirportAppRuntime;
   document.body.innerHTML = guidanceSummarySlot();

@@ -3,7 +3,7 @@ import { morphHTML } from '../../runtime/page/morph-html';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
-/** The picture at the head of the trips page, and the slot in which a running guidance shows itself. */
+/** The picture at the top of the trips page, and the place for the card of the current guidance. */
 
 export type TripsHeroPhase = 'day' | 'sunset' | 'night';
 
@@ -18,15 +18,15 @@ export const tripsHeroImage = (now: Date | number = pageNow()): string =>
 
 const PADDING_PX = 16;
 
-/** Tells the page's style whether the picture still lies under the page's head. */
+/** Sets an attribute for the styles: whether the picture lies behind the page's header. */
 export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
   let visible = false;
   if (hero && !scroller.inert && !scroller.hidden) {
     const { top } = scroller.getBoundingClientRect();
     const box = hero.getBoundingClientRect();
-    const read = Number.parseFloat(getComputedStyle(hero).paddingTop);
-    const padding = Number.isFinite(read) ? read : PADDING_PX;
+    const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
+    const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
     visible = box.top <= top + 0.5 && box.bottom > top + Math.max(0, padding - PADDING_PX);
   }
   target.dataset.tripsHeroVisible = String(visible);
@@ -35,6 +35,7 @@ export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLEle
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;
 
 export function refreshGuidanceSummarySlots(): void {
+  // Patched, because positions update the card while the user may be touching it.
   for (const slot of document.querySelectorAll('[data-guidance-summary-slot]'))
-    morphHTML(slot, guidanceResumeCardMarkup()); // positions come while a finger is on the card
+    morphHTML(slot, guidanceResumeCardMarkup());
 }

@@ -17,37 +17,37 @@ export type TripsContent = {
   airports: AppConfig['airports'];
   state: JourneyState;
   filter: TripFilter;
-  /** Whoever is signed in is also the owner of the trips shown. */
+  /** Whether the signed-in member owns the trips shown. */
   canMerge: boolean;
   now: number;
 };
 
-function heading({ tracks, accountScoped }: JourneyState, now: number): string {
+function headingMarkup({ tracks, accountScoped }: JourneyState, now: number): string {
   const caption = `${accountScoped ? '會員行程' : '訪客行程'} · 已追蹤 ${tracks.length} 班航班`;
   const add = journeyButton('search', `${icon('plus')}新增航班`, 'class="button app-trips-add"');
   return `<div class="app-personal-heading app-trips-heading app-trips-hero">${tripsHeroImage(now)}<div class="app-trips-hero-copy"><p class="app-home-section-caption">${caption}</p><h2>每一段旅程，都在這裡</h2></div>${add}</div>`;
 }
 
-const TRANSPORT = `<section class="app-trips-transport"><img src="/static/app-transport-art/airport-express.webp" width="1200" height="360" alt="" aria-hidden="true" loading="lazy" decoding="async">${journeyButton(
+const TRANSPORT_MARKUP = `<section class="app-trips-transport"><img src="/static/app-transport-art/airport-express.webp" width="1200" height="360" alt="" aria-hidden="true" loading="lazy" decoding="async">${journeyButton(
   'transport',
   `${icon('bus')}<span><strong>機場交通</strong><small>查詢搭機、接送與停車指南</small></span>${icon('right')}`,
   'class="app-transport-entry"',
 )}</section>`;
 
-const filters = (current: TripFilter) =>
+const filtersMarkup = (current: TripFilter) =>
   `<div class="app-trips-filters segmented" role="group" aria-label="行程用途">${Object.entries(FILTERS)
     .map(([filter, label]) =>
       journeyButton('trip-filter', label, `data-filter="${filter}" aria-pressed="${filter === current}"`),
     )
     .join('')}</div>`;
 
-function mergeOffer({ state: { accountScoped, guestTrackCount = 0 }, canMerge }: TripsContent): string {
+function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMerge }: TripsContent): string {
   if (!accountScoped || !canMerge || guestTrackCount <= 0) return '';
   return `<section class="app-journey-empty app-guest-merge"><h2>合併此裝置的訪客行程</h2><p>將 ${guestTrackCount} 班訪客行程移入目前會員。重複航班保留會員的用途與提醒；其他會員的行程維持獨立。</p>${journeyButton('merge-guest', '合併至目前會員', 'class="button"')}</section>`;
 }
 
-/** The latest service day first, and within a day as the flights follow each other. */
-function inOrder(tracks: readonly JourneyTrack[]): JourneyTrack[] {
+/** Sorts trips by date, latest first, and within a day by time. */
+function sortByDate(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
   const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
   return [...tracks].sort(
@@ -55,35 +55,37 @@ function inOrder(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   );
 }
 
-function list({ state: { tracks }, filter, airports }: TripsContent): string {
+function listMarkup({ state: { tracks }, filter, airports }: TripsContent): string {
   const shown = tracks.filter(({ role, flight }) => filter === 'all' || (role === filter && !isCargoFlight(flight)));
   if (shown.length)
-    return `<div class="app-journey-list">${inOrder(shown)
+    return `<div class="app-journey-list">${sortByDate(shown)
       .map((track) => trackCardMarkup(track, airports))
       .join('')}</div>`;
   const text = tracks.length ? '這個分類尚未有航班。' : '尚未加入行程。搜尋搭乘或接送的航班，就能追蹤與設定提醒。';
   return `<div class="app-journey-empty"><p>${text}</p>${journeyButton('search', '搜尋並加入航班', 'class="button"')}</div>`;
 }
 
-const storageNote = ({ accountScoped }: JourneyState) =>
+const storageNoteMarkup = ({ accountScoped }: JourneyState) =>
   `<p class="app-journey-storage">${accountScoped ? '此會員在本機的行程；其他會員資料維持獨立。' : '此裝置的訪客行程，登入後可合併至會員。'}目前尚未跨裝置同步。</p>`;
 
 export const tripsMarkup = (content: TripsContent): string =>
   [
-    heading(content.state, content.now),
-    TRANSPORT,
+    headingMarkup(content.state, content.now),
+    TRANSPORT_MARKUP,
     guidanceSummarySlot(),
     '<div class="app-trips-sticky-anchor" aria-hidden="true"></div>',
-    filters(content.filter),
-    mergeOffer(content),
-    list(content),
-    storageNote(content.state),
+    filtersMarkup(content.filter),
+    mergeOfferMarkup(content),
+    listMarkup(content),
+    storageNoteMarkup(content.state),
   ].join('');
 
 export const loadingTripsMarkup = (): string =>
-  [TRANSPORT, guidanceSummarySlot(), loadingPlaceholder('card', 3, '正在讀取會員行程')].join('');
+  [TRANSPORT_MARKUP, guidanceSummarySlot(), loadingPlaceholder('card', 3, '正在讀取會員行程')].join('');
 
-/** Tells the styles whether the picture lies under the page's head, and whether the filters are held at the top. */
+/**
+ * Sets attributes for the styles: whether the picture lies behind the header, and whether the filters stick to the top.
+ */
 export const followTripsScroll = (page: HTMLElement) =>
   watchStickyChoice({
     scroller: page,

@@ -4,51 +4,54 @@ import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/f
 import { hasArrived } from '../../flights/flight-status-text';
 import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
-import type { SeenAircraft } from './observation';
+import type { ObservedAircraft } from './observation';
 
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'waiting';
-/** `verified`: the service date is confirmed. `fetchedAt`: when the schedule was fetched, an ISO time. */
+/**
+ * A flight. `verified` tells whether its date is confirmed, and `fetchedAt` is the time of the schedule as ISO text.
+ */
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
-const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 }; // before the scheduled time
+// How long before the scheduled time the aircraft is searched for.
+const TRACKED_BEFORE_MS = { arrival: 10_800_000, departure: 600_000 };
 
 export function routeCardState(
   { flight, verified, fetchedAt }: RouteFlight,
-  isSeen: boolean,
+  isObserved: boolean,
   now: number,
 ): RouteCardState {
   if (flight.cancelled) return 'cancelled';
   if (hasArrived(flight)) return 'arrived';
-  if (isSeen) return 'observed';
+  if (isObserved) return 'observed';
   if (remarkSaysDone(flight.remark, 'departure')) return 'waiting';
-  const isKnown = verified && dataFreshness({ fetchedAt }, now).fresh;
-  const isStillHere = flight.kind === 'departure' && !flight.completed && !flight.actual;
-  const isAhead = expectedTimeMs(flight) > now || boardingStage(flight.remark);
-  return isKnown && isStillHere && isAhead ? 'demo' : 'waiting';
+  const isReliable = verified && dataFreshness({ fetchedAt }, now).fresh;
+  const hasNotDeparted = flight.kind === 'departure' && !flight.completed && !flight.actual;
+  const isUpcoming = expectedTimeMs(flight) > now || boardingStage(flight.remark);
+  return isReliable && hasNotDeparted && isUpcoming ? 'demo' : 'waiting';
 }
 
-/** Only such a flight is looked for among the aircraft. */
+/** Whether to search for the flight among the observed aircraft. */
 export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
   if (!belongsToToday(flight, now)) return false;
-  return scheduledTimeMs(flight) < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
+  return scheduledTimeMs(flight) < now + TRACKED_BEFORE_MS[flight.kind === 'arrival' ? 'arrival' : 'departure'];
 }
 
 export type RouteCardView = {
   state: RouteCardState;
-  seen: SeenAircraft | null;
+  observed: ObservedAircraft | null;
   loading: boolean;
   failed: boolean;
   online: boolean;
   trackable: boolean;
 };
 
-export function routeStatusText({ state, seen, loading, failed, online, trackable }: RouteCardView): string {
+export function routeStatusText({ state, observed, loading, failed, online, trackable }: RouteCardView): string {
   if (loading) return '';
   if (state === 'demo') return '航線演示 · 非實際位置';
-  if (seen) {
+  if (observed) {
     const kind = failed || !online ? '最近觀測' : '位置觀測';
-    return `${kind} ${taipeiClockFormat.format(seen.at * 1000)} · ${seen.source || 'ADS-B'}`;
+    return `${kind} ${taipeiClockFormat.format(observed.at * 1000)} · ${observed.source || 'ADS-B'}`;
   }
   if (state === 'cancelled') return '航班已取消';
   if (state === 'arrived') return '已抵達 · 不再配對飛行位置';

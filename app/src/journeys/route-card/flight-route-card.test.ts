@@ -70,13 +70,13 @@ test.each([
   expect([status(), fetcher.mock.calls.length]).toEqual([text, requests]);
 });
 
-test('an aircraft glides to its report, stays as the last one when the feed fails, and goes after a minute', async () => {
+test('moves the aircraft to each report, keeps the last one after a failure and removes it after a minute', async () => {
   const samples = [-110, -64, -19, -5].map((s) => aircraft({ observed_at: NOW / 1000 + s, longitude: 123 - s / 400 }));
   let answer: unknown = [aircraft({ samples })];
   await open(arrival, () => answer);
   expect(status()).toBe('位置觀測 09:59:55 · <b>net</b>');
   expect(slot.textContent).toContain('25.5000° N · 123.0000° E · 高度 3,210 m');
-  expect(slot.querySelectorAll('.app-route-observed')).toHaveLength(2); // 46 s are not bridged
+  expect(slot.querySelectorAll('.app-route-observed')).toHaveLength(2); // A gap of 46 s is not bridged.
   const atStart = plane();
   await vi.advanceTimersByTimeAsync(2_000);
   const ring = slot.querySelector('.app-route-observed-target')!;
@@ -91,7 +91,7 @@ test('an aircraft glides to its report, stays as the last one when the feed fail
   expect([status(), plane()]).toEqual(['位置暫時無法更新 · 等待實際觀測', undefined]);
 });
 
-test('a map that is shown stays while the first answer is awaited', async () => {
+test('keeps the map while it waits for the first response', async () => {
   let arrive: (list: unknown) => void = () => {};
   const awaited = new Promise((resolve) => {
     arrive = resolve;
@@ -99,14 +99,14 @@ test('a map that is shown stays while the first answer is awaited', async () => 
   const isLoading = () => slot.querySelector('[aria-busy]') !== null;
   const fetcher = await open({ ...departure, scheduled: '2027-03-10T10:10:10' }, () => awaited);
   expect([isLoading(), fetcher.mock.calls.length]).toEqual([false, 0]);
-  await vi.advanceTimersByTimeAsync(15_000); // from now on the flight is looked for
+  await vi.advanceTimersByTimeAsync(15_000); // The search for the flight begins now.
   expect([isLoading(), status(), fetcher.mock.calls.length]).toEqual([false, '航線演示 · 非實際位置', 1]);
   arrive([aircraft({ observed_at: NOW / 1000 + 10 })]);
   await vi.advanceTimersByTimeAsync(0);
   expect(status()).toBe('位置觀測 10:00:10 · <b>net</b>');
 });
 
-test('over the Pacific no line leaps across the map, and under another page nothing is asked', async () => {
+test('draws no line across the map over the Pacific, and requests nothing below another page', async () => {
   const fetcher = await open(arrival, () => []);
   for (const path of slot.querySelectorAll('.app-route-planned, .app-route-land path')) {
     for (const line of path.getAttribute('d')!.split('M').slice(1)) {
@@ -121,7 +121,7 @@ test('over the Pacific no line leaps across the map, and under another page noth
   expect(fetcher).toHaveBeenCalledOnce();
 });
 
-test('the demonstrated aircraft flies to Europe without a spin, and waits there', async () => {
+test('demonstrates a flight to Europe without spinning, with a pause at the end', async () => {
   const animate = vi.spyOn(Element.prototype, 'animate');
   await open({ ...departure, other: 'LHR', scheduled: '2027-03-10T10:10:00' }, () => []);
   const lap = animate.mock.lastCall![0] as Keyframe[];

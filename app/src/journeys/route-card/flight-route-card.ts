@@ -17,7 +17,7 @@ import {
 } from './card-state';
 import { createRouteCardDialog } from './info-dialog';
 import { aircraftGlyph, drawFlightRouteMap } from './map';
-import { isRecent, matchObservedAircraft, readSeenAircraft, type SeenAircraft } from './observation';
+import { isRecent, matchObservedAircraft, type ObservedAircraft, readObservedAircraft } from './observation';
 import { createPlaneMotion } from './plane-motion';
 import { flightRouteEndpoints } from './route';
 import { loadWorld, type World } from './world';
@@ -33,71 +33,82 @@ export type FlightRouteCard = {
 const POLL_MS = 15_000;
 const PAGE_EVENTS = ['airport-app-network-change', 'airport-context-page-visibility'];
 
-/** The card "航班追蹤" of a flight's detail page: its route over the world and, near Taiwan, the aircraft itself. */
+/** The card "航班追蹤" on a flight's detail page: a world map with the route and, near Taiwan, the aircraft. */
 export function createFlightRouteCard(
   slot: HTMLElement,
-  { config, fetcher, ...first }: FlightRouteCardOptions,
+  { config, fetcher, ...initialFlight }: FlightRouteCardOptions,
 ): FlightRouteCard {
-  let subject: RouteFlight = first;
+  let routeFlight: RouteFlight = initialFlight;
   let world: World | 'failed' | undefined;
-  let matched: SeenAircraft | null = null;
+  let matchedAircraft: ObservedAircraft | null = null;
   let state: RouteCardState = 'waiting';
   let hasShownMap = false;
   let drawnKey = '';
   let dialog: ReturnType<typeof createRouteCardDialog> | undefined;
 
-  const life = new AbortController();
+  const lifetime = new AbortController();
   const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
   const motion = createPlaneMotion(() => isActive() && !reducedMotion.matches);
 
   function isActive(): boolean {
     const { contextPage, flightDetail, homePage } = document.documentElement.dataset;
-    return !life.signal.aborted && isPageVisible() && !contextPage && flightDetail === 'true' && homePage === 'flights';
+    return (
+      !lifetime.signal.aborted && isPageVisible() && !contextPage && flightDetail === 'true' && homePage === 'flights'
+    );
   }
 
   const positions = startFeed({
     url: '/api/island-flights',
     intervalMs: POLL_MS,
     fetcher,
-    isNeeded: () => isActive() && isOnline() && isTrackable(subject, pageNow()),
-    read: readSeenAircraft,
+    isNeeded: () => isActive() && isOnline() && isTrackable(routeFlight, pageNow()),
+    read: readObservedAircraft,
     onChange({ response = [], hasFailed }) {
-      const matches = matchObservedAircraft(subject.flight, response, pageNow());
-      if (!hasFailed) matched = matches.length === 1 ? matches[0] : null;
+      const matches = matchObservedAircraft(routeFlight.flight, response, pageNow());
+      if (!hasFailed) matchedAircraft = matches.length === 1 ? matches[0] : null;
       render();
     },
   });
 
   function render(): void {
-    if (life.signal.aborted) return;
+    if (lifetime.signal.aborted) return;
     const now = pageNow();
-    const trackable = isTrackable(subject, now);
-    if (!trackable) matched = null;
-    const seen = matched && isRecent(matched, now) ? matched : null;
+    const trackable = isTrackable(routeFlight, now);
+    if (!trackable) matchedAircraft = null;
+    const observed = matchedAircraft && isRecent(matchedAircraft, now) ? matchedAircraft : null;
     const { response, hasFailed } = positions;
     const online = isOnline();
-    // Whoever looks at the map already keeps it, also when the flight is looked for only from now on.
+    // Once the map is shown it stays, even if the search for the aircraft begins later.
     const loading = !world || (!hasShownMap && trackable && online && !response && !hasFailed);
     hasShownMap ||= !loading;
-    state = routeCardState(subject, seen !== null, now);
-    const view = { state, seen, loading, failed: hasFailed, online, trackable };
-    const known = typeof world === 'object' ? world : undefined;
-    const endpoints = known ? flightRouteEndpoints(subject.flight, config, known.worldAirports) : null;
-    const key = JSON.stringify([view, isActive(), reducedMotion.matches, endpoints, !known, subject.flight.remark]);
+    state = routeCardState(routeFlight, observed !== null, now);
+    const view = { state, observed, loading, failed: hasFailed, online, trackable };
+    const loadedWorld = typeof world === 'object' ? world : undefined;
+    const endpoints = loadedWorld ? flightRouteEndpoints(routeFlight.flight, config, loadedWorld.worldAirports) : null;
+    const key = JSON.stringify([
+      view,
+      isActive(),
+      reducedMotion.matches,
+      endpoints,
+      !loadedWorld,
+      routeFlight.flight.remark,
+    ]);
     if (key === drawnKey) return;
     drawnKey = key;
 
     motion.stop();
     const map =
-      known && !view.loading ? drawFlightRouteMap(endpoints, seen, state, { land: known.worldLand, now }) : null;
+      loadedWorld && !view.loading
+        ? drawFlightRouteMap(endpoints, observed, state, { land: loadedWorld.worldLand, now })
+        : null;
     const hadFocus = slot.contains(document.activeElement);
     slot.innerHTML = cardMarkup(view, map?.markup);
     if (hadFocus) focusInfoButton();
     const plane = slot.querySelector('[data-route-plane]');
-    if (plane && map?.drawing) motion.start(plane, map.drawing, seen);
+    if (plane && map?.drawing) motion.start(plane, map.drawing, observed);
   }
 
-  async function provideWorld(): Promise<void> {
+  async function loadWorldAndRender(): Promise<void> {
     world = await loadWorld().catch((cause) => {
       console.warn('No world map for the route card', cause);
       return 'failed' as const;
@@ -105,9 +116,9 @@ export function createFlightRouteCard(
     render();
   }
 
-  /** What was seen grows old, and a map that is missing may come now. */
+  /** Redraws the card, because positions become outdated, and loads the map again if that has failed. */
   function tick(): void {
-    if (world === 'failed' && isActive()) void provideWorld();
+    if (world === 'failed' && isActive()) void loadWorldAndRender();
     render();
   }
 
@@ -122,30 +133,31 @@ export function createFlightRouteCard(
     slot.querySelector<HTMLElement>('[data-route-info]')?.focus({ preventScroll: true });
   }
 
-  function explain({ target }: Event): void {
+  function openInfo({ target }: Event): void {
     if (!(target as Element).closest('[data-route-info]')) return;
     dialog ??= createRouteCardDialog(focusInfoButton);
     dialog.open({ isDemo: state === 'demo', isStill: reducedMotion.matches });
   }
 
-  const { signal } = life;
-  slot.addEventListener('click', explain, { signal });
+  const { signal } = lifetime;
+  slot.addEventListener('click', openInfo, { signal });
   reducedMotion.addEventListener('change', reset, { signal });
   for (const name of PAGE_EVENTS) document.addEventListener(name, reset, { signal });
   for (const name of ['online', 'offline']) window.addEventListener(name, reset, { signal });
   onVisibilityChange(reset, signal);
   const timer = setInterval(tick, POLL_MS);
   render();
-  void provideWorld();
-  queueMicrotask(positions.refresh); // the detail page makes its card first and opens in the same turn
+  void loadWorldAndRender();
+  // Runs after the detail page has opened, which happens right after it creates this card.
+  queueMicrotask(positions.refresh);
 
   return {
-    setFlight(flight, { verified = subject.verified, fetchedAt = subject.fetchedAt } = {}) {
-      subject = { flight, verified, fetchedAt };
+    setFlight(flight, { verified = routeFlight.verified, fetchedAt = routeFlight.fetchedAt } = {}) {
+      routeFlight = { flight, verified, fetchedAt };
       render();
     },
     dispose() {
-      life.abort();
+      lifetime.abort();
       dialog?.dispose();
       clearInterval(timer);
       positions.dispose();
@@ -168,11 +180,11 @@ function cardMarkup(
       ? ''
       : `<div class="app-route-legend">${legendKey('planned', '預計航線')}${legendKey('observed', '實際觀測')}</div>`,
     `<p class="app-route-observation" role="status" aria-live="polite">${escapeHtml(routeStatusText(view))}</p>`,
-    view.seen ? `<p class="app-setting-note">${positionNote(view.seen)}</p>` : '',
+    view.observed ? `<p class="app-setting-note">${positionNote(view.observed)}</p>` : '',
   ].join('')}</section>`;
 }
 
-function positionNote({ lat, lon, altitudeM }: SeenAircraft): string {
+function positionNote({ lat, lon, altitudeM }: ObservedAircraft): string {
   const height = altitudeM === null ? '' : ` · 高度 ${Math.round(altitudeM).toLocaleString('en-US')} m`;
   return `${lat.toFixed(4)}° N · ${lon.toFixed(4)}° E${height}`;
 }

@@ -1,7 +1,7 @@
 import { POSITION_SOURCES } from '../../core/sources';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 
-/** What the route map shows, and whose data it is. */
+/** Explains the route map and names the sources of its data. */
 export function createRouteCardDialog(onClose: () => void) {
   const { dialog, panel, signal, close, dispose } = createPanelDialog({
     id: 'app-flight-route-info-dialog',

@@ -1,18 +1,18 @@
 import { escapeHtml } from '../../core/text';
 import type { RouteCardState } from './card-state';
-import { isRecent, type SeenAircraft } from './observation';
+import { isRecent, type ObservedAircraft } from './observation';
 import { greatCirclePoints, type Place, type RouteEnd, type RouteEndpoints, wrapLongitude } from './route';
 import type { WorldLand } from './world';
 
 export type MapPoint = { x: number; y: number };
-/** What moving the aircraft needs to know of the drawn map. */
+/** What `createPlaneMotion` needs to move the aircraft on the map. */
 export type RouteDrawing = { route: MapPoint[]; scale: number; project(place: Place): MapPoint };
 
 const UNITS_PER_DEGREE = 2;
 const ASPECT = 1.7;
-const TRACK = { keptS: 120, gapS: 45, leapUnits: 3 };
+const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 
-/** 18 units wide and 21 long, round its origin, the nose towards −y. */
+/** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
 export const aircraftGlyph =
   'M0-10.5c1 0 1.6 1.6 1.6 3.4v3.7L9 1.4v2.2L1.6 1.4v4.8l2.2 2.2v2.1L0 9.3l-3.8 1.2V8.4l2.2-2.2V1.4L-9 3.6V1.4l7.4-4.8v-3.7c0-1.8.6-3.4 1.6-3.4z';
 
@@ -27,18 +27,19 @@ export const planeTransform = ({ x, y }: MapPoint, headingDeg: number, scale: nu
 
 let projectedLand: { land: WorldLand; meridian: number; markup: string } | undefined;
 
-/** A card is drawn anew at each position, always round one meridian: its land is projected once. */
+/** Caches the land for one central meridian, because the card is redrawn with each new position. */
 function landMarkup(land: WorldLand, meridian: number): string {
   if (projectedLand?.land === land && projectedLand.meridian === meridian) return projectedLand.markup;
   const rings = land.polygons.map((ring) => {
     let east = wrapLongitude(ring[0][0] - meridian);
     const points = ring.map(([lon, lat]) => {
-      east += wrapLongitude(lon - meridian - east); // a coast runs on across the map's seam
+      // Continues coasts beyond the edge of the map instead of jumping to the other side.
+      east += wrapLongitude(lon - meridian - east);
       return { x: east * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
     });
     return `${linePath(points)}Z`;
   });
-  const copies = [-360, 360].map((turn) => `<use href="#app-route-coasts" x="${turn * UNITS_PER_DEGREE}"/>`);
+  const copies = [-360, 360].map((offsetDeg) => `<use href="#app-route-coasts" x="${offsetDeg * UNITS_PER_DEGREE}"/>`);
   const markup = `<g class="app-route-land"><path id="app-route-coasts" d="${rings.join('')}"/>${copies.join('')}</g>`;
   projectedLand = { land, meridian, markup };
   return markup;
@@ -52,14 +53,15 @@ function viewBoxAround(points: readonly MapPoint[]) {
   return { x: (left + right - width) / 2, y: (top + bottom - height) / 2, width, height };
 }
 
-function trackMarkup(seen: SeenAircraft, project: RouteDrawing['project'], now: number): string {
-  const samples = seen.samples
-    .filter((sample) => sample.source === seen.source && isRecent(sample, now, TRACK.keptS))
+function trackMarkup(observed: ObservedAircraft, project: RouteDrawing['project'], now: number): string {
+  const samples = observed.samples
+    .filter((sample) => sample.source === observed.source && isRecent(sample, now, TRACK_LIMITS.maxAgeS))
     .sort((left, right) => left.at - right.at);
   const segments = samples.slice(1).map((sample, index) => {
     const gap = sample.at - samples[index].at;
     const [from, to] = [project(samples[index]), project(sample)];
-    const isJoined = gap > 0 && gap <= TRACK.gapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK.leapUnits;
+    const isJoined =
+      gap > 0 && gap <= TRACK_LIMITS.maxGapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK_LIMITS.maxJump;
     return isJoined ? `<path class="app-route-observed" d="${linePath([from, to])}"/>` : '';
   });
   return segments.join('');
@@ -70,7 +72,7 @@ const planeMarkup = (kind: 'observed' | 'planned', transform: string, title: str
 
 export function drawFlightRouteMap(
   endpoints: RouteEndpoints | null,
-  seen: SeenAircraft | null,
+  observed: ObservedAircraft | null,
   state: RouteCardState,
   { land, now }: { land: WorldLand; now: number },
 ): { markup: string; drawing?: RouteDrawing } {
@@ -83,23 +85,24 @@ export function drawFlightRouteMap(
     y: -UNITS_PER_DEGREE * lat,
   });
   const route = greatCirclePoints(from, to).map(project);
-  const target = seen && project(seen);
+  const target = observed && project(observed);
   const { x, y, width, height } = viewBoxAround(target ? [...route, target] : route);
   const scale = width * 0.003;
 
-  const circle = (name: string, at: MapPoint, share: number, inside = '') =>
-    `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${inside}</circle>`;
-  function code(end: RouteEnd): string {
+  const circleMarkup = (name: string, at: MapPoint, share: number, content = '') =>
+    `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${content}</circle>`;
+  function airportCodeMarkup(end: RouteEnd): string {
     const at = project(end);
     const size = width * 0.038;
-    const above = Math.max(at.y - height * 0.055, y + size); // a long way south leaves little room at the top
-    return `<text x="${at.x.toFixed(2)}" y="${above.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+    // Keeps the text inside the map if the airport is near the top edge.
+    const textY = Math.max(at.y - height * 0.055, y + size);
+    return `<text x="${at.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
-  function aircraft(): string {
-    if (seen && target)
+  function aircraftMarkup(): string {
+    if (observed && target)
       return (
-        circle('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
-        planeMarkup('observed', planeTransform(target, seen.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
+        circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
+        planeMarkup('observed', planeTransform(target, observed.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
       );
     if (state !== 'demo') return '';
     const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
@@ -111,10 +114,10 @@ export function drawFlightRouteMap(
   const layers = [
     landMarkup(land, meridian),
     `<path class="app-route-planned" d="${linePath(route)}"/>`,
-    seen ? trackMarkup(seen, project, now) : '',
-    ...[from, to].map((end) => circle('app-route-airport', project(end), 0.012)),
-    ...[from, to].map(code), // over both dots: on a short hop they lie close together
-    aircraft(),
+    observed ? trackMarkup(observed, project, now) : '',
+    ...[from, to].map((end) => circleMarkup('app-route-airport', project(end), 0.012)),
+    ...[from, to].map(airportCodeMarkup), // Drawn after both dots, which overlap the texts on short routes.
+    aircraftMarkup(),
   ];
   return {
     markup: `<svg class="app-flight-route-map" role="img" aria-label="${label}" viewBox="${viewBox}">${layers.join('')}</svg>`,

@@ -1,14 +1,14 @@
 import { directionOf, linePath, type MapPoint, planeTransform, type RouteDrawing } from './map';
-import type { SeenAircraft } from './observation';
+import type { ObservedAircraft } from './observation';
 
 const DEMO_MS = { flight: 8_000, lap: 10_000 };
-const GLIDE_MS = 1_800;
-const CONTINUOUS_S = 60;
-const NO_WAY = 0.001; // map units
+const MOVE_MS = 1_800;
+const MAX_GAP_S = 60;
+const MIN_LENGTH = 0.001; // Shorter paths are not animated. Map units.
 
 const distance = (from: MapPoint, to: MapPoint) => Math.hypot(to.x - from.x, to.y - from.y);
 
-/** The route from its start up to where it comes nearest to `target`. */
+/** Returns the route from its start to the point nearest to `target`. */
 function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
   let nearest = { count: 1, point: route[0] };
   for (let count = 1; count < route.length; count++) {
@@ -22,93 +22,97 @@ function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] 
   return [...route.slice(0, nearest.count), nearest.point];
 }
 
-/** How much of a way lies behind each of its points. */
-function coveredAt(way: readonly MapPoint[]): number[] {
-  const covered = [0];
-  for (let point = 1; point < way.length; point++)
-    covered.push(covered[point - 1] + distance(way[point - 1], way[point]));
-  return covered;
+/** Returns the distance along the path for each of its points. */
+function distancesAlong(path: readonly MapPoint[]): number[] {
+  const distances = [0];
+  for (let point = 1; point < path.length; point++)
+    distances.push(distances[point - 1] + distance(path[point - 1], path[point]));
+  return distances;
 }
 
-/** Along the whole route, then a wait at its end. */
-function demonstratedLap({ route, scale }: RouteDrawing): Keyframe[] {
-  const covered = coveredAt(route);
-  const share = DEMO_MS.flight / DEMO_MS.lap / Math.max(covered.at(-1)!, NO_WAY);
+/** Keyframes of the demonstration: along the whole route, then a pause at its end. */
+function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
+  const distances = distancesAlong(route);
+  const share = DEMO_MS.flight / DEMO_MS.lap / Math.max(distances.at(-1)!, MIN_LENGTH);
   let heading = 0;
   const lap = route.map(({ x, y }, point) => {
-    const turned = directionOf(route[Math.max(point - 1, 0)], route[Math.min(point + 1, route.length - 1)]);
-    heading = turned + 360 * Math.round((heading - turned) / 360); // never the long way round
+    const direction = directionOf(route[Math.max(point - 1, 0)], route[Math.min(point + 1, route.length - 1)]);
+    heading = direction + 360 * Math.round((heading - direction) / 360); // Turns by the smaller angle.
     return {
-      offset: covered[point] * share,
+      offset: distances[point] * share,
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
     };
   });
   return [...lap, { ...lap.at(-1), offset: 1 }];
 }
 
-/** Moves the aircraft of a drawn map, and nothing else. `mayMove` is asked at the start, and in every frame of a glide. */
-export function createPlaneMotion(mayMove: () => boolean) {
+/** Animates the aircraft on a map. `canMove` is checked at the start and in every frame. */
+export function createPlaneMotion(canMove: () => boolean) {
   let frame = 0;
-  let demonstration: Animation | undefined;
-  let last: SeenAircraft | undefined;
+  let demoAnimation: Animation | undefined;
+  let last: ObservedAircraft | undefined;
 
   function stop(): void {
     cancelAnimationFrame(frame);
-    demonstration?.pause();
+    demoAnimation?.pause();
   }
 
-  function glide(plane: Element, scale: number, way: readonly MapPoint[], seen: SeenAircraft): void {
-    const covered = coveredAt(way);
-    const length = covered.at(-1)!;
-    if (length < NO_WAY) return;
+  function animateAlong(plane: Element, scale: number, path: readonly MapPoint[], observed: ObservedAircraft): void {
+    const distances = distancesAlong(path);
+    const length = distances.at(-1)!;
+    if (length < MIN_LENGTH) return;
     const started = performance.now();
     let index = 1;
     function step(): void {
-      if (!mayMove()) return;
-      const share = 1 - (1 - Math.min((performance.now() - started) / GLIDE_MS, 1)) ** 3;
-      while (index < way.length - 1 && share * length >= covered[index]) index++;
-      const from = way[index - 1];
-      const to = way[index];
-      const along = (share * length - covered[index - 1]) / (covered[index] - covered[index - 1] || 1);
-      const place = { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along };
-      const heading = (share < 1 ? null : seen.heading) ?? directionOf(from, to);
-      plane.setAttribute('transform', planeTransform(place, heading, scale));
+      if (!canMove()) return;
+      const share = 1 - (1 - Math.min((performance.now() - started) / MOVE_MS, 1)) ** 3;
+      while (index < path.length - 1 && share * length >= distances[index]) index++;
+      const from = path[index - 1];
+      const to = path[index];
+      const along = (share * length - distances[index - 1]) / (distances[index] - distances[index - 1] || 1);
+      const position = { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along };
+      const heading = (share < 1 ? null : observed.heading) ?? directionOf(from, to);
+      plane.setAttribute('transform', planeTransform(position, heading, scale));
       if (share < 1) frame = requestAnimationFrame(step);
     }
     step();
   }
 
-  /** From the position before, or for a first position along the route and over a dotted line. */
-  function wayTo(
-    seen: SeenAircraft,
-    before: SeenAircraft | undefined,
+  /**
+   * Returns the path to a new position. It starts at the previous position. A first position is reached along the
+   * route, and then along a dotted line.
+   */
+  function findPathTo(
+    observed: ObservedAircraft,
+    previous: ObservedAircraft | undefined,
     plane: Element,
     { route, project }: RouteDrawing,
   ) {
-    const target = project(seen);
-    if (before) {
-      const gap = seen.at - before.at;
-      const isContinuous = before.source === seen.source && before.id === seen.id && gap >= 0 && gap <= CONTINUOUS_S;
-      return isContinuous ? [project(before), target] : [];
+    const target = project(observed);
+    if (previous) {
+      const gap = observed.at - previous.at;
+      const isContinuous =
+        previous.source === observed.source && previous.id === observed.id && gap >= 0 && gap <= MAX_GAP_S;
+      return isContinuous ? [project(previous), target] : [];
     }
-    const way = routeTowards(route, target);
-    const turnOff = way.at(-1)!;
-    if (distance(turnOff, target) <= NO_WAY) return way;
+    const path = routeTowards(route, target);
+    const leavingPoint = path.at(-1)!;
+    if (distance(leavingPoint, target) <= MIN_LENGTH) return path;
     plane.insertAdjacentHTML(
       'beforebegin',
-      `<path class="app-route-transition" d="${linePath([turnOff, target])}"><title>位置動畫銜接 · 非實際觀測航跡</title></path>`,
+      `<path class="app-route-transition" d="${linePath([leavingPoint, target])}"><title>位置動畫銜接 · 非實際觀測航跡</title></path>`,
     );
-    return [...way, target];
+    return [...path, target];
   }
 
-  /** Without an observation the map has an aircraft only while it demonstrates the route. */
-  function start(plane: Element, drawing: RouteDrawing, seen: SeenAircraft | null): void {
-    const before = last;
-    last = seen ?? last;
-    if (!mayMove()) return;
-    if (seen) glide(plane, drawing.scale, wayTo(seen, before, plane, drawing), seen);
-    // It lasts as long as the page is open, so the browser plays it, without a script in every frame.
-    else demonstration = plane.animate(demonstratedLap(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
+  /** Moves the aircraft to its observed position, or along the route as a demonstration if there is none. */
+  function start(plane: Element, drawing: RouteDrawing, observed: ObservedAircraft | null): void {
+    const previous = last;
+    last = observed ?? last;
+    if (!canMove()) return;
+    if (observed) animateAlong(plane, drawing.scale, findPathTo(observed, previous, plane, drawing), observed);
+    // A CSS animation, because it runs as long as the page is open and needs no script in every frame.
+    else demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
   }
 
   return { start, stop };

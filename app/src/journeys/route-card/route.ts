@@ -16,9 +16,9 @@ export function flightRouteEndpoints(
   config: Pick<AppConfig, 'airports'>,
   { airports }: WorldAirports,
 ): RouteEndpoints | null {
-  const own = config.airports[flight.airport];
-  if (!own) return null;
-  const home = { lat: own.lat, lon: own.lon, iata: own.iata, country: 'TW' };
+  const homeAirport = config.airports[flight.airport];
+  if (!homeAirport) return null;
+  const home = { lat: homeAirport.lat, lon: homeAirport.lon, iata: homeAirport.iata, country: 'TW' };
   const iata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
   const other = iata ? { ...airports[iata], iata } : undefined;
   return flight.kind === 'arrival' ? { from: other, to: home } : { from: home, to: other };

@@ -7,7 +7,10 @@ export type WorldAirports = Record<'source' | 'download' | 'retrieved' | 'sha256
 export type WorldLand = Record<'source' | 'url' | 'license', string> & { polygons: number[][][] };
 export type World = { worldAirports: WorldAirports; worldLand: WorldLand };
 
-/** Both sets are written by data/world/write-world.ts. They are large, so only an opened card loads them. */
+/**
+ * Loads the airports and coasts of the world, which data/world/write-world.ts creates. They are large and only needed
+ * once a card is opened.
+ */
 export async function loadWorld(): Promise<World> {
   const [airports, land] = await Promise.all([import('./world-airports.json'), import('./world-land.json')]);
   return { worldAirports: airports.default, worldLand: land.default };

@@ -2,22 +2,25 @@ import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { type RouteSection, type RouteStop, routeGeometrySections } from './sections';
 
-/** An airport's bus routes, as /api/transit/bus-routes and /api/transit/bus-route answer them. */
+/** The bus routes of an airport, from /api/transit/bus-routes and /api/transit/bus-route. */
 
 const MAX_STOPS = 1000;
 
 export type BusRouteKey = { route_uid: string; subroute_uid: string; direction: 0 | 1 };
 export type BusRouteList = (BusRouteKey & { label: string })[];
 
-/** No sections unless the whole official line is known; only the stops that can be drawn. */
+/**
+ * A bus route for the map. `sections` is empty unless the complete official line is known, and `stops` only has those
+ * with a position.
+ */
 export type BusRoute = Fields & { sections: RouteSection[]; stops: RouteStop[] };
 
-/** Of two entries with one key the later one stands in the place of the earlier. */
+/** Reads the list of bus routes. Later entries replace earlier ones with the same key. */
 export function readBusRouteList(body: unknown, airport: string): BusRouteList {
-  const answer = asRecord(body);
-  if (answer.airport !== airport) throw new Error('機場資料不符。');
+  const response = asRecord(body);
+  if (response.airport !== airport) throw new Error('機場資料不符。');
   const byKey = new Map<string, BusRouteList[number]>();
-  for (const entry of Array.isArray(answer.routes) ? answer.routes : []) {
+  for (const entry of Array.isArray(response.routes) ? response.routes : []) {
     const { route_uid, subroute_uid, direction, route, origin, destination } = asRecord(entry);
     if (typeof route_uid !== 'string' || typeof subroute_uid !== 'string') continue;
     if (direction !== 0 && direction !== 1) continue;
@@ -27,20 +30,20 @@ export function readBusRouteList(body: unknown, airport: string): BusRouteList {
   return [...byKey.values()];
 }
 
-/** Throws the sentence of the first rule that the answer breaks. */
+/** Checks the response for one bus route. Throws an error with a text for the user if it is invalid. */
 export function validateBusRoute(body: unknown, request: BusRouteKey & { airport: string }): BusRoute {
-  const answer = asRecord(body);
-  const isAsked =
-    answer.schema_version === 1 &&
-    (['airport', 'route_uid', 'subroute_uid', 'direction'] as const).every((key) => answer[key] === request[key]) &&
-    typeof answer.source === 'string' &&
-    answer.source.startsWith('TDX ') &&
-    answer.navigation === false;
-  if (!isAsked) throw new Error('公車路線與所選方向不符。');
-  if (!isArrayWithLength(answer.stops, 0, MAX_STOPS)) throw new Error('公車站序格式不符。');
+  const response = asRecord(body);
+  const matchesRequest =
+    response.schema_version === 1 &&
+    (['airport', 'route_uid', 'subroute_uid', 'direction'] as const).every((key) => response[key] === request[key]) &&
+    typeof response.source === 'string' &&
+    response.source.startsWith('TDX ') &&
+    response.navigation === false;
+  if (!matchesRequest) throw new Error('公車路線與所選方向不符。');
+  if (!isArrayWithLength(response.stops, 0, MAX_STOPS)) throw new Error('公車站序格式不符。');
 
   let previous = -Infinity;
-  const stops = answer.stops.map((stop) => {
+  const stops = response.stops.map((stop) => {
     const { stop_uid: id, name, sequence } = asRecord(stop);
     if (typeof id !== 'string' || text(name) === undefined || !isFiniteNumber(sequence) || sequence <= previous)
       throw new Error('公車站序不完整。');
@@ -48,11 +51,11 @@ export function validateBusRoute(body: unknown, request: BusRouteKey & { airport
     return { ...asRecord(stop), id, name } as RouteStop;
   });
   const hasLine =
-    answer.can_draw_full_route === true &&
-    answer.scope === 'full_route' &&
-    answer.shape_status === 'available' &&
-    answer.sequence_status === 'available' &&
-    Boolean(answer.geometry);
-  const sections = hasLine ? routeGeometrySections(answer.geometry) : [];
-  return { ...answer, fetched_at: text(answer.fetched_at), sections, stops: stops.filter(isValidCoordinate) };
+    response.can_draw_full_route === true &&
+    response.scope === 'full_route' &&
+    response.shape_status === 'available' &&
+    response.sequence_status === 'available' &&
+    Boolean(response.geometry);
+  const sections = hasLine ? routeGeometrySections(response.geometry) : [];
+  return { ...response, fetched_at: text(response.fetched_at), sections, stops: stops.filter(isValidCoordinate) };
 }

@@ -2,7 +2,13 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { escapeHtml } from '../../core/text';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { WalkPurpose } from '../guidance/summary';
-import { clockOf, instantOf, longWaitText, minutesUp, transitClockText } from '../transit/clock';
+import {
+  formatTransitClock,
+  longWaitText,
+  parseTransitTime,
+  roundUpToMinutes,
+  transitClockText,
+} from '../transit/clock';
 import { isRideLeg, transitIdentityMarkup } from '../transit/identity';
 import { legHeadsign } from '../transit/offline-network';
 import { routeListHeadingMarkup, routeOptionCardMarkup } from '../transit/route-cards';
@@ -10,20 +16,20 @@ import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-r
 import type { RouteSection, RouteStop } from './sections';
 import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 
-/** What the transport page shows of a mixed journey: the ways to choose from, their places, and the leg under way. */
+/** Markup and map data for journeys by several means of transport: the alternatives and the current leg. */
 
 function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
-  const leaves = longWaitText(summary.effective_departure_at);
+  const departure = longWaitText(summary.effective_departure_at);
   return routeOptionCardMarkup({
-    title: typeof duration === 'number' ? `全程約 ${minutesUp(duration)} 分鐘` : '全程時間待確認',
+    title: typeof duration === 'number' ? `全程約 ${roundUpToMinutes(duration)} 分鐘` : '全程時間待確認',
     eta: arrival ? `${transitClockText(arrival)} 抵達` : '',
     legs,
     route: legs
       .filter(isRideLeg)
       .map((leg) => leg.route_label || modeOf(leg.mode).name)
       .join(' → '),
-    meta: `${leaves && `${leaves} 出發 · `}步行約 ${minutesUp(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
+    meta: `${departure && `${departure} 出發 · `}步行約 ${roundUpToMinutes(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
     action: 'select-journey',
     index,
     selected: index === selected,
@@ -44,9 +50,9 @@ export function journeyAlternativesMarkup(preview: JourneyPreview, selected = 0,
 }
 
 export type JourneyMapView = {
-  /** One, without a line: the server sends no shapes of a journey. */
+  /** One section with stops but no line, because the server sends no shapes for journeys. */
   sections: RouteSection[];
-  /** Where the walk that is shown leads. */
+  /** The destination of the walk that is shown. */
   target: (GeoPoint & { mode: 'walking'; name: string; noticeKey: string; noticePurpose: WalkPurpose }) | null;
   origin: (GeoPoint & { kind: 'place' }) | null;
   following: boolean;
@@ -59,14 +65,14 @@ export const walkPurposeOf = (legs: readonly JourneyLeg[], index: number): WalkP
       ? 'walk-station'
       : 'walk-arrival';
 
-/** Names one leg to the native side, which compares it with what it is told of the guidance. */
+/** Identifies a leg to the native app, which compares this key with that of the current guidance. */
 export const journeyNoticeKey = (
   { request_id }: JourneyPreview,
   alternativeIndex: number,
   leg: number | string | null,
 ): string => `${request_id}:${alternativeIndex}:${leg}`;
 
-/** Without a leg index the journey is only looked at, and its first leg is shown. */
+/** Returns what the map shows for a journey. Without `legIndex` this is a preview, and the first leg is shown. */
 export function journeyMapSections(
   preview: JourneyPreview,
   alternativeIndex = 0,
@@ -77,8 +83,8 @@ export function journeyMapSections(
   const { id, legs } = alternative;
   const stops = new Map<string, RouteStop>();
   for (const point of legs.flatMap(({ from, to }) => [from, to])) {
-    const place = `${point.latitude.toFixed(6)},${point.longitude.toFixed(6)}`;
-    if (!stops.has(place)) stops.set(place, { ...point, id: `provider:${stops.size}` });
+    const positionKey = `${point.latitude.toFixed(6)},${point.longitude.toFixed(6)}`;
+    if (!stops.has(positionKey)) stops.set(positionKey, { ...point, id: `provider:${stops.size}` });
   }
   const leg = legs[legIndex ?? 0];
   const isWalk = leg?.mode === 'walk';
@@ -101,10 +107,10 @@ export function journeyMapSections(
   };
 }
 
-/** What the trip card reads of an estimate of the next station. */
+/** The fields of an estimated next station that the trip card uses. */
 export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
 
-/** The ride that a leg is about: itself, or the one that is waited for. */
+/** Returns the ride that a leg is, or the one that it waits for. */
 export const rideOfLeg = (legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined =>
   legs.slice(index, legs[index]?.mode === 'wait' ? undefined : index + 1).find(isRideLeg);
 
@@ -127,7 +133,7 @@ export function guidanceTripCardMarkup(
   const leg = legs[legIndex];
   if (!leg) return '<section class="app-guidance-trip-card"><h3>本趟引導已完成</h3></section>';
 
-  const isFresh = instantOf(preview.expires_at) > now;
+  const isFresh = parseTransitTime(preview.expires_at) > now;
   const arrivesAt = isFresh && summary?.arrival_at;
   const arrival = arrivesAt ? `全程約 ${transitClockText(arrivesAt, now)} 抵達` : '全程抵達時間待更新';
   const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${legIndex + 1}／${legs.length} 段</small></div>`;
@@ -137,7 +143,7 @@ export function guidanceTripCardMarkup(
     ? ride?.from.name || leg.from.name || '上車站待確認'
     : progress?.nextName || leg.to.name || preview.destination.label || '目的地';
   const timeOf = ({ scheduled_departure_at, scheduled_arrival_at }: JourneyLeg) =>
-    `${isFresh ? '表定' : '原表定'} ${isBoarding ? `${clockOf(scheduled_departure_at)} 發車` : `${clockOf(scheduled_arrival_at)} 抵達`}`;
+    `${isFresh ? '表定' : '原表定'} ${isBoarding ? `${formatTransitClock(scheduled_departure_at)} 發車` : `${formatTransitClock(scheduled_arrival_at)} 抵達`}`;
   const headsign = legHeadsign(ride, now);
   const remaining =
     progress && !progress.atEnd && !progress.stale ? `<strong>剩餘 ${progress.remaining} 站</strong>` : '';
@@ -149,7 +155,7 @@ export function guidanceTripCardMarkup(
       `<div class="app-guidance-trip-footer"><span>${headsign ? `往 ${escapeHtml(headsign)}` : '行車方向待確認'}</span>${remaining}</div>`,
     progress && `<p class="app-guidance-estimate-basis">${escapeHtml(progress.basis)}</p>`,
     !ride &&
-      `<p class="app-setting-note">班表參考 ${clockOf(leg.scheduled_departure_at)}–${clockOf(leg.scheduled_arrival_at)}</p>`,
+      `<p class="app-setting-note">班表參考 ${formatTransitClock(leg.scheduled_departure_at)}–${formatTransitClock(leg.scheduled_arrival_at)}</p>`,
   ];
   return `<section class="app-guidance-trip-card app-guidance-compact-card">${parts.filter(Boolean).join('')}</section>`;
 }

@@ -14,7 +14,7 @@ import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 import type { ServiceFields } from '../transit/responses';
 import { serviceReaders } from '../transit/validate';
 
-/** Whole journeys to a terminal, on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
+/** Journeys to an airport terminal on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
 
 export type JourneyCapabilities = {
   schema_version: 2;
@@ -24,7 +24,7 @@ export type JourneyCapabilities = {
   airports: readonly string[];
 };
 
-/** Its id is the airport's code, a colon and the terminal's id. */
+/** An airport terminal. Its id is the airport's code, a colon and the terminal's id. */
 export type JourneyDestination = GeoPoint & { id: string; label: string };
 
 export type JourneyRequest = {
@@ -77,7 +77,7 @@ export type JourneyAlternative = {
     timing_basis: 'schedule_reference';
     effective_departure_at: string;
     arrival_at: string | null;
-    /** From the requested departure time, so with the wait before the first leg. */
+    /** Counted from the requested departure time, including the wait before the first leg. */
     duration_seconds: number | null;
   };
   legs: readonly JourneyLeg[];
@@ -98,30 +98,30 @@ export type JourneyPreview = Pick<
 };
 
 const SAME_PLACE_DEG = 0.00001;
-const JOINED_M = 220;
-// Seconds.
-const SLACK = { time: 2, duration: 5, serverClock: 120, departed: 30 };
-const LONGEST = { validity: 180, leg: 172_800 };
+const MAX_LEG_GAP_M = 220;
+// In seconds.
+const TOLERANCE_S = { time: 2, duration: 5, serverClock: 120, departed: 30 };
+const MAX_S = { validity: 180, leg: 172_800 };
 
-/** None unless the server offers journeys. */
+/** Returns the server's capabilities, or null if it offers no journeys. */
 export function readJourneyCapabilities(body: unknown): JourneyCapabilities | null {
   const { schema_version, provider_verified, provider_enabled, journeys_preview, airports } = asRecord(body);
   const isOffered = [provider_verified, provider_enabled, journeys_preview].every((flag) => flag === true);
   return schema_version === 2 && isOffered && Array.isArray(airports) ? (body as JourneyCapabilities) : null;
 }
 
-/** NaN, which fails every comparison, for what is no time. */
-const secondsOf = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
-const isNear = (value: unknown, other: number, slack: number): boolean =>
-  isFiniteNumber(value) && Math.abs(value - other) <= slack;
-const isText = (value: unknown, longest: number): boolean => typeof value === 'string' && value.length <= longest;
+/** Converts an ISO text to Unix seconds. Invalid texts become NaN, so that all comparisons with them are false. */
+const parseSeconds = (text: unknown): number => (typeof text === 'string' ? Date.parse(text) / 1000 : Number.NaN);
+const isCloseTo = (value: unknown, other: number, tolerance: number): boolean =>
+  isFiniteNumber(value) && Math.abs(value - other) <= tolerance;
+const isText = (value: unknown, maxLength: number): boolean => typeof value === 'string' && value.length <= maxLength;
 
-const isSamePlace = (place: unknown, asked: GeoPoint): boolean =>
+const isSamePlace = (place: unknown, requested: GeoPoint): boolean =>
   isInTaiwanBounds(place) &&
-  Math.abs(place.latitude - asked.latitude) < SAME_PLACE_DEG &&
-  Math.abs(place.longitude - asked.longitude) < SAME_PLACE_DEG;
+  Math.abs(place.latitude - requested.latitude) < SAME_PLACE_DEG &&
+  Math.abs(place.longitude - requested.longitude) < SAME_PLACE_DEG;
 
-/** What a leg may lack. */
+/** The optional fields of a leg. */
 const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>>({
   ...serviceReaders,
   distance_m: number,
@@ -129,29 +129,29 @@ const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'statio
   intermediate_stops: listOf(recordOf<JourneyStop>({ name: text, scheduled_departure_at: text })),
 });
 
-/** The answer, if it keeps every rule; it is never taken in part. `now` counts seconds. */
+/** Checks a response and returns it. Throws if any part of it is invalid. `now` is in seconds. */
 export function validateJourneyPreview(body: unknown, request: JourneyRequest, now = pageNow() / 1000): JourneyPreview {
-  const answer = asRecord(body);
-  const { alternatives, status } = answer;
-  const departure = secondsOf(request.departure_time);
-  const validity = secondsOf(answer.expires_at) - now;
-  const isSound =
-    answer.schema_version === 2 &&
-    answer.request_id === request.request_id &&
-    answer.airport === request.airport &&
-    [answer.navigation, answer.gps_progress_enabled, answer.realtime].every((flag) => flag === false) &&
-    isSamePlace(answer.origin, request.origin) &&
-    isSamePlace(answer.destination, request.destination) &&
-    asRecord(answer.destination).id === request.destination.id &&
-    secondsOf(answer.departure_time) === departure &&
+  const response = asRecord(body);
+  const { alternatives, status } = response;
+  const departure = parseSeconds(request.departure_time);
+  const validForS = parseSeconds(response.expires_at) - now;
+  const isValid =
+    response.schema_version === 2 &&
+    response.request_id === request.request_id &&
+    response.airport === request.airport &&
+    [response.navigation, response.gps_progress_enabled, response.realtime].every((flag) => flag === false) &&
+    isSamePlace(response.origin, request.origin) &&
+    isSamePlace(response.destination, request.destination) &&
+    asRecord(response.destination).id === request.destination.id &&
+    parseSeconds(response.departure_time) === departure &&
     (status === 'partial' || status === 'available' || status === 'unavailable') &&
-    isNear(secondsOf(answer.server_time), now, SLACK.serverClock) &&
-    validity > 0 &&
-    validity <= LONGEST.validity &&
+    isCloseTo(parseSeconds(response.server_time), now, TOLERANCE_S.serverClock) &&
+    validForS > 0 &&
+    validForS <= MAX_S.validity &&
     isArrayWithLength(alternatives, 0, status === 'unavailable' ? 0 : 3) &&
     new Set(alternatives.map((one) => asRecord(one).id)).size === alternatives.length &&
-    alternatives.every((one) => isSoundAlternative(asRecord(one), departure, now));
-  if (!isSound) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
+    alternatives.every((one) => isValidAlternative(asRecord(one), departure, now));
+  if (!isValid) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
   const preview = body as JourneyPreview;
   const withReadLegs = (one: JourneyAlternative) => ({
     ...one,
@@ -160,15 +160,15 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
   return { ...preview, alternatives: preview.alternatives.map(withReadLegs) };
 }
 
-function isSoundAlternative(alternative: Fields, departure: number, now: number): boolean {
+function isValidAlternative(alternative: Fields, departure: number, now: number): boolean {
   if (!isArrayWithLength(alternative.legs, 1, 64)) return false;
   const legs = alternative.legs.map(asRecord);
   const summary = asRecord(alternative.summary);
-  const start = secondsOf(summary.effective_departure_at);
-  const end = secondsOf(legs.at(-1)!.scheduled_arrival_at);
-  const endsWithItsLegs =
-    isNear(secondsOf(summary.arrival_at), end, SLACK.time) &&
-    isNear(summary.duration_seconds, end - departure, SLACK.duration);
+  const start = parseSeconds(summary.effective_departure_at);
+  const end = parseSeconds(legs.at(-1)!.scheduled_arrival_at);
+  const matchesLastLeg =
+    isCloseTo(parseSeconds(summary.arrival_at), end, TOLERANCE_S.time) &&
+    isCloseTo(summary.duration_seconds, end - departure, TOLERANCE_S.duration);
   return (
     isText(alternative.id, 100) &&
     alternative.eligible_for_requested_departure === true &&
@@ -178,21 +178,21 @@ function isSoundAlternative(alternative: Fields, departure: number, now: number)
       (count) => isFiniteNumber(count) && count >= 0,
     ) &&
     summary.timing_basis === 'schedule_reference' &&
-    isNear(start, secondsOf(legs[0]!.scheduled_departure_at), SLACK.time) &&
-    start >= Math.max(departure, now - SLACK.departed) &&
-    legs.every((leg, index) => isSoundLeg(leg) && (index === 0 || follows(leg, legs[index - 1]!))) &&
-    (summary.arrival_at === null || endsWithItsLegs)
+    isCloseTo(start, parseSeconds(legs[0]!.scheduled_departure_at), TOLERANCE_S.time) &&
+    start >= Math.max(departure, now - TOLERANCE_S.departed) &&
+    legs.every((leg, index) => isValidLeg(leg) && (index === 0 || continuesFrom(leg, legs[index - 1]!))) &&
+    (summary.arrival_at === null || matchesLastLeg)
   );
 }
 
-function isSoundLeg(leg: Fields): boolean {
-  const duration = secondsOf(leg.scheduled_arrival_at) - secondsOf(leg.scheduled_departure_at);
+function isValidLeg(leg: Fields): boolean {
+  const duration = parseSeconds(leg.scheduled_arrival_at) - parseSeconds(leg.scheduled_departure_at);
   return (
     LEG_MODES.includes(leg.mode as JourneyLeg['mode']) &&
     [leg.from, leg.to].every((point) => isText(asRecord(point).name, 240) && isInTaiwanBounds(point)) &&
     duration >= 0 &&
-    duration <= LONGEST.leg &&
-    isNear(leg.duration_seconds, duration, SLACK.duration) &&
+    duration <= MAX_S.leg &&
+    isCloseTo(leg.duration_seconds, duration, TOLERANCE_S.duration) &&
     leg.geometry === null &&
     leg.gps_progress_enabled === false &&
     leg.identity_status === 'provider_only' &&
@@ -200,11 +200,12 @@ function isSoundLeg(leg: Fields): boolean {
   );
 }
 
-/** Of two sound legs: the second begins where and when the first has ended. */
-function follows(leg: Fields, previous: Fields): boolean {
+/** Whether a leg starts where and when the previous one ends. */
+function continuesFrom(leg: Fields, previous: Fields): boolean {
   const [from, to] = [leg.from as GeoPoint, previous.to as GeoPoint];
   const gapM = Math.hypot((from.latitude - to.latitude) * 111_320, (from.longitude - to.longitude) * 100_000);
   return (
-    gapM <= JOINED_M && secondsOf(leg.scheduled_departure_at) >= secondsOf(previous.scheduled_arrival_at) - SLACK.time
+    gapM <= MAX_LEG_GAP_M &&
+    parseSeconds(leg.scheduled_departure_at) >= parseSeconds(previous.scheduled_arrival_at) - TOLERANCE_S.time
   );
 }

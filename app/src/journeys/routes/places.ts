@@ -1,6 +1,6 @@
 import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
 import { asRecord } from '../../core/readers';
-import { byDistance } from '../../flights/geo-helpers';
+import { sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 
@@ -15,10 +15,10 @@ export type GpsOrigin = PositionFix['coords'] & {
   planningApproximate: boolean;
 };
 
-/** Where a journey starts. `stationId` is set when a station was chosen as the place. */
+/** Where a journey starts. `stationId` is set if the user chose a station. */
 export type JourneyOrigin = (PlaceResult & { stationId?: string }) | GpsOrigin;
 
-/** None for a position that is too old or too vague to plan from. */
+/** Converts a fix to an origin. Returns null if it is too old or too inaccurate for planning. */
 export function gpsOrigin(position: PositionFix | null | undefined, now = Date.now()): GpsOrigin | null {
   if (!position || !isInTaiwanBounds(position.coords)) return null;
   const { coords, timestamp } = position;
@@ -36,19 +36,19 @@ export function gpsOrigin(position: PositionFix | null | undefined, now = Date.n
   };
 }
 
-/** The usable places of a search's answer. */
-export function sanitizePlaces(answer: unknown): PlaceResult[] {
-  const { places } = asRecord(answer);
-  const kept = new Map<string, PlaceResult>();
+/** Returns the valid places of a search response. */
+export function sanitizePlaces(response: unknown): PlaceResult[] {
+  const { places } = asRecord(response);
+  const placesById = new Map<string, PlaceResult>();
   for (const place of Array.isArray(places) ? places : []) {
     const { id, name, address } = asRecord(place);
-    if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || kept.has(id)) continue;
+    if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || placesById.has(id)) continue;
     if (typeof name !== 'string' || !name.trim()) continue;
     const { latitude, longitude } = place;
     const street = typeof address === 'string' ? address.slice(0, 240) : '';
-    kept.set(id, { id, name: name.slice(0, 160), address: street, latitude, longitude, kind: 'place' });
+    placesById.set(id, { id, name: name.slice(0, 160), address: street, latitude, longitude, kind: 'place' });
   }
-  return [...kept.values()].slice(0, MAX_PLACES);
+  return [...placesById.values()].slice(0, MAX_PLACES);
 }
 
 export function nearbyPlaces<Place extends Partial<GeoPoint>>(
@@ -57,7 +57,7 @@ export function nearbyPlaces<Place extends Partial<GeoPoint>>(
   { limit = 5, radius = 5000 } = {},
 ): (Place & { distance: number })[] {
   if (!isInTaiwanBounds(position)) return [];
-  return byDistance(points.filter(isInTaiwanBounds) as (Place & GeoPoint)[], position)
+  return sortByDistance(points.filter(isInTaiwanBounds) as (Place & GeoPoint)[], position)
     .filter(({ distance }) => distance <= radius)
     .slice(0, limit);
 }

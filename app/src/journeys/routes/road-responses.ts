@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { type RouteSection, routeGeometrySections } from './sections';
 
-/** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */
+/** Routes by road, on foot or by taxi, from /api/transit/route-preview. */
 
 export const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const SAME_PLACE_DEG = 0.000001;
@@ -31,17 +31,17 @@ export type RoutePreviewRequest = {
 export type WalkingManeuver = {
   id: string | number;
   kind: (typeof walkingManeuverKinds)[number];
-  /** The position of the line at which it happens. */
+  /** Index of the position in the line where the turn is. */
   geometry_index: number;
 };
 
-/** As the server sends it. A position is [longitude, latitude]. */
-export type RoutePreviewAnswer = {
+/** The server's response. Positions are [longitude, latitude]. */
+export type RoutePreviewResponse = {
   schema_version: 1;
   status: 'ok' | 'available' | 'success';
   mode?: RoutePreviewRequest['mode'];
   traffic: false;
-  /** True only with maneuvers. */
+  /** True only if the response has maneuvers. */
   navigation: boolean;
   coverage: unknown;
   source: string;
@@ -57,9 +57,9 @@ export type RoutePreviewAnswer = {
   maneuvers?: readonly WalkingManeuver[];
 };
 
-export type RoutePreview = RoutePreviewAnswer & { sections: RouteSection[] };
+export type RoutePreview = RoutePreviewResponse & { sections: RouteSection[] };
 
-/** By the `status`, `error` or error `code` of an answer. */
+/** Texts for the user, by the `status`, `error` or error `code` of the response. */
 export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
   outside_coverage: '所選位置超出目前測試範圍，請使用外部地圖。',
   too_far: '起訖點超出目前測試距離，請使用外部地圖。',
@@ -68,36 +68,36 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
   busy: '路線服務忙碌，請稍後再試。',
 };
 
-/** The answer with its drawable sections. Throws the sentence of the first rule that it breaks. */
+/** Checks a response and adds the sections for the map. Throws an error with a text for the user if it is invalid. */
 export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
-  const answer = asRecord(body);
-  const { source, distance_m: distance, duration_seconds: duration } = answer;
+  const response = asRecord(body);
+  const { source, distance_m: distance, duration_seconds: duration } = response;
   const hasManeuvers =
-    request.include_maneuvers === true && answer.navigation === true && answer.maneuver_schema === MANEUVER_SCHEMA;
-  const isSound =
-    answer.schema_version === 1 &&
-    ['ok', 'available', 'success'].includes(answer.status as string) &&
-    answer.traffic === false &&
-    (answer.navigation === false || hasManeuvers) &&
-    Boolean(answer.coverage) &&
+    request.include_maneuvers === true && response.navigation === true && response.maneuver_schema === MANEUVER_SCHEMA;
+  const isValid =
+    response.schema_version === 1 &&
+    ['ok', 'available', 'success'].includes(response.status as string) &&
+    response.traffic === false &&
+    (response.navigation === false || hasManeuvers) &&
+    Boolean(response.coverage) &&
     Boolean(text(source)?.trim()) &&
     isFiniteNumber(distance) &&
     distance > 0 &&
     isFiniteNumber(duration) &&
     duration >= 0;
-  if (!isSound) throw new Error('路線服務回傳格式不符。');
-  if (answer.mode && answer.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
+  if (!isValid) throw new Error('路線服務回傳格式不符。');
+  if (response.mode && response.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
   for (const end of ['origin', 'destination'] as const) {
-    const agrees = (axis: keyof GeoPoint) =>
-      Math.abs(Number(asRecord(answer[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
-    if (answer[end] && !(agrees('latitude') && agrees('longitude'))) throw new Error('路線與所選起訖點不符。');
+    const isSameOn = (axis: keyof GeoPoint) =>
+      Math.abs(Number(asRecord(response[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
+    if (response[end] && !(isSameOn('latitude') && isSameOn('longitude'))) throw new Error('路線與所選起訖點不符。');
   }
-  return { ...(body as RoutePreviewAnswer), sections: routeGeometrySections(answer.geometry) };
+  return { ...(body as RoutePreviewResponse), sections: routeGeometrySections(response.geometry) };
 }
 
 const isId = (text: unknown): boolean => typeof text === 'string' && text.length >= 1 && text.length <= MAX_ID_LENGTH;
 
-/** As `validateRoutePreview`, for a walk with its turns. */
+/** Like `validateRoutePreview`, but for a walk that must have valid turns. */
 export function validateWalkingManeuvers(body: unknown, request: RoutePreviewRequest): RoutePreview {
   const route = validateRoutePreview(body, { ...request, include_maneuvers: true });
   const { maneuvers, geometry } = route;
@@ -105,15 +105,15 @@ export function validateWalkingManeuvers(body: unknown, request: RoutePreviewReq
   if (!isWalk || !isId(route.route_revision) || !isArrayWithLength(maneuvers, 0, MAX_MANEUVERS))
     throw new Error('沒有可驗證的路口步驟。');
 
-  const seen = new Set<string>();
+  const usedIds = new Set<string>();
   let previous = 0;
   for (const maneuver of maneuvers) {
     const { id, kind, geometry_index: index } = asRecord(maneuver) as WalkingManeuver;
     const key = typeof id === 'number' ? String(id) : id;
     const isOnRoute = Number.isInteger(index) && index >= previous && index < geometry.coordinates.length;
     if (!walkingManeuverKinds.includes(kind) || !isOnRoute || !isId(key)) throw new Error('路口步驟與路線不符。');
-    if (seen.has(key)) throw new Error('重複的路口步驟。');
-    seen.add(key);
+    if (usedIds.has(key)) throw new Error('重複的路口步驟。');
+    usedIds.add(key);
     previous = index;
   }
   return route;

@@ -8,7 +8,7 @@ const MAX = { parts: 100, positions: 50_000 };
 
 export type RouteStop = GeoPoint & { id: string; name?: string };
 
-/** One piece of a route that a map can draw. Equal ids in equal order are the same route. */
+/** A part of a route on the map. Two lists of sections with the same ids in the same order are the same route. */
 export type RouteSection = {
   id: string;
   points: readonly GeoPoint[];
@@ -17,16 +17,16 @@ export type RouteSection = {
   line?: string;
 };
 
-/** The lines of a GeoJSON geometry, whose positions have the longitude first. Throws the sentence to show. */
+/** Converts a GeoJSON geometry to sections. Throws an error with a text for the user if it is invalid. */
 export function routeGeometrySections(geometry: unknown): RouteSection[] {
   const { type, coordinates } = asRecord(geometry);
   if (type !== 'LineString' && type !== 'MultiLineString') throw new Error('此路線尚未提供可用的道路形狀。');
   const parts = type === 'LineString' ? [coordinates] : coordinates;
   if (!isArrayWithLength(parts, 1, MAX.parts)) throw new Error('路線形狀不完整。');
-  let room = MAX.positions;
+  let remainingPositions = MAX.positions;
   return parts.map((part, index) => {
-    if (!isArrayWithLength(part, 2, room)) throw new Error('路線形狀不完整。');
-    room -= part.length;
+    if (!isArrayWithLength(part, 2, remainingPositions)) throw new Error('路線形狀不完整。');
+    remainingPositions -= part.length;
     return { id: `preview-${index}`, points: part.map(readPosition), stops: [] };
   });
 }
@@ -38,7 +38,7 @@ function readPosition(position: unknown): GeoPoint {
   return point;
 }
 
-/** The rides whose tracks the server vouches for, and still does at `now` (seconds). */
+/** Returns the rides whose tracks the server has verified and that are still valid. `now` is in seconds. */
 export function verifiedRailSections(
   itinerary: TransitItinerary | null | undefined,
   now = pageNow() / 1000,
@@ -55,13 +55,13 @@ export function verifiedRailSections(
       isArrayWithLength(geometry.coordinates, 2, Infinity) &&
       geometry.coordinates.every(isValidCoordinate);
     if (!isDrawable) return [];
-    const placed = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];
-    return [{ id, system, line: route_id, points: geometry.coordinates, stops: placed }];
+    const stopsWithPosition = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];
+    return [{ id, system, line: route_id, points: geometry.coordinates, stops: stopsWithPosition }];
   });
 }
 
 const VIEW = { minWidth: 280, minHeight: 180, margin: 42 };
-const MIN_SPAN = 0.00012; // about 700 m, so that a single point is not enlarged without end
+const MIN_SPAN = 0.00012; // About 700 m. Prevents a map around a single point from being enlarged endlessly.
 
 export type MercatorViewport = { width: number; height: number; point(place: GeoPoint): [number, number] };
 
@@ -74,10 +74,14 @@ function extentOf(values: readonly number[]): { span: number; centre: number } {
   return { span: Math.max(high - low, MIN_SPAN), centre: (low + high) / 2 };
 }
 
-/** A web map's projection that shows all points, north up. */
-export function fitMercatorViewport(points: readonly GeoPoint[], wide = 400, high = 260): MercatorViewport | null {
+/** Returns a web Mercator projection that fits all points into the map, with north at the top. */
+export function fitMercatorViewport(
+  points: readonly GeoPoint[],
+  availableWidth = 400,
+  availableHeight = 260,
+): MercatorViewport | null {
   if (!points.length || !points.every(isValidCoordinate)) return null;
-  const [width, height] = [Math.max(VIEW.minWidth, wide), Math.max(VIEW.minHeight, high)];
+  const [width, height] = [Math.max(VIEW.minWidth, availableWidth), Math.max(VIEW.minHeight, availableHeight)];
   const [x, y] = [extentOf(points.map(mercatorX)), extentOf(points.map(mercatorY))];
   const scale = Math.min((width - 2 * VIEW.margin) / x.span, (height - 2 * VIEW.margin) / y.span);
   return {

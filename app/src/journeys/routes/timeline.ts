@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
-import { clockOf, minutesUp } from '../transit/clock';
+import { formatTransitClock, roundUpToMinutes } from '../transit/clock';
 import {
   busIconPath,
   glyphMarkup,
@@ -35,7 +35,7 @@ const MAX_STOPS = 200;
 
 export const modeOf = (mode: string) => MODES.get(mode) ?? { name: '交通', glyph: trainIconPath };
 
-/** 350 公尺, 1.2 公里; empty for what is no length. */
+/** Formats a distance: 350 公尺, 1.2 公里. Empty if it is invalid. */
 export function distanceText(metres: unknown): string {
   if (!isFiniteNumber(metres) || metres < 0) return '';
   return metres < 1000
@@ -43,7 +43,7 @@ export function distanceText(metres: unknown): string {
     : `${(metres / 1000).toLocaleString('zh-TW', { maximumFractionDigits: 1 })} 公里`;
 }
 
-/** One step of a route. The native page reads its fields in this order. */
+/** A step of a route. The native app relies on the order of the fields. */
 export type RouteStepView = {
   mode: string;
   walking: boolean;
@@ -58,18 +58,18 @@ export type RouteStepView = {
   color: string;
   icon: string[];
   minutes: string;
-  /** The stations passed. */
+  /** The stations between boarding and alighting. */
   stops: { name: string; time: string }[];
   stopsLabel: string;
 };
 
-/** `duration` in seconds, `distance` in metres; `start` and `end` as seconds since 1970 or ISO texts. */
+/** `duration` in seconds, `distance` in metres. `start` and `end` in Unix seconds or as ISO text. */
 export type StepFacts = Partial<Pick<RouteStepView, 'from' | 'to' | 'route' | 'stops' | 'mode'>> & {
   duration?: number;
   distance?: number;
   start?: number | string | null;
   end?: number | string | null;
-  /** Stops ridden. */
+  /** Number of stops to ride. */
   count?: number;
 };
 
@@ -77,7 +77,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { duration, stops = [], count = 0, mode = leg.mode ?? '' } = facts;
   const { name, glyph } = modeOf(mode);
   const walking = !isRideLeg({ mode });
-  const minutes = isFiniteNumber(duration) && duration >= 0 ? String(minutesUp(duration)) : '';
+  const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);
   return {
     mode,
@@ -85,8 +85,8 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     system: walking ? null : transitSystemIdentity({ ...leg, mode }),
     from: facts.from || '出發地',
     to: facts.to || '目的地',
-    time: clockOf(facts.start),
-    endTime: clockOf(facts.end),
+    time: formatTransitClock(facts.start),
+    endTime: formatTransitClock(facts.end),
     title: walking ? `${name}${minutes && ` ${minutes} 分鐘`}${distance && `（約 ${distance}）`}` : '',
     route: facts.route || name,
     headsign: leg.headsign || leg.destination || '',
@@ -102,7 +102,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
 export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAlternative): RouteStepView[] {
   return legs.map((leg, index) => {
     const stops = (leg.intermediate_stops ?? [])
-      .map(({ name = '', scheduled_departure_at: at }) => ({ name, time: clockOf(at) }))
+      .map(({ name = '', scheduled_departure_at: at }) => ({ name, time: formatTransitClock(at) }))
       .filter(({ name }) => ![leg.from.name, leg.to.name, ''].includes(name))
       .slice(0, MAX_STOPS);
     return routeStepView(leg, {
@@ -121,7 +121,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
 
 export type MetroViewOptions = { serviceName(leg: TransitLeg): string; referenceOnly?: boolean; stale?: boolean };
 
-function stationsPassed({
+function intermediateStations({
   stations = [],
   stops,
   boarding_station,
@@ -132,13 +132,15 @@ function stationsPassed({
   return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
 }
 
-/** A plan that is old, or made for another time, shows no times of arrival. */
+/**
+ * Returns the steps of a metro trip. Arrival times are left out if the plan is outdated or was made for another time.
+ */
 export function metroLegViews(
   { legs }: TransitItinerary,
   { serviceName, referenceOnly, stale }: MetroViewOptions,
 ): RouteStepView[] {
   return legs.map((leg) => {
-    const stops = stationsPassed(leg);
+    const stops = intermediateStations(leg);
     const view = routeStepView(leg, {
       mode: leg.mode === 'transfer' ? 'transfer' : isMetroSystem(leg.system) ? 'metro' : 'rail',
       from: leg.boarding_name || leg.boarding_station,
@@ -158,10 +160,10 @@ const lineStyle = (color: string): string =>
     ? `style="--route-line:${escapeHtml(color)};--on-route-line:${isLightLineColor(color) ? '#10242f' : '#fff'}"`
     : 'style="--route-line:var(--accent);--on-route-line:var(--on-accent)"';
 
-const badge = (text: string): string => `<span class="app-route-service-badge">${escapeHtml(text)}</span>`;
+const badgeMarkup = (text: string): string => `<span class="app-route-service-badge">${escapeHtml(text)}</span>`;
 
-const stationRow = (name: string, time: string, more = ''): string =>
-  `<div class="app-route-station${more}"><strong>${escapeHtml(name)}</strong><time>${escapeHtml(time)}</time></div>`;
+const stationMarkup = (name: string, time: string, className = ''): string =>
+  `<div class="app-route-station${className}"><strong>${escapeHtml(name)}</strong><time>${escapeHtml(time)}</time></div>`;
 
 function overviewMarkup(views: readonly RouteStepView[]): string {
   const chips = views
@@ -169,28 +171,28 @@ function overviewMarkup(views: readonly RouteStepView[]): string {
     .map(({ mode, walking, system, minutes, route, icon, color, title }) => {
       return { mode, walking, system, text: walking ? minutes : route, icon, color, label: walking ? title : route };
     });
-  const drawn = chips.map(
+  const chipsMarkup = chips.map(
     ({ walking, system, text, icon, color, label }) =>
-      `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${system?.logo ? transitMarkMarkup(system) : glyphMarkup(icon[0])}${walking ? escapeHtml(text) : badge(text)}</span>`,
+      `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${system?.logo ? transitMarkMarkup(system) : glyphMarkup(icon[0])}${walking ? escapeHtml(text) : badgeMarkup(text)}</span>`,
   );
-  return `<div class="app-route-overview" role="group" aria-label="路線摘要" data-route-overview="${jsonAttribute(chips)}">${drawn.join(SUMMARY_ARROW)}</div>`;
+  return `<div class="app-route-overview" role="group" aria-label="路線摘要" data-route-overview="${jsonAttribute(chips)}">${chipsMarkup.join(SUMMARY_ARROW)}</div>`;
 }
 
 const pointMarkup = (name: string, time: string, end: boolean): string =>
-  `<li class="app-route-point" data-route-point="${jsonAttribute({ name, time, end })}">${stationRow(name, time)}</li>`;
+  `<li class="app-route-point" data-route-point="${jsonAttribute({ name, time, end })}">${stationMarkup(name, time)}</li>`;
 
 function rideMarkup({ from, to, time, endTime, route, headsign, stops, stopsLabel, system }: RouteStepView): string {
-  const passed = stops.map(
+  const stopsMarkup = stops.map(
     (stop) => `<li><span>${escapeHtml(stop.name)}</span><time>${escapeHtml(stop.time)}</time></li>`,
   );
   const label = escapeHtml(stopsLabel);
   return [
-    stationRow(from, time),
-    `<div class="app-route-service">${system?.logo ? transitMarkMarkup(system) : ''}${badge(route)}${headsign && `<span>往 ${escapeHtml(headsign)}</span>`}</div>`,
-    passed.length
-      ? `<details class="app-route-stops"><summary>${label}</summary><ol>${passed.join('')}</ol></details>`
+    stationMarkup(from, time),
+    `<div class="app-route-service">${system?.logo ? transitMarkMarkup(system) : ''}${badgeMarkup(route)}${headsign && `<span>往 ${escapeHtml(headsign)}</span>`}</div>`,
+    stopsMarkup.length
+      ? `<details class="app-route-stops"><summary>${label}</summary><ol>${stopsMarkup.join('')}</ol></details>`
       : `<p class="app-route-ride-duration">${label}</p>`,
-    stationRow(to, endTime, ' app-route-alighting'),
+    stationMarkup(to, endTime, ' app-route-alighting'),
   ].join('');
 }
 
@@ -200,11 +202,14 @@ function stepMarkup(view: RouteStepView): string {
   return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${glyphMarkup(icon[0])}</span>${content}</li>`;
 }
 
-/** The route at a glance, then step by step. A ride names its own ends; only a walk needs a point to start or end at. */
+/**
+ * The markup of a route: a summary and all steps. Walks at the start or the end get an additional point, because only
+ * rides show their stations.
+ */
 export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
   const [first, last] = [views[0], views.at(-1)];
   if (!first || !last) return '';
-  const opening = first.walking ? pointMarkup(first.from, first.time, false) : '';
-  const closing = last.walking ? pointMarkup(last.to, last.endTime, true) : '';
-  return `${overviewMarkup(views)}<section class="app-route-step-details"><h3>路線步驟</h3><ol class="app-route-timeline" aria-label="路線步驟">${opening}${views.map(stepMarkup).join('')}${closing}</ol></section>`;
+  const startPoint = first.walking ? pointMarkup(first.from, first.time, false) : '';
+  const endPoint = last.walking ? pointMarkup(last.to, last.endTime, true) : '';
+  return `${overviewMarkup(views)}<section class="app-route-step-details"><h3>路線步驟</h3><ol class="app-route-timeline" aria-label="路線步驟">${startPoint}${views.map(stepMarkup).join('')}${endPoint}</ol></section>`;
 }

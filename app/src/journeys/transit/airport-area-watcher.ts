@@ -5,28 +5,28 @@ import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
 import type { AirportAreas } from './responses';
 
-const PRESENCE_MS = 15_000;
+const MAX_PRESENCE_AGE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
 const PAGE_EVENTS = ['airport-home-page-change', 'airport-context-page-visibility', 'airport-flight-detail-visibility'];
 
-/** `observedAt`: epoch ms of the position. */
+/** `observedAt` is the time of the position in Unix milliseconds. */
 export type ObservedPresence = AirportPresence & { observedAt: number };
 
 export type AirportAreaWatcherOptions = {
   runtime: Partial<Pick<AirportAppRuntime, 'fetch' | 'location' | 'geolocation' | 'centralTransitReady'>> | undefined;
-  /** The position is only read while what depends on it can be seen. */
+  /** Whether the page shows something that depends on the position. Otherwise the position is not read. */
   isVisible(): boolean;
   onChange(presence: ObservedPresence | null): void;
 };
 
 export type AirportAreaWatcher = {
   readonly current: ObservedPresence | null;
-  /** Looks again whether to watch, for example after another page was opened. */
+  /** Starts or stops watching as needed, for example after another page was opened. */
   sync(): void;
   dispose(): void;
 };
 
-/** Notices in which airport and terminal the user stands. Being near one does not count. */
+/** Detects in which airport and terminal the user is. Being near an airport does not count. */
 export function createAirportAreaWatcher({
   runtime,
   isVisible,
@@ -34,7 +34,7 @@ export function createAirportAreaWatcher({
 }: AirportAreaWatcherOptions): AirportAreaWatcher {
   const client = createTransitClient((url, init) => runtime!.fetch!(url, init));
   const listeners = new AbortController();
-  let run: AbortController | undefined; // from the request of the areas to the end of the watch
+  let activeWatch: AbortController | undefined; // Covers the request for the areas and the watch of the position.
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
@@ -44,13 +44,14 @@ export function createAirportAreaWatcher({
     clearTimeout(expiry);
     const changed = next?.airport !== presence?.airport || next?.terminal !== presence?.terminal;
     presence = next;
-    if (next) expiry = setTimeout(() => setPresence(null), Math.max(0, next.observedAt + PRESENCE_MS - Date.now()));
+    if (next)
+      expiry = setTimeout(() => setPresence(null), Math.max(0, next.observedAt + MAX_PRESENCE_AGE_MS - Date.now()));
     if (changed) onChange(next);
   }
 
   function stop(): void {
-    run?.abort();
-    run = undefined;
+    activeWatch?.abort();
+    activeWatch = undefined;
     setPresence(null);
   }
 
@@ -66,19 +67,19 @@ export function createAirportAreaWatcher({
   }
 
   async function start(): Promise<void> {
-    run = new AbortController();
-    const { signal } = run;
-    // Every catalogue holds the areas of all airports. Without them the greeting simply stays as it is.
-    const answer = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
+    activeWatch = new AbortController();
+    const { signal } = activeWatch;
+    // Any airport's catalogue has the areas of all airports. If the request fails, the greeting stays as it is.
+    const response = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
     if (signal.aborted) return;
-    if (answer?.payload.airport_areas) watch(answer.payload.airport_areas, signal);
-    else run = undefined;
+    if (response?.payload.airport_areas) watch(response.payload.airport_areas, signal);
+    else activeWatch = undefined;
   }
 
   function sync(): void {
     const isReady = runtime?.centralTransitReady === true && runtime.location?.state.enabled === true;
     if (listeners.signal.aborted || !isReady || !isShown()) stop();
-    else if (!run) void start();
+    else if (!activeWatch) void start();
   }
 
   for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal: listeners.signal });
@@ -87,7 +88,7 @@ export function createAirportAreaWatcher({
 
   return {
     get current() {
-      return presence && Date.now() - presence.observedAt <= PRESENCE_MS ? presence : null;
+      return presence && Date.now() - presence.observedAt <= MAX_PRESENCE_AGE_MS ? presence : null;
     },
     sync,
     dispose() {

@@ -60,7 +60,7 @@ test.each([
   expect(await ask()).toEqual({ payload: GOOD[kind], offline: true });
 });
 
-test('an odd value of a plan costs only itself', async () => {
+test('removes an invalid field of a plan without refusing the plan', async () => {
   const { server, client } = serve();
   const [good] = GOOD.plan.itineraries;
   server.body = { ...GOOD.plan, itineraries: [{ ...good, transfers: 'two', estimated_arrival_window: [null, 5] }] };
@@ -68,7 +68,7 @@ test('an odd value of a plan costs only itself', async () => {
   expect(payload.itineraries).toEqual([{ ...good, estimated_arrival_window: [5] }]);
 });
 
-test('a plan begins away from the airport only as the current leg', async () => {
+test('accepts a plan from another station only if it is marked as the current leg', async () => {
   const { server, client } = serve();
   const away = { ...trip, origin: 'TYMC:A8' };
   server.body = { ...head, ...away, itineraries: [] };
@@ -77,7 +77,7 @@ test('a plan begins away from the airport only as the current leg', async () => 
   expect((await client.get('plan', { airport: 'RCTP', ...away })).offline).toBe(false);
 });
 
-test('the memory: nothing for a cancelled request, 32 answers, and the first one in leaves first', async () => {
+test('remembers 32 responses, oldest out first, and returns none for an aborted request', async () => {
   const { server, client } = serve();
   const ask = (parameters: TransitParameters, signal?: AbortSignal, kind: TransitKind = 'status') =>
     client.get(kind, parameters, { signal });

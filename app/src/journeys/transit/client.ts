@@ -4,13 +4,13 @@ import { metroGuidanceAirports } from './stations';
 import { validateTransitPayload } from './validate';
 
 const KINDS: readonly TransitKind[] = ['catalog', 'stations', 'plan', 'status', 'departures'];
-const ANSWERS_KEPT = 32;
+const MAX_RESPONSES = 32;
 
 export type TransitClient = ReturnType<typeof createTransitClient>;
 
-/** The door to the rail data service. When a request fails, its last good answer stands in, and says so. */
+/** Requests rail data. If a request fails, returns the last valid response, marked as offline. */
 export function createTransitClient(request: typeof fetch) {
-  const kept = new Map<string, unknown>(); // in the order of their first arrival
+  const lastResponses = new Map<string, unknown>(); // Oldest first.
 
   async function get<Kind extends TransitKind>(
     kind: Kind,
@@ -24,15 +24,15 @@ export function createTransitClient(request: typeof fetch) {
       const response = await request(`/api/transit/${key}`, { signal });
       if (!response.ok) throw new Error('交通服務暫時無法更新', { cause: response.status });
       const payload = validateTransitPayload(await response.json(), parameters.airport, kind, parameters);
-      kept.set(key, payload);
-      if (kept.size > ANSWERS_KEPT) kept.delete(kept.keys().next().value!);
+      lastResponses.set(key, payload);
+      if (lastResponses.size > MAX_RESPONSES) lastResponses.delete(lastResponses.keys().next().value!);
       return { payload, offline: false };
     } catch (error) {
       if (signal?.aborted || isAbortError(error)) throw abortError();
-      if (!kept.has(key)) throw error;
-      return { payload: kept.get(key) as TransitPayloads[Kind], offline: true };
+      if (!lastResponses.has(key)) throw error;
+      return { payload: lastResponses.get(key) as TransitPayloads[Kind], offline: true };
     }
   }
 
-  return { get, clear: () => kept.clear() };
+  return { get, clear: () => lastResponses.clear() };
 }

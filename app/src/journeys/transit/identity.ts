@@ -6,9 +6,9 @@ export type TransitSystemIdentity = {
   code: string;
   name: string;
   shortName: string;
-  /** Address of the operator's mark, or empty. */
+  /** URL of the operator's logo, or empty. */
   logo: string;
-  /** One SVG path in a square of 24 units. */
+  /** An SVG path in a square of 24 units. */
   icon: readonly string[];
 };
 
@@ -23,16 +23,16 @@ const transitOperatorNames = {
 } as const;
 export type OperatorCode = keyof typeof transitOperatorNames;
 
-// In a square of 24 units.
+// SVG paths in a square of 24 units.
 export const busIconPath = 'M4 17V6a2 2 0 0 1 2-2h12a2 2 0 0 1 2 2v11H4ZM4 10h16M7 17v3m10-3v3M7 14h1m8 0h1';
 export const trainIconPath =
   'M8 3h8a3 3 0 0 1 3 3v8a3 3 0 0 1-3 3H8a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3ZM5 10h14M8.5 13.5h.5m6 0h.5M9 17l-2 4m8-4 2 4';
 
-const MODE_WORDS: Readonly<Record<string, string>> = { bus: '公車／客運', metro: '捷運', light_rail: '輕軌' };
+const MODE_NAMES: Readonly<Record<string, string>> = { bus: '公車／客運', metro: '捷運', light_rail: '輕軌' };
 
-function operatorOf({ system, operator, route_label, mode }: ServiceFields): OperatorCode | undefined {
-  const given = String(system || operator?.id || '').toUpperCase();
-  if (Object.hasOwn(transitOperatorNames, given)) return given as OperatorCode;
+function findOperator({ system, operator, route_label, mode }: ServiceFields): OperatorCode | undefined {
+  const operatorId = String(system || operator?.id || '').toUpperCase();
+  if (Object.hasOwn(transitOperatorNames, operatorId)) return operatorId as OperatorCode;
   const [name, route] = [operator?.name ?? '', route_label ?? ''];
   if (mode === 'hsr' || /高鐵/.test(name)) return 'THSR';
   if ((!system && mode === 'rail') || /[臺台](?:鐵|灣鐵路)/.test(name)) return 'TRA';
@@ -43,20 +43,20 @@ function operatorOf({ system, operator, route_label, mode }: ServiceFields): Ope
   return /新北.*捷運/.test(name) ? 'NTMC' : undefined;
 }
 
-/** Who runs a ride. The order of the fields is read by the native page. */
+/** Returns the operator of a ride. The native app relies on the order of the fields. */
 export function transitSystemIdentity(record: ServiceFields): TransitSystemIdentity {
-  const code = operatorOf(record);
+  const code = findOperator(record);
   const isBus = record.mode === 'bus';
   const icon = [isBus ? busIconPath : trainIconPath];
   if (code) return { code, ...transitOperatorNames[code], logo: `/static/transport-logos/${code}.png`, icon };
-  const word = MODE_WORDS[record.mode ?? ''] ?? '鐵路';
-  return { code: '', name: record.operator?.name || word, shortName: isBus ? '公車' : word, logo: '', icon };
+  const modeName = MODE_NAMES[record.mode ?? ''] ?? '鐵路';
+  return { code: '', name: record.operator?.name || modeName, shortName: isBus ? '公車' : modeName, logo: '', icon };
 }
 
 export const isRideLeg = <Leg extends { mode?: string }>(leg: Leg | null | undefined): boolean =>
   Boolean(leg) && !['walk', 'wait', 'transfer'].includes(leg!.mode ?? '');
 
-/** Who carries the traveller, in order and each once. */
+/** Returns the operators of all rides in order, each once. */
 export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity[] {
   const lines = new Map<string, TransitSystemIdentity>();
   for (const identity of legs.filter(isRideLeg).map(transitSystemIdentity)) {
@@ -66,7 +66,7 @@ export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity
   return [...lines.values()];
 }
 
-/** A record for a data attribute in double quotes, from which the native page draws the element again. */
+/** Serialises a value for a data attribute in double quotes. The native app draws the element from it. */
 export const jsonAttribute = (value: unknown): string => escapeHtml(JSON.stringify(value));
 
 export const glyphMarkup = (path = ''): string =>
@@ -79,12 +79,13 @@ export const transitMarkMarkup = ({ logo, icon }: TransitSystemIdentity): string
 
 export type IdentityOptions = { time?: string; route?: string; compact?: boolean };
 
-/** The operator's badge, with the route unless that only says the operator again. */
+/** The operator's name and logo, with the route unless it repeats the operator's name. */
 export function transitIdentityMarkup(record: ServiceFields, options: IdentityOptions = {}): string {
-  const { time = '', route: named = record.route_label || record.route_number || '', compact = false } = options;
+  const { time = '', route: routeName = record.route_label || record.route_number || '', compact = false } = options;
   const system = transitSystemIdentity(record);
-  const repeats = named === system.name || (system.code === 'TYMC' && /^(?:桃園)?機場捷運線?$/.test(named));
-  const route = repeats ? '' : named;
+  const repeatsOperator =
+    routeName === system.name || (system.code === 'TYMC' && /^(?:桃園)?機場捷運線?$/.test(routeName));
+  const route = repeatsOperator ? '' : routeName;
   return (
     `<span class="app-transit-identity" data-transit-identity="${jsonAttribute({ system, time, route })}">` +
     `${transitMarkMarkup(system)}<span class="app-transit-identity-copy"><strong>${escapeHtml(compact ? system.shortName : system.name)}</strong>` +

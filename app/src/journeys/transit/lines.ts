@@ -1,6 +1,6 @@
 import type { ServiceFields } from './responses';
 
-/** By system and line code. `badge`: the style sheet has a class in this colour. */
+/** Lines by system and line code. `badge` tells whether the style sheet has a class for the line's colour. */
 const LINES: Readonly<Record<string, { name: string; color: string; badge?: true }>> = {
   'TRTC-BR': { name: '文湖線', color: '#9c6c32', badge: true },
   'TRTC-BL': { name: '板南線', color: '#0070bd', badge: true },
@@ -15,47 +15,47 @@ const LINES: Readonly<Record<string, { name: string; color: string; badge?: true
 const AIRPORT_METRO_COLOR = '#8246af';
 const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', commuter: '普通車' };
 
-const rawLine = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
-const systemIn = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
+const lineCode = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
+const systemPrefix = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
 const lineKey = (system: string | undefined, ride: ServiceFields): string =>
   `${system}-${
-    rawLine(ride)
+    lineCode(ride)
       .replace(/^(?:TRTC|KRTC):/, '')
       .split('-')[0]
   }`;
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
 
-/** The name of the line that a ride is on, where it is one of Taipei's or Kaohsiung's. */
+/** The name of the ride's line in Taipei or Kaohsiung. */
 const railLineNames = (ride: ServiceFields): string | undefined =>
-  LINES[lineKey(ride.system || systemIn(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
+  LINES[lineKey(ride.system || systemPrefix(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
 
-/** What a traveller calls the train: 直達車, 板南線. An internal code such as "A-4" is no name. */
+/** The name of the train or line for travellers: 直達車, 板南線. Internal codes such as "A-4" are not shown. */
 export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
-  const raw = rawLine(ride);
+  const raw = lineCode(ride);
   return railLineNames(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
 }
 
-/** The classes that colour a service badge. */
+/** The CSS classes that colour the label of a line. */
 export function railLineClass(ride: ServiceFields): string {
   if (hasServiceName(ride)) return ride.service_type!;
-  const key = lineKey(ride.system || systemIn(ride.pattern_id), ride);
+  const key = lineKey(ride.system || systemPrefix(ride.pattern_id), ride);
   return LINES[key]?.badge ? `metro app-rail-line-${key.toLowerCase()}` : 'metro';
 }
 
-/** Empty for a ride without a colour of its own. */
+/** The colour of the ride's line, or empty if it has none. */
 export function lineColor(ride: ServiceFields): string {
-  const known = LINES[lineKey(ride.system, ride)];
-  if (known) return known.color;
+  const line = LINES[lineKey(ride.system, ride)];
+  if (line) return line.color;
   if (ride.system === 'TYMC' || ride.operator?.id === 'TYMC') return AIRPORT_METRO_COLOR;
   const label = String(ride.route_label ?? '');
-  const named = Object.entries(LINES).find(
+  const lineInLabel = Object.entries(LINES).find(
     ([key, { name, badge }]) => key.startsWith('TRTC') && badge && label.includes(name),
   );
-  return named?.[1].color ?? '';
+  return lineInLabel?.[1].color ?? '';
 }
 
 const LIGHT_COLORS: readonly string[] = ['#f8b61c', '#ffdb00', '#faa61a', '#8dc63f'];
 
-/** Whether words on a line's colour must be dark to be read. */
+/** Whether text on the line's colour must be dark to be readable. */
 export const isLightLineColor = (color: string): boolean => LIGHT_COLORS.includes(color);

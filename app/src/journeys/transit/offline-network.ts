@@ -1,15 +1,18 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import { haversineMeters, isGlobeCoordinate } from '../../flights/geo-helpers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
 import type { ServiceFields } from './responses';
 import { isMetroSystem } from './stations';
 
-/** Where the metros of the airports stop and how long they take, for guidance in a tunnel. Made by `npm run data`. */
+/**
+ * Stations and running times of the airports' metros, for guidance without a connection, as in a tunnel. Created by
+ * `npm run data`.
+ */
 
 export type NetworkStation = GeoPoint & { id: string; name: string };
 export type EdgeBasis = 'published' | 'reverse_direction_reference';
-/** Seconds from a station to the next. */
+/** Running time to the next station and dwell time there, in seconds. */
 export type NetworkEdge = [run: number, dwell: number, basis: EdgeBasis];
 
 export type NetworkPattern = {
@@ -20,14 +23,14 @@ export type NetworkPattern = {
   direction: number;
   service: string;
   stations: string[];
-  /** None where no time is published. */
+  /** Null where no time is published. */
   edges: (NetworkEdge | null)[];
 };
 
 export type OfflineMetroNetwork = {
   schema: 1;
   source: string;
-  /** Seconds since 1970. */
+  /** Unix seconds. */
   fetched_at: number;
   retain_until: number;
   stations: Record<string, NetworkStation>;
@@ -36,13 +39,16 @@ export type OfflineMetroNetwork = {
   revision: string;
 };
 
-/** The part of one pattern that a ride travels. */
+/** The part of a pattern that a ride covers. */
 export type NetworkSegment = {
   key: string;
   system: string;
   stops: NetworkStation[];
   edges: { run: number; dwell: number; basis: EdgeBasis }[];
-  /** What the plan of the ride takes of these times, at most 1: Kaohsiung's are published in whole minutes, rounded up. */
+  /**
+   * Planned duration of the ride as a share of the published times, at most 1. Kaohsiung's published times are rounded
+   * up to whole minutes.
+   */
   pace: number;
   fetchedAt: number;
   reverseReference: boolean;
@@ -50,7 +56,7 @@ export type NetworkSegment = {
 
 type NamedPoint = Partial<GeoPoint> & { name?: string };
 
-/** A ride of a rail plan, which lists its stations, or of a journey, which only names its ends. */
+/** A ride of a rail plan, which lists its stations, or of a journey, which only has its first and last one. */
 export type NetworkLeg = ServiceFields & {
   stations?: readonly string[];
   from?: NamedPoint;
@@ -61,9 +67,9 @@ export type NetworkLeg = ServiceFields & {
 
 export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
-const VALID_BEFORE_S = 86_400; // a device's clock may be wrong
-const NEAR_M = 350;
-const MIN_PACE = 0.5; // less is no ride between these stations
+const MAX_CLOCK_ERROR_S = 86_400; // Tolerates a device clock that is a day slow.
+const MAX_STATION_DISTANCE_M = 350;
+const MIN_PACE = 0.5; // Share of the published duration. A plan below this is probably for other stations.
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
   ['臺北', '台北'],
@@ -73,43 +79,43 @@ const AIRPORT_METRO_ENDS = new Map([
 ]);
 
 const isNetworkCurrent = (now: number): boolean =>
-  now / 1000 >= offlineMetroNetwork.fetched_at - VALID_BEFORE_S && now / 1000 < offlineMetroNetwork.retain_until;
+  now / 1000 >= offlineMetroNetwork.fetched_at - MAX_CLOCK_ERROR_S && now / 1000 < offlineMetroNetwork.retain_until;
 
-const unified = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
-const bare = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
+const unifyCharacters = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
+const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
-/** Equal for 台北車站 and 臺北. */
-const stationNameKey = (name = ''): string => bare(unified(name.trim()));
-/** As the name key, and equal for 捷運忠孝復興站 and 忠孝復興. */
-const stationMatchKey = (name = ''): string => bare(unified(name).replace(/^捷運/, ''));
+/** A station name for comparisons: 台北車站 and 臺北 become equal. */
+const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
+/** Like `stationNameKey`, but also 捷運忠孝復興站 and 忠孝復興 become equal. */
+const stationMatchKey = (name = ''): string => removeStationSuffix(unifyCharacters(name).replace(/^捷運/, ''));
 
-const listsStations = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
+const hasStationList = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
 const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;
 
-/** The positions in a pattern at which a leg boards and alights. */
-function spanIn(
+/** Returns the indexes of the stations in a pattern where a leg starts and ends, or null. */
+function findSpan(
   { stations }: NetworkPattern,
   leg: NetworkLeg,
-  isAt: (station: NetworkStation, end?: NamedPoint) => boolean,
+  matchesPoint: (station: NetworkStation, end?: NamedPoint) => boolean,
 ) {
-  if (listsStations(leg)) {
+  if (hasStationList(leg)) {
     const start = stations.indexOf(leg.stations![0]!);
-    const follows = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
-    return follows ? { start, end: start + leg.stations!.length - 1 } : null;
+    const isContained = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
+    return isContained ? { start, end: start + leg.stations!.length - 1 } : null;
   }
   const [start = -1, end = -1] = [leg.from, leg.to].map((point) =>
-    stations.findIndex((id) => isAt(stationOf(id), point)),
+    stations.findIndex((id) => matchesPoint(stationOf(id), point)),
   );
   return start >= 0 && end > start ? { start, end } : null;
 }
 
-const isNear = (station: NetworkStation, point?: NamedPoint): boolean =>
+const isSameStation = (station: NetworkStation, point?: NamedPoint): boolean =>
   stationMatchKey(point?.name) === stationMatchKey(station.name) &&
-  isOnGlobe(point) &&
-  haversineMeters(station, point) < NEAR_M;
+  isGlobeCoordinate(point) &&
+  haversineMeters(station, point) < MAX_STATION_DISTANCE_M;
 
-function segmentOf(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {
-  const span = spanIn(pattern, leg, isNear);
+function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {
+  const span = findSpan(pattern, leg, isSameStation);
   if (!span) return null;
   const ids = pattern.stations.slice(span.start, span.end + 1);
   const edges = pattern.edges
@@ -129,12 +135,12 @@ function segmentOf(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | n
   };
 }
 
-function serviceOf({ service_type, route_label = '' }: NetworkLeg): string {
+function serviceTypeOf({ service_type, route_label = '' }: NetworkLeg): string {
   if (service_type) return service_type;
   return /直達|express/i.test(route_label) ? 'express' : /普通|commuter/i.test(route_label) ? 'commuter' : '';
 }
 
-const patternsOf = (system: string, service: string | undefined, id: string | undefined): NetworkPattern[] =>
+const findPatterns = (system: string, service: string | undefined, id: string | undefined): NetworkPattern[] =>
   offlineMetroNetwork.patterns.filter(
     (pattern) =>
       pattern.system === system && (system !== 'TYMC' || pattern.service === service) && (!id || pattern.id === id),
@@ -142,19 +148,19 @@ const patternsOf = (system: string, service: string | undefined, id: string | un
 
 const segments = new WeakMap<NetworkLeg, NetworkSegment | null>();
 
-/** None unless all patterns that fit the leg agree on its stops and times. */
+/** Returns the stops and times of a leg, or null unless all matching patterns agree on them. */
 export function networkSegmentForLeg(leg: NetworkLeg | null | undefined, now = Date.now()): NetworkSegment | null {
   if (!leg || !RAIL_MODES.includes(leg.mode) || !isNetworkCurrent(now)) return null;
   if (segments.has(leg)) return segments.get(leg) ?? null;
   const system = transitSystemIdentity(leg).code;
-  const service = serviceOf(leg);
+  const service = serviceTypeOf(leg);
   if (!isMetroSystem(system) || (system === 'TYMC' && service !== 'express' && service !== 'commuter')) return null;
 
-  const found = patternsOf(system, service, listsStations(leg) ? leg.pattern_id : undefined).flatMap(
-    (pattern) => segmentOf(pattern, leg) ?? [],
+  const found = findPatterns(system, service, hasStationList(leg) ? leg.pattern_id : undefined).flatMap(
+    (pattern) => createSegment(pattern, leg) ?? [],
   );
-  const runs = new Set(found.map(({ stops, edges }) => JSON.stringify([stops, edges])));
-  const segment = runs.size === 1 ? found[0]! : null;
+  const distinctRuns = new Set(found.map(({ stops, edges }) => JSON.stringify([stops, edges])));
+  const segment = distinctRuns.size === 1 ? found[0]! : null;
   segments.set(leg, segment);
   return segment;
 }
@@ -165,31 +171,31 @@ const withoutDirectionWords = (text: string): string =>
     .replace(/^往\s*/, '')
     .replace(/方向$/, '');
 
-/** A train's terminus as the platform signs name it. */
+/** A train's terminus as the signs at the platform show it. */
 function terminalDisplayName(leg: ServiceFields, name: string): string {
   const text = withoutDirectionWords(name);
   if (transitSystemIdentity(leg).code !== 'TYMC') return text;
   return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;
 }
 
-/** Where the train is going, without "往"; empty when that is not certain. */
+/** Where the train is going, without "往". Empty if that is uncertain. */
 export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()): string {
   if (leg?.headsign?.trim()) return withoutDirectionWords(leg.headsign);
   if (leg?.destination?.trim()) return terminalDisplayName(leg, leg.destination);
   if (!leg || !isNetworkCurrent(now)) return '';
-  const isNamed = (station: NetworkStation, point?: NamedPoint) =>
+  const hasSameName = (station: NetworkStation, point?: NamedPoint) =>
     stationNameKey(point?.name) === stationNameKey(station.name);
-  const ends = patternsOf(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
-    .filter((pattern) => spanIn(pattern, leg, isNamed))
+  const ends = findPatterns(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
+    .filter((pattern) => findSpan(pattern, leg, hasSameName))
     .map(({ stations }) => stationOf(stations.at(-1)!).name);
   return new Set(ends).size === 1 ? terminalDisplayName(leg, ends[0]!) : '';
 }
 
-/** All stations on the way, also those at which an express does not stop. */
+/** Returns all stations on the way, including those that an express train does not stop at. */
 export function stationsPassed({ system, stops }: NetworkSegment): NetworkStation[] {
   const [first, last] = [stops[0]!.id, stops.at(-1)!.id];
-  return offlineMetroNetwork.patterns.reduce((max, { system: own, stations }) => {
-    const [start, end] = own === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];
+  return offlineMetroNetwork.patterns.reduce((max, { system: patternSystem, stations }) => {
+    const [start, end] = patternSystem === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];
     return start >= 0 && end - start >= max.length ? stations.slice(start, end + 1).map(stationOf) : max;
   }, stops);
 }

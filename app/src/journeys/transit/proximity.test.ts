@@ -27,7 +27,7 @@ const areas: AirportAreas = {
   ],
 };
 
-test('two close stations give none, but the current one sticks', () => {
+test('chooses neither of two close stations, but keeps the current one', () => {
   const stations = [{ id: 'a', ...offsetGeoPoint(50, 0) }, { id: 'b', ...offsetGeoPoint(-70, 0) }, { id: 'unplaced' }];
   const here = fixAt(offsetGeoPoint(0, 0));
   const vague = fixAt(offsetGeoPoint(60, 0), { accuracyAuthorization: 'reduced' });
@@ -48,12 +48,12 @@ test.each([
   [0, -390, undefined],
   [0, -450, 'RCSS  nearby'],
   [900, 0, undefined],
-])('%d m east and %d m north is %s', (east, north, expected) => {
+])('finds the presence %d m east and %d m north: %s', (east, north, expected) => {
   const presence = detectAirportPresence(areas, fixAt(offsetGeoPoint(east, north)));
   expect(presence ? Object.values(presence).join(' ') : undefined).toBe(expected);
 });
 
-test('the watcher works only while it is seen and allowed, and forgets a terminal after 15 s', async () => {
+test('watches only while visible and allowed, and forgets the terminal after 15 s', async () => {
   const device = createTestLocation(false);
   const catalog = {
     schema_version: 1,

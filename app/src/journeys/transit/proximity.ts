@@ -1,45 +1,48 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { isArrayWithLength } from '../../core/readers';
-import { byDistance, flatOffset, footOnSegment, isOnGlobe } from '../../flights/geo-helpers';
+import { flatOffset, isGlobeCoordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
 
-const AMBIGUOUS_M = 30; // of two candidates nearer to each other than this, or than the accuracy, neither is named
-const STICKY_M = 100;
+const MIN_DIFFERENCE_M = 30; // If two candidates differ by less than this, or by less than the accuracy, neither is chosen.
+const MAX_EXTRA_DISTANCE_M = 100;
 const TERMINAL_MARGIN_M = 15;
 const NEAR_AIRPORT_M = 500;
 
 type Station = { id: string } & Partial<GeoPoint>;
-export type NearStation<Given> = Given & GeoPoint & { distance: number };
+export type NearStation<AnyStation> = AnyStation & GeoPoint & { distance: number };
 
 export type AirportPresence = {
   airport: string;
-  /** Empty when not known. */
+  /** Empty if unknown. */
   terminal: string;
   confidence: 'terminal' | 'airport' | 'nearby';
 };
 
-/** Fresh and accurate by its own account, also when the user allows only an approximate position. */
+/**
+ * Whether a fix is recent and accurate by its own account. Ignores whether the user allows only an approximate
+ * position.
+ */
 export const isAccurateFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
   Boolean(fix?.coords) &&
   isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
 
-export const stationsByDistance = <Given extends Station>(
-  stations: readonly Given[],
+export const stationsByDistance = <AnyStation extends Station>(
+  stations: readonly AnyStation[],
   from: GeoPoint,
-): NearStation<Given>[] => byDistance(stations.filter(isOnGlobe) as (Given & GeoPoint)[], from);
+): NearStation<AnyStation>[] => sortByDistance(stations.filter(isGlobeCoordinate) as (AnyStation & GeoPoint)[], from);
 
-const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
-  other !== undefined && other.distance - nearest.distance < Math.max(AMBIGUOUS_M, coords.accuracy);
+const areTooClose = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
+  other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
 
-/** At most three, nearest first. */
-export function nearbyStations<Given extends Station>(
-  stations: readonly Given[],
+/** Returns at most three stations, nearest first. */
+export function nearbyStations<AnyStation extends Station>(
+  stations: readonly AnyStation[],
   fix: PositionFix,
   now = Date.now(),
   radius = 5000,
-): NearStation<Given>[] {
+): NearStation<AnyStation>[] {
   if (!isPositionFixUsable(fix, now)) return [];
   return stationsByDistance(stations, fix.coords)
     .filter(({ distance }) => distance <= radius)
@@ -47,24 +50,25 @@ export function nearbyStations<Given extends Station>(
     .slice(0, 3);
 }
 
-/** The station at which the user is. The current one stays while it is nearly as close as the nearest. */
-export function currentStation<Given extends Station>(
-  stations: readonly Given[],
+/** Returns the station where the user is. Keeps the current one while it is not much farther away than the nearest. */
+export function currentStation<AnyStation extends Station>(
+  stations: readonly AnyStation[],
   fix: PositionFix,
   now = Date.now(),
   currentId = '',
   radius = 400,
-): NearStation<Given> | null {
+): NearStation<AnyStation> | null {
   if (!isAccurateFix(fix, now)) return null;
   const sorted = stationsByDistance(stations, fix.coords);
   const [nearest, second] = sorted;
   if (!nearest || nearest.distance > radius) return null;
   const current = sorted.find(({ id }) => id === currentId);
-  if (current && current.distance <= radius && current.distance - nearest.distance < STICKY_M) return current;
-  return isAmbiguous(nearest, second, fix) ? null : nearest;
+  if (current && current.distance <= radius && current.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
+    return current;
+  return areTooClose(nearest, second, fix) ? null : nearest;
 }
 
-/** Inside a terminal, at an airport or near one; none where that is not clear. */
+/** Returns whether the user is inside a terminal, at an airport or near one. Null if that is unclear. */
 export function detectAirportPresence(
   areas: AirportAreas | null | undefined,
   fix: PositionFix,
@@ -72,12 +76,12 @@ export function detectAirportPresence(
 ): AirportPresence | null {
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
   if (!isAccurateFix(fix, now)) return null;
-  const airports = entriesOf(areas.airports);
+  const airports = validEntries(areas.airports);
 
   const terminals = airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
-      entriesOf(terminals)
+      validEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
         .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
     );
@@ -89,31 +93,35 @@ export function detectAirportPresence(
       : null;
 
   const points = airports.flatMap(({ airport, reference_points }) =>
-    entriesOf(reference_points)
-      .filter(isOnGlobe)
+    validEntries(reference_points)
+      .filter(isGlobeCoordinate)
       .map((point) => ({ ...point, airport })),
   );
-  const near = byDistance(points, fix.coords).filter(({ distance }) => distance + fix.coords.accuracy < NEAR_AIRPORT_M);
+  const near = sortByDistance(points, fix.coords).filter(
+    ({ distance }) => distance + fix.coords.accuracy < NEAR_AIRPORT_M,
+  );
   const [nearest] = near;
   if (!nearest) return null;
-  const rival = near.find(({ airport }) => airport !== nearest.airport);
-  return isAmbiguous(nearest, rival, fix) ? null : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
+  const nearestOtherAirport = near.find(({ airport }) => airport !== nearest.airport);
+  return areTooClose(nearest, nearestOtherAirport, fix)
+    ? null
+    : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
 }
 
-/** The catalogue's check does not look into the areas. */
-const entriesOf = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
+/** Returns the valid entries. The check of the catalogue does not cover the areas. */
+const validEntries = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
 
 function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
   if (!isArrayWithLength(polygon, 4, 5000)) return false;
   const vertices = polygon.map((pair) =>
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
-  if (!vertices.every(isOnGlobe)) return false;
+  if (!vertices.every(isGlobeCoordinate)) return false;
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
   let inside = false;
   for (const [index, end] of ring.entries()) {
     const start = ring.at(index - 1)!;
-    if (footOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
+    if (nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
     const [[x0, y0], [x1, y1]] = [start, end];
     if (y0 > 0 !== y1 > 0 && x0 - (y0 * (x1 - x0)) / (y1 - y0) > 0) inside = !inside;
   }

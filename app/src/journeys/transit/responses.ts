@@ -1,29 +1,32 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { pageNow } from '../../runtime/requests/page-clock';
 
-/** The answers of /api/transit, as the server writes them. Times are seconds since 1970, places WGS-84 degrees. */
+/** Responses of /api/transit. Times are Unix seconds, and positions are WGS84 degrees. */
 
 export type TravelMode = 'to' | 'from';
 export type ServiceType = 'express' | 'commuter';
 
 export type TransitStation = { id: string; name: string; english?: string } & Partial<GeoPoint>;
 
-/** One stopping pattern of a line. Patterns of one system and line with an equal direction run the same way. */
+/**
+ * A line's sequence of stops in one direction. Patterns of the same system and line with an equal `direction` run the
+ * same way.
+ */
 export type TransitPattern = {
   id: string;
   system: string;
-  /** The line's code; its system and a colon may stand before it, a hyphen and more after it. */
+  /** The line's code. It may start with the system and a colon, and continue after a hyphen. */
   line?: string;
   route_id?: string;
   direction: number | string;
-  /** The name of its last station. */
+  /** Name of the last station. */
   destination?: string;
-  /** Only on the Airport MRT. */
+  /** Only for the Airport MRT. */
   service_type?: ServiceType;
   stations: readonly string[];
 };
 
-/** Terminal outlines and reference points of all airports. A vertex is [latitude, longitude]. */
+/** Outlines of the terminals and reference points of all airports. Positions are [latitude, longitude]. */
 export type AirportAreas = {
   schema_version: number;
   crs: string;
@@ -43,19 +46,19 @@ export type TransitCatalog = TransitStations & {
   airport_stations: readonly TransitStation[];
   patterns?: readonly TransitPattern[];
   airport_areas?: AirportAreas;
-  /** `current_station_origin`: a plan that leaves the airport may begin at any station. */
+  /** `current_station_origin` tells whether a trip from the airport may start at any other station. */
   capabilities?: { current_station_origin?: boolean };
 };
 
 export type TransportMeta = { streams?: { timing?: { fresh_until?: number; source_status?: string } } };
 
-/** The track of a ride, from its boarding to its alighting station. Its `id` is the pattern's. */
+/** The track of a ride from its boarding to its alighting station. `id` is that of the pattern. */
 export type LegGeometry = {
   id: string;
   crs: string;
   axis_order: string;
   coordinates: readonly GeoPoint[];
-  /** One for each station of the leg. */
+  /** One entry for each station of the leg. */
   stop_distances: readonly { station: string; distance_m: number }[];
   length_m: number;
   gps_eligible: boolean;
@@ -64,7 +67,7 @@ export type LegGeometry = {
   boarding_distance_m: number;
 };
 
-/** What may say who runs a ride, and on which line. */
+/** Fields that may identify the operator and line of a ride. */
 export type ServiceFields = {
   mode?: string;
   system?: string;
@@ -81,14 +84,14 @@ export type ServiceFields = {
 };
 
 export type TransitLeg = ServiceFields & {
-  /** A transfer is a walk inside or between stations. */
+  /** A transfer is a walk within or between stations. */
   mode: 'rail' | 'transfer';
   id: string;
   boarding_station: string;
   alighting_station: string;
   boarding_name?: string;
   alighting_name?: string;
-  /** Of a ride: in running order, from the boarding to the alighting station. */
+  /** For rides: all stations in order, from boarding to alighting. */
   stations?: readonly string[];
   stops?: readonly TransitStation[];
   train_type?: string | number;
@@ -104,7 +107,7 @@ export type TransitItinerary = {
   legs: readonly TransitLeg[];
   transfers?: number;
   estimated_arrival_at?: number | null;
-  /** Read only without `estimated_arrival_at`. */
+  /** Used only if there is no `estimated_arrival_at`. */
   estimated_arrival_window?: readonly number[] | null;
 };
 
@@ -116,7 +119,7 @@ export type TransitPlan = Answer &
     mode: TravelMode;
     origin: string;
     destination: string;
-    /** "current_leg" when it leaves from another station than the airport's. */
+    /** "current_leg" if the trip starts at another station than the airport's. */
     context_kind?: string;
     origin_is_airport?: boolean;
     itineraries: readonly TransitItinerary[];
@@ -129,7 +132,7 @@ export type LiveArrival = {
   observed_at: number;
   fetched_at: number;
   matches_service_type: boolean;
-  /** "source_eta": a prediction. "arrival_event": a train has just come in. */
+  /** "source_eta" is a prediction, and "arrival_event" a train that has just arrived. */
   time_basis: string;
   freshness: string;
 };
@@ -155,17 +158,17 @@ export type TransitPayloads = {
 };
 export type TransitKind = keyof TransitPayloads;
 
-/** Its keys go into the query in their own order. */
+/** The query parameters, in this order. */
 export type TransitParameters = { airport: string } & Record<string, string>;
 
-/** `offline`: the request failed, and this is the last good answer to it. */
+/** `offline` tells that the request failed and `payload` is the last valid response to it. */
 export type TransitAnswer<Payload> = { payload: Payload; offline: boolean };
 
 const MAX_BEHIND_MS = 180_000;
 const MAX_AHEAD_MS = 60_000;
 const USABLE_TIMINGS: readonly unknown[] = ['available', 'reference', 'live'];
 
-/** Whether departure times are too old to be shown as times. `serverTime` counts seconds, `now` milliseconds. */
+/** Whether departure times are outdated. `serverTime` is in seconds, `now` in milliseconds. */
 export function isTimingStale(meta: TransportMeta | null | undefined, serverTime: unknown, now = pageNow()): boolean {
   const timing = meta?.streams?.timing;
   if (timing) {

@@ -17,7 +17,7 @@ export type RouteOptionCard = {
   selected?: boolean;
 };
 
-/** One way to choose from. */
+/** A card for one of several route alternatives. */
 export function routeOptionCardMarkup(card: RouteOptionCard): string {
   const { title, eta = '', legs, route = '', meta = '', action, index, selected = false } = card;
   const systems = rideLines(legs);

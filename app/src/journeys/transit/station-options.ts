@@ -12,13 +12,16 @@ export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations
   nearbyStationIds?: readonly string[];
 };
 
-/** The stations that a picker lists before anything is searched. */
+/** Returns the stations that a picker lists before the user searches. */
 function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
-  let longest: readonly string[] = [];
+  let longestPattern: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])
-    if (stations.includes(current) && stations.length > longest.length) longest = stations;
-  const place = longest.indexOf(current);
-  const neighbours = longest.slice(Math.max(0, place - SUGGESTED.before), place + SUGGESTED.after + 1);
+    if (stations.includes(current) && stations.length > longestPattern.length) longestPattern = stations;
+  const currentIndex = longestPattern.indexOf(current);
+  const neighbours = longestPattern.slice(
+    Math.max(0, currentIndex - SUGGESTED.before),
+    currentIndex + SUGGESTED.after + 1,
+  );
   const hubs = HUBS.filter((hub) => catalog.stations.some(({ id }) => id === hub));
   const airport = catalog.airport_stations.map(({ id }) => id);
   return new Set([current, selected, ...airport, ...neighbours, ...hubs].filter(Boolean));
@@ -36,7 +39,7 @@ export function stationOptionsMarkup(catalog: StationChoices, current = '', sele
   for (const station of catalog.stations) {
     const { id } = station;
     const group = catalog.nearbyStationIds?.includes(id) ? NEARBY : suggested.has(id) ? ON_THE_LINE : systemGroup(id);
-    groups.set(group, (groups.get(group) ?? '') + option(station, FIRST_GROUPS.includes(group), id === selected));
+    groups.set(group, (groups.get(group) ?? '') + optionMarkup(station, FIRST_GROUPS.includes(group), id === selected));
   }
   return [...groups]
     .sort(([a], [b]) => rank(a) - rank(b) || a.localeCompare(b))
@@ -44,8 +47,8 @@ export function stationOptionsMarkup(catalog: StationChoices, current = '', sele
     .join('');
 }
 
-function option({ id, name, english }: TransitStation, suggested: boolean, selected: boolean): string {
+function optionMarkup({ id, name, english }: TransitStation, suggested: boolean, selected: boolean): string {
   const code = stripStationSystem(id);
-  const words = [name, english, code].filter(Boolean).join(' ');
-  return `<option value="${escapeHtml(id)}" data-station-suggested="${suggested}" data-search-text="${escapeHtml(words)}"${selected ? ' selected' : ''}>${escapeHtml(`${name} · ${code}`)}</option>`;
+  const searchText = [name, english, code].filter(Boolean).join(' ');
+  return `<option value="${escapeHtml(id)}" data-station-suggested="${suggested}" data-search-text="${escapeHtml(searchText)}"${selected ? ' selected' : ''}>${escapeHtml(`${name} · ${code}`)}</option>`;
 }

@@ -7,13 +7,13 @@ import { isStationId, patternsFromStation } from './stations';
 
 const at = (latitude: number, longitude: number) => ({ latitude, longitude });
 
-test('distances on the sphere, also to its other side', () => {
+test('measures distances on the globe, also to its other side', () => {
   expect(haversineMeters(at(25, 121), at(25, 121))).toBe(0);
   expect(haversineMeters(at(25, 121), at(-25, -59))).toBeCloseTo(Math.PI * 6_371_000);
   expect(haversineMeters(at(0, 0), at(1, 0))).toBeCloseTo((Math.PI * 6_371_000) / 180);
 });
 
-test('places on a web map and on the map of Taiwan', () => {
+test('distinguishes valid positions from those in Taiwan', () => {
   expect([at(85.06, 0), at(0, -180), at(0, Number.NaN), undefined].map(isValidCoordinate)).toEqual([
     false,
     true,
@@ -23,7 +23,7 @@ test('places on a web map and on the map of Taiwan', () => {
   expect([at(25, 121.5), at(35, 139)].map(isRouteEndpoint)).toEqual([true, false]);
 });
 
-test('departure times are shown only while they are right', () => {
+test('recognises outdated departure times', () => {
   const now = 1_000_000_000_000;
   const stream = (until: number, source_status: string) => ({
     streams: { timing: { fresh_until: now / 1000 + until, source_status } },
@@ -37,7 +37,7 @@ test('departure times are shown only while they are right', () => {
   ]).toEqual([false, true, true, false, true, false, true, true]);
 });
 
-test('a service is offered only in its own direction', () => {
+test('offers a service only in its own direction', () => {
   const patterns = [
     { id: 'out', stations: ['A', 'B', 'C'] },
     { id: 'back', stations: ['C', 'B', 'A'] },
@@ -54,11 +54,11 @@ test.each([
   ['INT', '國際線航廈'],
   ['T3', 'T3'],
   [undefined, '航廈尚未公告'],
-])('terminal %s is %s', (terminal, name) => {
+])('calls the terminal %s %s', (terminal, name) => {
   expect(terminalDisplayName({ terminal })).toBe(name);
 });
 
-test('station ids and the light over the trips', () => {
+test("recognises station ids, and chooses the light of the trips' picture", () => {
   expect(['TYMC:A12', 'TRA:1000', 'TYMC:', 5].map(isStationId)).toEqual([true, false, false, false]);
   const clocks = ['05:59', '06:00', '15:59', '16:00', '17:59', '18:00'];
   expect(clocks.map((clock) => tripsHeroPhase(new Date(`2026-03-09T${clock}+08:00`)))).toEqual([

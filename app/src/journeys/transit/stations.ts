@@ -1,4 +1,4 @@
-/** The airports with rail guidance. */
+/** Airports with rail guidance. */
 export const metroGuidanceAirports: readonly string[] = ['RCTP', 'RCSS', 'RCKH'];
 
 export const airportMetroStations: Readonly<Record<string, readonly string[]>> = {
@@ -16,11 +16,11 @@ const TERMINAL_STATIONS: Readonly<Record<string, string>> = {
   'RCKH:DOM': 'KRTC:R4',
 };
 
-/** The station at a terminal; empty where there is none. */
+/** The id of the station at a terminal, or empty. */
 export const airportStationForTerminal = (airport: string, terminal: string): string =>
   TERMINAL_STATIONS[`${airport}:${terminal}`] ?? '';
 
-/** TYMC:A12 is station A12 of the airport metro. */
+/** For example TYMC:A12, station A12 of the Airport MRT. */
 const STATION_ID = /^(?:TYMC|TRTC|KRTC):[\w-]{1,30}$/;
 
 export const isStationId = (value: unknown): value is string => typeof value === 'string' && STATION_ID.test(value);
@@ -34,7 +34,7 @@ export const isAirportSystemStation = (airport: string, id: string): boolean =>
 
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
 
-/** The services on which one can ride from a station, to the alighting station if that is given. */
+/** Returns the patterns that lead from a station to the alighting station, or to any if that is not given. */
 export function patternsFromStation<Pattern extends { stations: readonly string[] }>(
   catalog: { patterns?: readonly Pattern[] } | null | undefined,
   station: string,

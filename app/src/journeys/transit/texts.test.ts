@@ -38,17 +38,17 @@ test.each([
   ['TYMC', { ...live({ fetched_at: now - 180 }), ...headway }, {}, '4–8 分 班距參考'],
   ['TYMC', live({ matches_service_type: false }), {}, '暫無班次 請留意車站公告'],
   ['KRTC', scheduled(50), {}, '約 1 分 表定'],
-  ['KRTC', scheduled(5 * 3600), {}, '15:05 約 300 分後 · 表定'], // the last one has left
+  ['KRTC', scheduled(5 * 3600), {}, '15:05 約 300 分後 · 表定'], // The last train has left.
   ['KRTC', scheduled(71_580), {}, '3/10 05:58 約 1193 分後 · 表定'],
   ['TRTC', live({ arrival_at: now + 50 }), {}, '即將到站 即時'],
   ['TRTC', live({ time_basis: 'arrival_event' }), {}, '到站紀錄 10:04 · 非下一班倒數'],
   ['TRTC', headway, {}, '未提供倒數 目前 TDX 來源為到站紀錄'],
-])('the next train of %s (%#)', (system, answer, options, expected) => {
+])('describes the next train of %s (%#)', (system, answer, options, expected) => {
   const { main, note } = nextTrainCountdown({ pattern_id: `${system}:x`, ...answer }, { now, ...options });
   expect(`${main} ${note}`).toBe(expected);
 });
 
-test('the sentence takes the first entry, and an arrival is named only from fresh times to come', () => {
+test('uses the first entry of a list, and only recent reports of future arrivals', () => {
   expect(
     [live({ observed_at: now - 91 }), scheduled(600, 120), headway].map((answer) => nextTrainText(answer, NOW)),
   ).toEqual([
@@ -76,13 +76,13 @@ test.each([
   [{ mode: 'rail' }, '臺鐵|捷運|metro|'],
   [{ mode: 'rail', system: 'AFR' }, '鐵路|捷運|metro|'],
   [{ mode: 'bus', operator: { name: '臺北客運' }, line: '1819' }, '公車|1819|metro|'],
-])('operator, name, class and colour of a ride (%#)', (ride, expected) => {
+])('returns operator, name, class and colour of a ride (%#)', (ride, expected) => {
   expect(
     [transitSystemIdentity(ride).shortName, railServiceLabel(ride), railLineClass(ride), lineColor(ride)].join('|'),
   ).toBe(expected);
 });
 
-test('markup in a name stays text, also inside the copies for the native page', () => {
+test('escapes names in markup and in data attributes', () => {
   const bus = { mode: 'bus', operator: { name: HOSTILE }, route_label: `${HOSTILE}線` };
   const summary = {
     phase: 'riding',
@@ -114,7 +114,7 @@ test('markup in a name stays text, also inside the copies for the native page', 
   expect(page.querySelector('.app-guidance-resume-main')!.textContent).toBe(`下一站${HOSTILE}›`);
 });
 
-test('a picker lists what is near, then the line round the station, then the rest', () => {
+test('lists nearby stations first, then those of the same line, then all others', () => {
   const ids = Array.from({ length: 12 }, (_, index) => `TRTC:G${index}`);
   const catalog = {
     stations: ids.map((id) => ({ id, name: id })),
@@ -129,7 +129,7 @@ test('a picker lists what is near, then the line round the station, then the res
   ).toEqual(['附近車站 1', '同線與機場車站 8', '台北捷運 3']);
 });
 
-test('the dialog offers only https links, and hands them to its owner', () => {
+test('offers only https links, and passes a click on to its owner', () => {
   withoutMotion();
   const onExternal = vi.fn();
   const dialog = createRouteInfoDialog({ onExternal });

@@ -8,7 +8,7 @@ export const HOSTILE = '<img src=x onerror="alert(1)">站\'&';
 
 const CENTRE = { latitude: 25, longitude: 121.5 };
 
-/** A place so many metres east and north of another. */
+/** A position at a distance in metres east and north of another. */
 export const offsetGeoPoint = (east: number, north: number, from: GeoPoint = CENTRE): GeoPoint => ({
   latitude: from.latitude + north / METRES_PER_DEGREE,
   longitude: from.longitude + east / (METRES_PER_DEGREE * Math.cos((from.latitude * Math.PI) / 180)),
@@ -23,7 +23,7 @@ export const fixAt = (
   timestamp,
 });
 
-/** The runtime's location members, with a switch and a receiver in the test's hand. */
+/** A fake location service with a switch and positions that the test sends. */
 export function createTestLocation(enabled = true) {
   type Watch = { success(fix: PositionFix): void; failure?(failure: { code: number }): void; timeoutMs: number };
   const watches = new Map<number, Watch>();
@@ -48,11 +48,11 @@ export function createTestLocation(enabled = true) {
   }
   const device = {
     watches,
-    /** Whether a watch fails when no position has come for a while, as a real one does. */
+    /** Whether a watch fails after a while without a position, as in a browser. */
     timesOut: false,
     send(fix: PositionFix): void {
       for (const [id, { success }] of [...watches]) {
-        if (!watches.has(id)) continue; // ended by the answer to another watch
+        if (!watches.has(id)) continue; // Removed while another watch was handled.
         arm(id);
         success(fix);
       }
@@ -84,7 +84,9 @@ export function createTestLocation(enabled = true) {
   return device;
 }
 
-/** Sheets then open and close at once. Drawings still move: other tests share this document's classes. */
+/**
+ * Makes dialogs open and close at once. Drawings still move, because other tests share the classes of this document.
+ */
 export const withoutMotion = (): void => void Object.assign(HTMLElement.prototype, { animate: undefined });
 
 export function parsed(markup: string): HTMLElement {

@@ -25,7 +25,7 @@ import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanc
 
 const MAX = { stations: 1500, itineraries: 20, legs: 30 };
 
-/** Checked where it is used, as only some uses need all of it. */
+/** Accepts any array. Its entries are checked where they are used, because some uses tolerate invalid ones. */
 const asList = <Item>(value: unknown) => (Array.isArray(value) ? (value as Item[]) : undefined);
 
 const readStop = recordOf<TransitStation>({
@@ -49,7 +49,7 @@ const readPattern = recordOf<TransitPattern>({
 
 const readStops = listOf(readStop);
 
-/** A service without a name or stops cannot be offered. */
+/** Leaves out patterns without an id or stations. */
 const readPatterns = listOf((value) => {
   const pattern = readPattern(value);
   return pattern?.id && pattern.stations ? pattern : undefined;
@@ -107,111 +107,126 @@ const readItinerary = recordOf<Omit<TransitItinerary, 'id' | 'legs'>>({
 
 type Request = Readonly<Record<string, string | undefined>>;
 
-function demand(holds: boolean, sentence: string): asserts holds {
-  if (!holds) throw new Error(sentence);
+function assert(condition: boolean, message: string): asserts condition {
+  if (!condition) throw new Error(message);
 }
 
 const isAirportStation = (airport: string, id: unknown): boolean =>
   airportMetroStations[airport]!.includes(id as string);
 
-/** The payload, if it answers what was asked. Otherwise throws the sentence of the first rule that it breaks. */
+/**
+ * Checks a response and returns it. Throws an error with a text for the user if it is invalid or does not match the
+ * request.
+ */
 export function validateTransitPayload<Kind extends TransitKind>(
   payload: unknown,
   airport: string,
   kind: Kind,
   request: Request = {},
 ): TransitPayloads[Kind] {
-  const answer = asRecord(payload);
-  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof answer.snapshot_id === 'string';
-  demand(
-    metroGuidanceAirports.includes(airport) && answer.schema_version === 1 && answer.airport === airport && hasSnapshot,
+  const response = asRecord(payload);
+  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof response.snapshot_id === 'string';
+  assert(
+    metroGuidanceAirports.includes(airport) &&
+      response.schema_version === 1 &&
+      response.airport === airport &&
+      hasSnapshot,
     '交通資料格式或機場不符',
   );
   if (kind === 'catalog' || kind === 'stations') {
-    checkStations(answer);
-    const stations = readStops(answer.stations);
-    if (kind === 'stations') return { ...answer, stations } as unknown as TransitPayloads[Kind];
-    const own = answer.airport_stations;
-    demand(
-      Array.isArray(own) && own.every((station) => isAirportStation(airport, asRecord(station).id)),
+    assertStations(response);
+    const stations = readStops(response.stations);
+    if (kind === 'stations') return { ...response, stations } as unknown as TransitPayloads[Kind];
+    const airportStations = response.airport_stations;
+    assert(
+      Array.isArray(airportStations) &&
+        airportStations.every((station) => isAirportStation(airport, asRecord(station).id)),
       '機場站資料不符',
     );
-    return { ...answer, stations, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
+    return {
+      ...response,
+      stations,
+      patterns: readPatterns(response.patterns) ?? [],
+    } as unknown as TransitPayloads[Kind];
   }
-  if (kind === 'departures') checkDepartures(answer, request);
+  if (kind === 'departures') assertDepartures(response, request);
   if (kind === 'plan') {
-    checkPlan(answer, airport, request);
+    assertPlan(response, airport, request);
     return withReadLegs(payload as TransitPlan) as TransitPayloads[Kind];
   }
   return payload as TransitPayloads[Kind];
 }
 
-/** The guidance reads these legs for hours: one odd value would stop it at every look. */
+/**
+ * Removes invalid optional fields from the legs. The guidance reads them for hours, and an invalid one would make it
+ * fail each time.
+ */
 function withReadLegs(plan: TransitPlan): TransitPlan {
-  const legOf = (given: TransitLeg): TransitLeg => {
-    const leg = readLeg(given)!;
+  const readFullLeg = (rawLeg: TransitLeg): TransitLeg => {
+    const leg = readLeg(rawLeg)!;
     const { stations, stops } = leg;
-    // Stops are named by their place in the ride, so a broken one leaves its station there.
+    // Gives each station an entry, because stops are looked up by their index. An invalid stop gets an empty name.
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
     return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
   };
-  const itineraryOf = (given: TransitItinerary) => ({
-    ...readItinerary(given),
-    id: given.id,
-    legs: given.legs.map(legOf),
+  const readFullItinerary = (rawItinerary: TransitItinerary) => ({
+    ...readItinerary(rawItinerary),
+    id: rawItinerary.id,
+    legs: rawItinerary.legs.map(readFullLeg),
   });
-  return { ...plan, itineraries: plan.itineraries.map(itineraryOf) };
+  return { ...plan, itineraries: plan.itineraries.map(readFullItinerary) };
 }
 
-function checkStations({ stations }: Fields): void {
+function assertStations({ stations }: Fields): void {
   const isStation = ({ id, name }: Fields) => isStationId(id) && text(name) !== undefined;
-  demand(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
+  assert(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
 }
 
-const echoes = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
-  keys.every((key) => (answer[key] ?? undefined) === request[key]);
+const matchesRequest = (response: Fields, request: Request, keys: readonly string[]): boolean =>
+  keys.every((key) => (response[key] ?? undefined) === request[key]);
 
-function checkDepartures(answer: Fields, request: Request): void {
-  demand(
-    echoes(answer, request, ['pattern_id', 'station', 'alighting']) &&
-      Array.isArray(answer.next_departures) &&
-      Array.isArray(answer.live_arrivals),
+function assertDepartures(response: Fields, request: Request): void {
+  assert(
+    matchesRequest(response, request, ['pattern_id', 'station', 'alighting']) &&
+      Array.isArray(response.next_departures) &&
+      Array.isArray(response.live_arrivals),
     '候車資訊與所選路段不符',
   );
 }
 
-function checkPlan(answer: Fields, airport: string, request: Request): void {
+function assertPlan(response: Fields, airport: string, request: Request): void {
   const { mode, origin = '', destination = '' } = request;
-  const { itineraries } = answer;
-  demand(
-    echoes(answer, request, ['mode', 'origin', 'destination']) && isArrayWithLength(itineraries, 0, MAX.itineraries),
+  const { itineraries } = response;
+  assert(
+    matchesRequest(response, request, ['mode', 'origin', 'destination']) &&
+      isArrayWithLength(itineraries, 0, MAX.itineraries),
     '規劃結果與所選行程不符',
   );
   const isCurrentLeg =
     mode === 'from' &&
     isStationId(origin) &&
     [origin, destination].every((id) => isAirportSystemStation(airport, id)) &&
-    answer.context_kind === 'current_leg' &&
-    answer.origin_is_airport === false;
-  demand(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
-  for (const itinerary of itineraries) checkItinerary(asRecord(itinerary), origin, destination);
+    response.context_kind === 'current_leg' &&
+    response.origin_is_airport === false;
+  assert(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
+  for (const itinerary of itineraries) assertItinerary(asRecord(itinerary), origin, destination);
 }
 
-function checkItinerary(itinerary: Fields, origin: string, destination: string): void {
-  demand(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
+function assertItinerary(itinerary: Fields, origin: string, destination: string): void {
+  assert(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
   const legs = itinerary.legs.map(asRecord);
-  demand(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
-  let reached: unknown = origin;
+  assert(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
+  let currentStation: unknown = origin;
   for (const { mode, boarding_station: from, alighting_station: to, stations } of legs) {
-    demand(
-      (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === reached,
+    assert(
+      (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === currentStation,
       '行程分段不連通',
     );
-    demand(
+    assert(
       mode !== 'rail' ||
         (Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to),
       '停靠站序不符',
     );
-    reached = to;
+    currentStation = to;
   }
 }

@@ -1,5 +1,5 @@
 import { asRecord, type FieldReaders, flag, type Reader, text } from '../../core/readers';
-import { WEB_ORIGINS } from '../../core/sources';
+import { APP_ORIGINS } from '../../core/sources';
 import { type AirlineBrand, loadCachedAirlineBrands, refreshAirlineBrands } from '../../flights/airline-brands';
 import { airlineBrands } from '../../flights/brand-table';
 import { observeTailArtwork } from '../../flights/tail-artwork';
@@ -62,7 +62,7 @@ function cachedAirlineBrands(): AirlineBrand[] | null {
 // ── Pictures ──
 
 const MAX_URL_LENGTH = 300;
-const ALLOWED_ORIGINS: readonly string[] = [WEB_ORIGINS.app, WEB_ORIGINS.pictures, 'https://localhost'];
+const ALLOWED_ORIGINS: readonly string[] = [APP_ORIGINS.app, APP_ORIGINS.pictures, 'https://localhost'];
 const APP_PICTURE_PATH = /^\/static\/airlines\/[\w-]+\/[\w.-]+\.(?:png|webp|svg)$/;
 const DEVICE_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 
@@ -82,8 +82,8 @@ function findOnDevice(hash: string, allowNetwork: boolean): Promise<string | und
 /** Returns a picture's local URL, or undefined if the URL is not an allowed one or the picture is not available. */
 export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): Promise<string | undefined> {
   if (typeof url !== 'string' || !url || url.length > MAX_URL_LENGTH) return undefined;
-  if (!URL.canParse(url, WEB_ORIGINS.app)) return undefined;
-  const { origin, username, password, hash, pathname, search } = new URL(url, WEB_ORIGINS.app);
+  if (!URL.canParse(url, APP_ORIGINS.app)) return undefined;
+  const { origin, username, password, hash, pathname, search } = new URL(url, APP_ORIGINS.app);
   if (!ALLOWED_ORIGINS.includes(origin) || username || password || hash) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
   const digest = DEVICE_PICTURE_PATH.exec(pathname)?.[1];

@@ -1,6 +1,6 @@
 import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { LOADING_LOGO, PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
-import { loadInTurn, untilNextTry } from '../page/picture-turn';
+import { loadAfterVisiblePictures, waitForRetry } from '../page/picture-turn';
 
 const FIRST_LAYER_SELECTOR = '[data-loading-layer]';
 const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
@@ -32,7 +32,7 @@ export function createAirportEntryArtwork({
     image.src = source;
     image.onerror = () => {
       preloaded.delete(source);
-      void untilNextTry().then(() => preloadImage(source)); // until then, the dialog's own <img> loads it
+      void waitForRetry().then(() => preloadImage(source)); // until then, the dialog's own <img> loads it
     };
     image.decode?.().catch(() => undefined);
     preloaded.set(source, image);
@@ -48,7 +48,7 @@ export function createAirportEntryArtwork({
     pictureUrls.set(icao, source!);
   }
   preloadImage(LOADING_LOGO); // small, and without a fallback
-  loadInTurn(() => {
+  loadAfterVisiblePictures(() => {
     for (const source of pictureUrls.values()) preloadImage(source);
   });
 

@@ -1,11 +1,12 @@
 /**
- * Reads where things are on the page: whenever it is asked to, once the browser has laid out the next picture, and before it
- * paints it. Whoever reads that within a frame has the page laid out at once, and again at the frame's end.
+ * Calls `read` once the browser has laid out the next frame, and before it paints it. Reading positions earlier in a
+ * frame would force an additional layout.
  */
 export function createLayoutReader(read: () => void, { documentElement } = document, Observer = ResizeObserver) {
-  const observer = new Observer(read); // is told of an element that it has just begun to observe
+  // A ResizeObserver also calls back for each element that it has just begun to observe.
+  const observer = new Observer(read);
   return {
-    ask(): void {
+    requestRead(): void {
       observer.disconnect();
       observer.observe(documentElement);
     },

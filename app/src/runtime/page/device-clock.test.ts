@@ -4,17 +4,17 @@ import { createDeviceClock } from './device-clock';
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
-test('a clock that is set back runs on, also when it is put right again; one that runs ahead is followed', () => {
+test('runs on when the clock is set back and corrected again, and follows it when it is set forward', () => {
   let [calendar, steady] = [HOUR, 0];
   const clock = createDeviceClock(
     () => calendar,
     () => steady,
   );
-  /** Minutes after its start, and the leaps so far. */
+  /** The minutes since its start, and the number of jumps. */
   function after(minutes: number, { set = 0, asleep = 0 }): [number, number] {
     calendar += (minutes + set + asleep) * MINUTE;
     steady += minutes * MINUTE;
-    return [(clock.now() - HOUR) / MINUTE, clock.leaps];
+    return [(clock.now() - HOUR) / MINUTE, clock.jumpCount];
   }
   expect(after(0, {})).toEqual([0, 0]);
   expect(after(1, {})).toEqual([1, 0]);

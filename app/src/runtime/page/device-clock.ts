@@ -1,38 +1,44 @@
-/** Less does no harm, and the next answer of a server puts it right. */
-const LEAP_MS = 30_000;
+/**
+ * Minimum difference that counts as a change of the device's clock. Smaller ones do no harm, and the next server
+ * response corrects them.
+ */
+const MIN_JUMP_MS = 30_000;
 
 /**
- * The device's time, epoch milliseconds. It runs on evenly when somebody sets the clock back, so that neither a pause
- * lasts an hour longer nor new data count as of the future. Ahead it leaps along: a sleeping phone halts its steady
- * clock, and only a server can tell that from a clock that was set.
+ * The device's time in Unix milliseconds. If the user sets the clock back, it runs on evenly, so that waits do not
+ * become longer and new data do not seem to be from the future. If the clock jumps forward, this one follows: a
+ * monotonic clock stands still while a phone sleeps, so the jump may be real, and only a server can tell.
  */
-export function createDeviceClock(calendar = () => Date.now(), steady = () => performance.now()) {
-  let aheadMs = Number.NaN;
+export function createDeviceClock(calendarNow = () => Date.now(), steadyNow = () => performance.now()) {
+  let calendarOffsetMs = Number.NaN;
   let setBackMs = 0;
-  let leaps = 0;
+  let jumpCount = 0;
   return {
     now(): number {
-      const now = calendar();
-      const ahead = now - steady();
-      const leap = ahead - aheadMs;
-      aheadMs = ahead;
-      if (Math.abs(leap) > LEAP_MS) {
-        setBackMs = Math.max(0, setBackMs - leap);
-        leaps += 1;
+      const now = calendarNow();
+      const offsetMs = now - steadyNow();
+      const jumpMs = offsetMs - calendarOffsetMs;
+      calendarOffsetMs = offsetMs;
+      if (Math.abs(jumpMs) > MIN_JUMP_MS) {
+        setBackMs = Math.max(0, setBackMs - jumpMs);
+        jumpCount += 1;
       }
       return now + setBackMs;
     },
-    /** How often the calendar leapt, either way: a reason to ask a server for the time. */
-    get leaps(): number {
-      return leaps;
+    /**
+     * How often the device's clock has jumped, forward or back. After a jump, the time should be requested from a
+     * server.
+     */
+    get jumpCount(): number {
+      return jumpCount;
     },
-    /** As on a new page. */
+    /** Forgets all jumps, as on a new page. */
     restart(): void {
-      aheadMs = Number.NaN;
+      calendarOffsetMs = Number.NaN;
       setBackMs = 0;
     },
   };
 }
 
-/** The page's own. Pauses are measured by it; what a server says is compared with `pageNow`. */
+/** The page's own device clock, for measuring durations. For comparisons with server times use `pageNow`. */
 export const deviceClock = createDeviceClock();

@@ -49,7 +49,7 @@ function setUp(storage = () => sessionStorage as Storage) {
   return { add, calls, clock, events, location, tell: (state: MemberState) => tell(state) };
 }
 
-test('a flight is handed over with the time of the press, however old its card is', () => {
+test('passes a flight on with the time of the click, however old its card is', () => {
   const { add, clock, events, location } = setUp();
   const button = add();
   clock.now += 600_000;
@@ -65,7 +65,7 @@ test('a flight is handed over with the time of the press, however old its card i
   events.dispatchEvent(new Event('pagehide'));
 });
 
-test('only the last 200 buttons are known, and a full storage is said on the button', () => {
+test('remembers the last 200 buttons, and shows on the button if the storage is full', () => {
   const { add, events, location } = setUp(() => {
     throw new Error('no storage');
   });
@@ -80,7 +80,7 @@ test('only the last 200 buttons are known, and a full storage is said on the but
   events.dispatchEvent(new Event('pagehide'));
 });
 
-test('the owner is set before the schedules that follow, and a refusal stops nothing', async () => {
+test('sets the owner before it sends schedules, and continues after a failed call', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const { calls, events, tell } = setUp();
   const schedule = (detail: string) => document.dispatchEvent(new CustomEvent('airport-app-schedule', { detail }));
@@ -105,7 +105,7 @@ test.each([
   ['too old', { airport: 'RCTP', id: 'R1', at: 879_999 }, 0],
   ['of another airport', { airport: 'RCSS', id: 'R1', at: 1_000_000 }, 0],
   ['unreadable', '{', 0],
-])('a runway hand-off that is %s is used at most once, when the scene is ready', (_case, record, times) => {
+])('uses a runway request that is %s at most once, when the scene is ready', (_case, record, times) => {
   sessionStorage.setItem('airport-runway-focus-v1', typeof record === 'string' ? record : JSON.stringify(record));
   const events = new EventTarget();
   const focus = vi.fn();

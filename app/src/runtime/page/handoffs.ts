@@ -8,15 +8,15 @@ import { yieldToMain } from './yield-to-main';
 
 export const JOURNEY_KEY = 'airport-journey-add-v1';
 const RUNWAY_KEY = 'airport-runway-focus-v1';
-const RUNWAY_FOCUS_MS = 120_000;
-const KEPT_BUTTONS = 200;
+const MAX_RUNWAY_FOCUS_AGE_MS = 120_000;
+const MAX_BUTTONS = 200;
 
-/** A flight of the scene that the user wants among the trips; the home page reads it once. */
+/** A flight that the user wants to follow, passed from an airport page to the home page, which reads it once. */
 export type JourneyHandoff = {
   flight: ScheduleRow & { airport: string };
   fetched_at: string;
   verified: boolean;
-  /** When the button was pressed, epoch ms: the home page ignores an old one. */
+  /** When the button was pressed, Unix milliseconds. The home page ignores old records. */
   at: number;
   sceneAirport: string;
 };
@@ -42,7 +42,10 @@ export type JourneyButtonOptions = {
   now?: () => number;
 };
 
-/** Lets the flight cards of the scene hand a flight to the trips, and keeps the native trips informed. */
+/**
+ * Adds a button to the flight cards of the scene that passes a flight to the home page's trips. Also passes schedules
+ * and the signed-in user to the native app.
+ */
 export function bindJourneyButtons({
   document = globalThis.document,
   events = window,
@@ -54,37 +57,37 @@ export function bindJourneyButtons({
   now = Date.now,
 }: JourneyButtonOptions = {}): void {
   const airport = document.body.dataset['airport'] ?? '';
-  const offered = new Map<string, Omit<JourneyHandoff, 'at' | 'sceneAirport'>>();
-  let lastId = 0;
+  const flightsByButton = new Map<string, Omit<JourneyHandoff, 'at' | 'sceneAirport'>>();
+  let lastButtonId = 0;
   let owner: string | undefined;
-  let calls: Promise<unknown> = Promise.resolve();
+  let pendingCalls: Promise<unknown> = Promise.resolve();
 
   /**
-   * One call after the other: the owner is set before the schedules that follow are taken in. Each has a task of its own, as
-   * a whole board is written out for the bridge.
+   * Makes one call after the other, because the owner must be set before the schedules that follow. Each call gets a
+   * task of its own, because serialising a whole board takes long.
    */
-  const inOrder = (call: () => Promise<unknown>) => {
-    calls = calls
+  const callInOrder = (call: () => Promise<unknown>) => {
+    pendingCalls = pendingCalls
       .then(yieldToMain)
       .then(call)
       .catch((cause) => console.warn('The trips were not informed', cause));
   };
 
   function journeySceneButton(row: ScheduleRow, payload: ScheduleSource): string {
-    lastId += 1;
-    const id = String(lastId);
-    offered.set(id, {
+    lastButtonId += 1;
+    const id = String(lastButtonId);
+    flightsByButton.set(id, {
       flight: { ...row, airport },
       fetched_at: payload.fetched_at ?? '',
       verified: payload.service_date_verified !== false && row.service_date_status !== 'not_provided',
     });
-    if (offered.size > KEPT_BUTTONS) offered.delete(offered.keys().next().value!);
+    if (flightsByButton.size > MAX_BUTTONS) flightsByButton.delete(flightsByButton.keys().next().value!);
     return `<button type="button" class="app-scene-track-flight" data-app-track-flight="${escapeHtml(id)}">追蹤此航班與設定提醒</button>`;
   }
 
   function onClick({ target }: Event): void {
     const button = (target as Element | null)?.closest?.<HTMLElement>('[data-app-track-flight]');
-    const flight = offered.get(button?.dataset['appTrackFlight'] ?? '');
+    const flight = flightsByButton.get(button?.dataset['appTrackFlight'] ?? '');
     if (!button || !flight) return;
     const handoff: JourneyHandoff = { ...flight, at: now(), sceneAirport: airport };
     if (writeStored(JOURNEY_KEY, JSON.stringify(handoff), storage)) location.replace('/#home');
@@ -93,7 +96,7 @@ export function bindJourneyButtons({
 
   const onSchedule = (event: Event) => {
     const payload = (event as CustomEvent).detail;
-    inOrder(() => journeys.ingest({ payload }));
+    callInOrder(() => journeys.ingest({ payload }));
   };
 
   if (runtime) runtime.journeySceneButton = journeySceneButton;
@@ -101,17 +104,17 @@ export function bindJourneyButtons({
     const email = member?.email ?? '';
     if (!ready || !available || email === owner) return;
     owner = email;
-    inOrder(() => journeys.scope({ owner: email }));
+    callInOrder(() => journeys.scope({ owner: email }));
   });
-  const opening = journeys.addListener('openJourney', () => location.assign('/#home'));
-  opening.catch((cause) => console.warn('Trips cannot be opened from here', cause));
+  const openListener = journeys.addListener('openJourney', () => location.assign('/#home'));
+  openListener.catch((cause) => console.warn('Trips cannot be opened from here', cause));
   document.addEventListener('airport-app-schedule', onSchedule);
   document.addEventListener('click', onClick);
   events.addEventListener(
     'pagehide',
     () => {
       unsubscribe();
-      opening.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      openListener.then((handle) => handle.remove()).catch(() => undefined); // The listener was never added.
       document.removeEventListener('airport-app-schedule', onSchedule);
       document.removeEventListener('click', onClick);
     },
@@ -119,7 +122,7 @@ export function bindJourneyButtons({
   );
 }
 
-/** Hands the runway that the home page asked for to the scene, as soon as the scene can show it. */
+/** Tells the scene which runway the home page wants to see, as soon as the scene is ready. */
 export function forwardRunwayFocus({
   document = globalThis.document,
   events = window,
@@ -134,8 +137,8 @@ export function forwardRunwayFocus({
   const handoff = readStoredJson(RUNWAY_KEY, storage) as RunwayFocusHandoff | null;
   removeStored(RUNWAY_KEY, storage);
   const age = now() - (handoff?.at ?? Number.NaN);
-  if (!handoff || handoff.airport !== document.body.dataset['airport'] || !(age <= RUNWAY_FOCUS_MS)) return;
-  const forward = () => events.dispatchEvent(new CustomEvent('airport-app-focus-runway', { detail: handoff }));
-  if (document.documentElement.dataset['sceneReady'] === 'true') forward();
-  else events.addEventListener('airport-scene-ready', forward, { once: true });
+  if (!handoff || handoff.airport !== document.body.dataset['airport'] || !(age <= MAX_RUNWAY_FOCUS_AGE_MS)) return;
+  const dispatchFocus = () => events.dispatchEvent(new CustomEvent('airport-app-focus-runway', { detail: handoff }));
+  if (document.documentElement.dataset['sceneReady'] === 'true') dispatchFocus();
+  else events.addEventListener('airport-scene-ready', dispatchFocus, { once: true });
 }

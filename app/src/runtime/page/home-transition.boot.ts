@@ -1,15 +1,15 @@
 declare global {
-  /** The island map clears this timer when it starts to move in by itself. */
+  /** Shows the home page if its map takes too long. The map clears this timer when it starts its own transition. */
   var homeTransitionFallback: ReturnType<typeof setTimeout> | undefined;
 }
 
-const MAP_LIMIT_MS = 2500;
+const MAX_MAP_WAIT_MS = 2500;
 
-// The home page waits hidden for its map, but never longer than this.
+// Hides the home page until its map is ready, but no longer than this.
 const root = document.documentElement;
 root.dataset['homeTransition'] = 'preparing';
 globalThis.homeTransitionFallback = setTimeout(() => {
   root.dataset['homeTransition'] = 'ready';
-}, MAP_LIMIT_MS);
+}, MAX_MAP_WAIT_MS);
 
 export {};

@@ -14,12 +14,12 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the picture fades first, then the screen, and the scene starts between the two', async () => {
+test('fades the picture before the screen, and starts the scene in between', async () => {
   const beforeRemove = vi.fn();
   loading()!.classList.add('art-ready');
   const dismissed = dismissLoadingOverlay(loading(), beforeRemove, { reducedMotion: motion });
   expect(loading()!.classList.contains('is-leaving')).toBe(true);
-  await vi.advanceTimersByTimeAsync(679); // no transition reports its end here
+  await vi.advanceTimersByTimeAsync(679); // This environment reports no end of transitions.
   expect(beforeRemove).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(40);
   expect(beforeRemove).toHaveBeenCalledTimes(1);
@@ -30,7 +30,7 @@ test('the picture fades first, then the screen, and the scene starts between the
   expect(beforeRemove).toHaveBeenCalledTimes(1);
 });
 
-test('nobody waits for a fade that nobody sees', () => {
+test('skips the fade while the page is hidden', () => {
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   const beforeRemove = vi.fn();
   void dismissLoadingOverlay(loading(), beforeRemove, { reducedMotion: motion });
@@ -38,7 +38,7 @@ test('nobody waits for a fade that nobody sees', () => {
   expect(loading()).toBeNull();
 });
 
-test('a scene that fails at the last moment does not keep the screen', async () => {
+test('removes the loading screen even if the scene fails at the last moment', async () => {
   const broken = () => {
     throw new Error('沒有畫面');
   };
@@ -49,7 +49,7 @@ test('a scene that fails at the last moment does not keep the screen', async () 
   expect(loading()).toBeNull();
 });
 
-test('the picture shows two frames after it has decoded, unless the screen leaves first', async () => {
+test('shows the picture two frames after decoding, unless the screen is already leaving', async () => {
   const frames: FrameRequestCallback[] = [];
   vi.spyOn(globalThis, 'requestAnimationFrame').mockImplementation((frame) => frames.push(frame));
   const nextFrame = async () => {

@@ -1,22 +1,22 @@
 import { isPageVisible, onVisibilityChange } from './page-visibility';
 
-// The fade of the style; a transition that never reports its end is not waited for longer than this.
-const FADE_LIMIT_MS = 680;
+// Maximum wait for the end of the fade in the style sheet, because browsers do not always report it.
+const MAX_FADE_MS = 680;
 const FIRST_LAYER = '[data-loading-layer] img';
 const LOGO = 'img.loading-logo';
 
 const nextFrame = () => new Promise<void>((done) => requestAnimationFrame(() => done()));
 
-/** The plain colour is better than a picture that cannot be shown. */
-async function decoded(image: HTMLImageElement | null): Promise<void> {
+/** Waits until an image is decoded. Hides it if that fails, so that the plain background shows. */
+async function waitUntilDecoded(image: HTMLImageElement | null): Promise<void> {
   await image?.decode?.().catch(() => {
     image.hidden = true;
   });
 }
-const isFinished = (screen: HTMLElement) =>
+const isScreenLeaving = (screen: HTMLElement) =>
   !screen.isConnected || screen.hidden || screen.classList.contains('is-leaving') || screen.classList.contains('done');
 
-/** Shows the loading picture; resolves when it has been painted, or after the time-out. */
+/** Shows the loading picture. Resolves when it has been painted, or after the timeout. */
 export async function waitForLoadingArt({
   document = globalThis.document,
   timeout = 1200,
@@ -29,7 +29,7 @@ export async function waitForLoadingArt({
   screen.classList.add('art-ready');
   let timer: ReturnType<typeof setTimeout> | undefined;
   await Promise.race([
-    Promise.all([decoded(screen.querySelector(FIRST_LAYER)), decoded(screen.querySelector(LOGO))]),
+    Promise.all([waitUntilDecoded(screen.querySelector(FIRST_LAYER)), waitUntilDecoded(screen.querySelector(LOGO))]),
     new Promise((done) => {
       timer = setTimeout(done, timeout);
     }),
@@ -39,15 +39,15 @@ export async function waitForLoadingArt({
   await nextFrame();
 }
 
-/** Fades the picture in two frames after it has decoded. Returns what prevents it. */
+/** Fades the loading picture in, two frames after it has been decoded. Returns a function that cancels this. */
 export function markLoadingArtReady(screen: HTMLElement | null): () => void {
-  if (!screen || isFinished(screen)) return () => undefined;
+  if (!screen || isScreenLeaving(screen)) return () => undefined;
   let cancelled = false;
-  const stopped = () => cancelled || isFinished(screen);
+  const isCancelled = () => cancelled || isScreenLeaving(screen);
   void (async () => {
-    await decoded(screen.querySelector(FIRST_LAYER));
-    for (let frame = 0; frame < 2 && !stopped(); frame += 1) await nextFrame();
-    if (!stopped()) screen.classList.add('art-ready');
+    await waitUntilDecoded(screen.querySelector(FIRST_LAYER));
+    for (let frame = 0; frame < 2 && !isCancelled(); frame += 1) await nextFrame();
+    if (!isCancelled()) screen.classList.add('art-ready');
   })();
   return () => {
     cancelled = true;
@@ -57,8 +57,8 @@ export function markLoadingArtReady(screen: HTMLElement | null): () => void {
 export type DismissOptions = { document?: Document; events?: EventTarget; reducedMotion?: MediaQueryList };
 
 /**
- * Fades the loading screen out and removes it. `beforeRemove` runs once, at the latest moment before the scene
- * shows through; when nobody can see a fade, everything happens within the call.
+ * Fades the loading screen out and removes it. Calls `beforeRemove` once, just before the scene becomes visible. Does
+ * all of it at once if the page is hidden or the user prefers reduced motion.
  */
 export function dismissLoadingOverlay(
   screen: HTMLElement | null,
@@ -70,14 +70,14 @@ export function dismissLoadingOverlay(
   }: DismissOptions = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    let prepared = false;
-    let settled = false;
+    let isPrepared = false;
+    let isSettled = false;
     let failure: { cause: unknown } | undefined;
-    const releases: (() => void)[] = [];
+    const cleanups: (() => void)[] = [];
 
     const prepare = () => {
-      if (prepared) return;
-      prepared = true;
+      if (isPrepared) return;
+      isPrepared = true;
       try {
         beforeRemove();
       } catch (cause) {
@@ -85,9 +85,9 @@ export function dismissLoadingOverlay(
       }
     };
     const finish = () => {
-      if (settled) return;
-      settled = true;
-      for (const release of releases) release();
+      if (isSettled) return;
+      isSettled = true;
+      for (const cleanUp of cleanups) cleanUp();
       prepare();
       screen?.remove();
       if (failure) reject(failure.cause);
@@ -100,18 +100,18 @@ export function dismissLoadingOverlay(
 
     const listen = (target: EventTarget, type: string, listener: (event: Event) => void) => {
       target.addEventListener(type, listener);
-      releases.push(() => target.removeEventListener(type, listener));
+      cleanups.push(() => target.removeEventListener(type, listener));
     };
     const afterFade = (element: Element, next: () => void) => {
-      let ended = false;
+      let hasEnded = false;
       const end = () => {
-        if (ended || settled) return;
-        ended = true;
+        if (hasEnded || isSettled) return;
+        hasEnded = true;
         clearTimeout(timer);
         next();
       };
-      const timer = setTimeout(end, FADE_LIMIT_MS);
-      releases.push(() => clearTimeout(timer));
+      const timer = setTimeout(end, MAX_FADE_MS);
+      cleanups.push(() => clearTimeout(timer));
       listen(element, 'transitionend', (event) => {
         const { propertyName, pseudoElement } = event as TransitionEvent;
         if (event.target === element && propertyName === 'opacity' && !pseudoElement) end();
@@ -124,12 +124,12 @@ export function dismissLoadingOverlay(
         screen.classList.add('done');
         afterFade(screen, finish);
       });
-      releases.push(() => cancelAnimationFrame(frame));
+      cleanups.push(() => cancelAnimationFrame(frame));
     };
 
-    const watch = new AbortController();
-    releases.push(() => watch.abort());
-    onVisibilityChange((seen) => seen || finish(), watch.signal, document);
+    const visibilityWatch = new AbortController();
+    cleanups.push(() => visibilityWatch.abort());
+    onVisibilityChange((isVisible) => isVisible || finish(), visibilityWatch.signal, document);
     listen(reducedMotion, 'change', () => reducedMotion.matches && finish());
     listen(events, 'pagehide', finish);
     const background = screen.querySelector('.loading-background');

@@ -13,18 +13,18 @@ test.each([
   [9, 6],
   [-2, 1],
   [2, 2],
-])('asked for %s rows, the placeholder has %i', (count, rows) => {
+])('limits %s rows to %i', (count, rows) => {
   expect(render(loadingPlaceholder('list', count)).querySelectorAll('.app-skeleton-row')).toHaveLength(rows);
 });
 
-test('the label cannot break out of the markup', () => {
+test('escapes the label', () => {
   const list = render(loadingPlaceholder('card', 1, `"><img src=x> A&B's`)).querySelector('.app-skeleton-list')!;
   expect(list.querySelector('img')).toBeNull();
   expect(list.getAttribute('aria-label')).toBe('img src=x ABs');
   expect(list.querySelector('.is-card .app-skeleton-block')).not.toBeNull();
 });
 
-test('status texts are busy exactly while they say so', async () => {
+test('marks status texts as busy while they say that something is loading', async () => {
   render(`<p role="status" id="loading">正在讀取航班資料</p>
     <p role="status" id="retry">正在讀取航班資料<button>重試</button></p>
     <p role="status" id="long">正在讀取${'。'.repeat(176)}</p>

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../core/capabilities';
 
-/** The pictures of the loading screen, in the order in which they follow each other. */
+/** The pictures of the loading screen, in the order in which they are shown. */
 const SCENES = ['metro', 'check-in', 'duty-free', 'gate', 'cockpit', 'tower', 'spotters'] as const;
 type LoadingScene = (typeof SCENES)[number];
 
@@ -23,7 +23,7 @@ export const portraitPicture = (scene: string): string =>
 
 export const LOADING_LOGO = '/static/brand/quillbay-stacked-white.svg?v=1';
 
-/** The loading screen of an airport page, which the home page shows too while it prepares the airport's package. */
+/** The loading screen of an airport page. The home page also shows it while it prepares the airport's map package. */
 export function renderLoadingScreen(icao: AirportCode, steps = ''): string {
   const { scene, title } = LOADING_SCREENS[icao];
   return `<div id="loading" class="loading-screen" data-loading-index="${SCENES.indexOf(scene)}" data-loading-scene="${scene}">

@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLongList } from './long-list';
 
-test('a long list grows as it is scrolled, keeps its rows, and starts short again with another subject', () => {
+test('adds rows while scrolling, keeps existing ones, and starts again for another subject', () => {
   document.body.innerHTML = '<main><div></div></main>';
   const scroller = document.querySelector('main')!;
   const draw = createLongList<number>(scroller.querySelector('div')!, scroller);
@@ -25,7 +25,7 @@ test('a long list grows as it is scrolled, keeps its rows, and starts short agai
   expect(scroller.textContent).toBe('none');
 });
 
-test('in a tall window the list grows by itself until it reaches well below the window, but not while it is hidden', () => {
+test('fills a tall window by itself, but not while the list is hidden', () => {
   document.body.innerHTML = '<main><div></div></main>';
   const scroller = document.querySelector('main')!;
   const list = scroller.querySelector('div')!;
@@ -55,5 +55,5 @@ test('in a tall window the list grows by itself until it reaches well below the 
   expect(drawn()).toBe(30);
   rowPx = 80;
   for (let times = 0; times < 9; times += 1) resized();
-  expect(drawn()).toBe(120); // 90 rows end at 7200 px, and 7500 are wanted
+  expect(drawn()).toBe(120); // 90 rows end at 7200 px, and 7500 are needed.
 });

@@ -1,26 +1,26 @@
 import { morphHTML } from './morph-html';
 
-const PART_ROWS = 30;
-const AHEAD_SCREENS = 1.5;
+const ROWS_PER_PART = 30;
+const MIN_SCREENS_BELOW = 1.5;
 
 export type LongListContent<Row> = {
-  /** What the rows are about. When it changes, the list starts short again. */
+  /** Identifies what the list shows. When it changes, the list starts again with its first rows. */
   subject: string;
   rows: readonly Row[];
   markup: (row: Row) => string;
-  /** Stands after the rows, or alone when there are none. */
+  /** Markup below the rows, or alone if there are none. */
   note?: string;
 };
 
 /**
- * A list of hundreds of rows that costs only what is looked at: it is drawn in parts, the next one when the reader comes
- * near, and a refresh touches only the parts that changed.
+ * A list for hundreds of rows. It adds the next rows when the user scrolls near its end, and an update changes only the
+ * parts that differ.
  */
 export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
   const note = document.createElement('div');
   const parts: HTMLElement[] = [];
   let content: LongListContent<Row> | undefined;
-  let shown = 1;
+  let partCount = 1;
 
   note.className = 'long-list-part';
   list.replaceChildren(note);
@@ -33,36 +33,38 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
       parts[index] = part;
       note.before(part);
     }
-    const own = rows.slice(index * PART_ROWS, (index + 1) * PART_ROWS);
-    morphHTML(part, own.map(markup).join(''));
+    const rowsOfPart = rows.slice(index * ROWS_PER_PART, (index + 1) * ROWS_PER_PART);
+    morphHTML(part, rowsOfPart.map(markup).join(''));
   }
 
   function draw(next: LongListContent<Row>): void {
-    if (next.subject !== content?.subject) shown = 1;
+    if (next.subject !== content?.subject) partCount = 1;
     content = next;
-    const wanted = Math.min(shown, Math.ceil(next.rows.length / PART_ROWS));
-    for (let index = 0; index < wanted; index += 1) drawPart(index, next);
-    for (const part of parts.splice(wanted)) part.remove();
+    const neededParts = Math.min(partCount, Math.ceil(next.rows.length / ROWS_PER_PART));
+    for (let index = 0; index < neededParts; index += 1) drawPart(index, next);
+    for (const part of parts.splice(neededParts)) part.remove();
     morphHTML(note, next.note ?? '');
   }
 
-  function isShort(): boolean {
-    if (!content || parts.length * PART_ROWS >= content.rows.length || list.closest('[hidden]')) return false;
-    const below = list.getBoundingClientRect().bottom - scroller.getBoundingClientRect().bottom;
-    return below <= scroller.clientHeight * AHEAD_SCREENS;
+  function needsMoreRows(): boolean {
+    if (!content || parts.length * ROWS_PER_PART >= content.rows.length || list.closest('[hidden]')) return false;
+    const belowPx = list.getBoundingClientRect().bottom - scroller.getBoundingClientRect().bottom;
+    return belowPx <= scroller.clientHeight * MIN_SCREENS_BELOW;
   }
 
-  function grow(): void {
-    if (!content || !isShort()) return;
-    shown = parts.length + 1;
+  function addNextPart(): void {
+    if (!content || !needsMoreRows()) return;
+    partCount = parts.length + 1;
     drawPart(parts.length, content);
   }
-  // Captured, because the frame of a panel may put what scrolls between the scroller and the list.
-  scroller.addEventListener('scroll', grow, { passive: true, capture: true });
+  // Captured, because scroll events do not bubble, and the element that scrolls may lie inside `scroller`.
+  scroller.addEventListener('scroll', addNextPart, { passive: true, capture: true });
 
-  // In a tall window the first rows leave nothing to scroll. Measured only when the list or the window has another size.
+  // In a tall window the first rows may not fill the window, so there is nothing to scroll. Measured only when the list
+  // or the window changes its size.
   const sizes = new ResizeObserver(() => {
-    if (list.offsetHeight > 0 && isShort()) requestAnimationFrame(grow); // a size may not change while it is observed
+    // In the next frame, because a ResizeObserver must not change the size it observes.
+    if (list.offsetHeight > 0 && needsMoreRows()) requestAnimationFrame(addNextPart);
   });
   sizes.observe(list);
   sizes.observe(scroller);

@@ -5,7 +5,7 @@ import { morphHTML } from './morph-html';
 const row = (key: number) => `<button data-flight="F${key}"><b>航班 ${key}</b></button>`;
 const rows = (keys: number[]) => keys.map(row).join('');
 
-test('300 rows in a new order stay the same elements, and the same markup again is not parsed', () => {
+test('keeps the elements of 300 reordered rows, and skips unchanged markup', () => {
   const list = document.body.appendChild(document.createElement('div'));
   const keys = Array.from({ length: 300 }, (_, index) => index);
   morphHTML(list, rows(keys));
@@ -39,7 +39,7 @@ test.each([
   ],
   ['an element changes its name', '<p>a</p>', '<b>a</b>'],
   ['a key appears twice', rows([1, 2]), rows([1, 1, 2])],
-])('%s: the content becomes the markup and kept rows stay', (_name, old, wanted) => {
+])('changes the content to new markup and keeps rows: %s', (_name, old, wanted) => {
   const list = document.createElement('div');
   morphHTML(list, old);
   const kept = list.querySelector('[data-flight="F1"], [data-flight="F2"]');
@@ -48,7 +48,7 @@ test.each([
   if (kept && wanted.includes(kept.getAttribute('data-flight')!)) expect(list.contains(kept)).toBe(true);
 });
 
-test('a prepared tail picture stays until the markup names another source', () => {
+test('keeps a prepared tail picture until the markup has another source', () => {
   const badge = document.createElement('div');
   const markup = (source: string, label: string) => `<img class="tail-artwork" src="${source}" alt="${label}">`;
   morphHTML(badge, markup('/a.png', '甲'));

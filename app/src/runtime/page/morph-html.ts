@@ -1,4 +1,4 @@
-// What names an item of a list that is rendered again with every poll, in the order in which they are tried.
+// Attributes that identify an item of a list, in order of priority.
 const KEY_ATTRIBUTES = [
   'data-flight',
   'data-metro-train',
@@ -13,14 +13,17 @@ const KEY_ATTRIBUTES = [
 type Patch = { markup: string; content: ContentWatch };
 const lastPatches = new WeakMap<Element, Patch>();
 
-/** Elements that draw themselves, by the attribute of the `<slot>` that holds their place in the markup. */
+/**
+ * Elements that update themselves and must not be replaced, by the attribute of the `<slot>` that marks their position
+ * in the markup.
+ */
 export type Guests = Readonly<Record<string, Element | undefined>>;
 const NO_GUESTS: Guests = {};
 
 /**
- * Brings the children of an element to new markup and keeps every node whose key is unchanged, so that focus,
- * scroll positions, running transitions and loaded pictures survive. The same markup again is not even parsed.
- * A guest stays as it is, and where it is; a slot without one stays empty.
+ * Changes the children of an element to match new markup. Nodes with the same key are kept, and with them focus, scroll
+ * positions, transitions and loaded images. Does nothing if neither the markup nor the element has changed. Slots are
+ * replaced by their `guests`, which stay unchanged.
  */
 export function morphHTML(element: Element, markup: string, guests: Guests = NO_GUESTS): void {
   const last = lastPatches.get(element);
@@ -29,7 +32,7 @@ export function morphHTML(element: Element, markup: string, guests: Guests = NO_
   template.innerHTML = markup;
   const focused = element.ownerDocument.activeElement as HTMLElement | null;
   patchChildren(element, template.content, guests);
-  // A row that moves loses the focus on its way.
+  // Moving an element in the document removes the focus from it.
   if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
     focused.focus({ preventScroll: true });
   const content = last?.content ?? watchContent(element);
@@ -39,17 +42,20 @@ export function morphHTML(element: Element, markup: string, guests: Guests = NO_
 
 type ContentWatch = ReturnType<typeof watchContent>;
 
-/** Tells whether anybody else has changed what is in an element. To compare its text would copy every picture in it. */
+/**
+ * Detects changes that other code makes within an element. Comparing `innerHTML` instead would copy every embedded
+ * image.
+ */
 function watchContent(element: Element) {
   let changed = false;
-  const note = (records: readonly MutationRecord[]) => {
+  const noteChanges = (records: readonly MutationRecord[]) => {
     changed ||= records.some(({ type, target }) => type !== 'attributes' || target !== element);
   };
-  const observer = new element.ownerDocument.defaultView!.MutationObserver(note);
+  const observer = new element.ownerDocument.defaultView!.MutationObserver(noteChanges);
   observer.observe(element, { subtree: true, childList: true, characterData: true, attributes: true });
   return {
     hasChanged(): boolean {
-      note(observer.takeRecords());
+      noteChanges(observer.takeRecords());
       return changed;
     },
     reset(): void {
@@ -59,62 +65,65 @@ function watchContent(element: Element) {
   };
 }
 
-const slotted = (node: Node, guests: Guests): Element | undefined =>
+const guestFor = (node: Node, guests: Guests): Element | undefined =>
   node.nodeName === 'SLOT' ? guests[(node as Element).getAttributeNames()[0]!] : undefined;
 
 const isGuest = (node: Node | null, guests: Guests): boolean =>
   guests !== NO_GUESTS && Object.values(guests).includes(node as Element);
 
-function patchChildren(live: Node, wanted: Node, guests: Guests): void {
-  const kept = indexByKey(live, wanted, guests);
-  let cursor = live.firstChild;
+function patchChildren(existing: Node, wanted: Node, guests: Guests): void {
+  const keptByKey = keepWantedChildren(existing, wanted, guests);
+  let cursor = existing.firstChild;
   for (const next of wanted.childNodes) {
     const key = keyOf(next);
-    const guest = slotted(next, guests);
-    const candidate = guest ?? (key ? kept.get(key) : isGuest(cursor, guests) ? null : cursor);
+    const guest = guestFor(next, guests);
+    const candidate = guest ?? (key ? keptByKey.get(key) : isGuest(cursor, guests) ? null : cursor);
     if (!guest && (!candidate || !isSameKind(candidate, next, key))) {
-      live.insertBefore(newNode(next, guests), cursor);
+      existing.insertBefore(createNode(next, guests), cursor);
       continue;
     }
-    kept.delete(key); // two items with one key stay two items
+    keptByKey.delete(key); // So that a second item with the same key gets an element of its own.
     if (candidate === cursor) cursor = cursor!.nextSibling;
-    else live.insertBefore(candidate!, cursor);
+    else existing.insertBefore(candidate!, cursor);
     if (!guest) patchNode(candidate!, next, guests);
   }
   while (cursor) {
-    const gone = cursor;
+    const removed = cursor;
     cursor = cursor.nextSibling;
-    live.removeChild(gone);
+    existing.removeChild(removed);
   }
 }
 
-function newNode(wanted: Node, guests: Guests): Node {
+function createNode(wanted: Node, guests: Guests): Node {
   const node = wanted.cloneNode(true);
   if (guests !== NO_GUESTS && node.nodeType === 1)
-    for (const slot of (node as Element).querySelectorAll('slot')) slot.replaceWith(slotted(slot, guests) ?? slot);
+    for (const slot of (node as Element).querySelectorAll('slot')) slot.replaceWith(guestFor(slot, guests) ?? slot);
   return node;
 }
 
-/** Indexes the keyed children that stay and drops the others first: removing the top row then moves no other row. */
-function indexByKey(live: Node, wanted: Node, guests: Guests): Map<string, Node> {
-  const kept = new Map<string, Node>();
-  if (!live.firstChild) return kept;
+/**
+ * Returns the children with keys that the new markup still contains, and removes the others. Removed first, they do not
+ * make the remaining ones move.
+ */
+function keepWantedChildren(existing: Node, wanted: Node, guests: Guests): Map<string, Node> {
+  const keptByKey = new Map<string, Node>();
+  if (!existing.firstChild) return keptByKey;
   const wantedKeys = new Set<string>();
-  const invited = new Set<Node | undefined>();
+  const wantedGuests = new Set<Node | undefined>();
   for (const next of wanted.childNodes) {
     wantedKeys.add(keyOf(next));
-    invited.add(slotted(next, guests));
+    wantedGuests.add(guestFor(next, guests));
   }
-  for (let child = live.firstChild as Node | null; child; ) {
+  for (let child = existing.firstChild as Node | null; child; ) {
     const key = keyOf(child);
-    const following: Node | null = child.nextSibling;
+    const nextChild: Node | null = child.nextSibling;
     if (isGuest(child, guests)) {
-      if (!invited.has(child)) live.removeChild(child);
-    } else if (key && !wantedKeys.has(key)) live.removeChild(child);
-    else if (key && !kept.has(key)) kept.set(key, child);
-    child = following;
+      if (!wantedGuests.has(child)) existing.removeChild(child);
+    } else if (key && !wantedKeys.has(key)) existing.removeChild(child);
+    else if (key && !keptByKey.has(key)) keptByKey.set(key, child);
+    child = nextChild;
   }
-  return kept;
+  return keptByKey;
 }
 
 function keyOf(node: Node): string {
@@ -132,25 +141,25 @@ function isSameKind(candidate: Node, next: Node, key: string): boolean {
   return candidate.nodeType === next.nodeType && candidate.nodeName === next.nodeName && keyOf(candidate) === key;
 }
 
-function patchNode(live: Node, next: Node, guests: Guests): void {
-  if (live.nodeType !== 1) {
-    if (live.nodeValue !== next.nodeValue) live.nodeValue = next.nodeValue;
+function patchNode(existing: Node, next: Node, guests: Guests): void {
+  if (existing.nodeType !== 1) {
+    if (existing.nodeValue !== next.nodeValue) existing.nodeValue = next.nodeValue;
     return;
   }
-  patchAttributes(live as Element, next as Element);
-  patchChildren(live, next, guests);
+  patchAttributes(existing as Element, next as Element);
+  patchChildren(existing, next, guests);
 }
 
-function patchAttributes(live: Element, next: Element): void {
-  // A prepared tail picture replaced the source that the markup names; it stays until the markup names another one.
-  const preparedFrom = live.classList.contains('tail-artwork') ? live.getAttribute('data-tail-source') : null;
-  for (const name of live.getAttributeNames()) {
+function patchAttributes(existing: Element, next: Element): void {
+  // A prepared tail picture has replaced the image's source. It stays until the markup has another source.
+  const preparedFrom = existing.classList.contains('tail-artwork') ? existing.getAttribute('data-tail-source') : null;
+  for (const name of existing.getAttributeNames()) {
     if (next.hasAttribute(name) || (name === 'data-tail-source' && preparedFrom !== null)) continue;
-    live.removeAttribute(name);
+    existing.removeAttribute(name);
   }
   for (const name of next.getAttributeNames()) {
     const value = next.getAttribute(name)!;
-    if (live.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
-    live.setAttribute(name, value);
+    if (existing.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
+    existing.setAttribute(name, value);
   }
 }

@@ -26,7 +26,7 @@ test.each([
   [{ page: 'more', child: 'airport-maps/KLAX' }, null, '/#map'],
   [{ page: 'trips', child: 'all' }, null, '/#map'],
   [{ page: 'constructor' }, null, '/#map'],
-])('%o is the place %o', (entry, normalized, url) => {
+])('normalizes %o to %o', (entry, normalized, url) => {
   expect(normalizeNavigationState(entry)).toEqual(normalized);
   expect(homeUrlFor(entry)).toBe(url);
 });
@@ -43,14 +43,15 @@ function pages({ pageAirport = 'RCSS', state = { page: 'flights', child: 'all', 
   return { clock, location, memory };
 }
 
-test('back from an airport leads to the tab that the user came from, once', () => {
+test('returns from an airport once, to the tab that the user came from', () => {
   const { location, memory } = pages();
   memory.openAirportScene('RCSS');
   expect(location.assign).toHaveBeenCalledWith('/airports/RCSS.html');
-  expect(memory.takeSceneReturnState()).toBeNull(); // left by other means than the way back
+  expect(memory.takeSceneReturnState()).toBeNull(); // The user left by other means than the button.
   memory.returnToHome();
   expect(location.replace).toHaveBeenCalledWith('/#flights/all');
-  expect(takeHomeReturn(sessionStorage, 'navigate', DAY_MS * 3)).toMatchObject({ airport: 'RCSS' }); // the map draws back
+  // The map zooms out.
+  expect(takeHomeReturn(sessionStorage, 'navigate', DAY_MS * 3)).toMatchObject({ airport: 'RCSS' });
   expect(memory.takeSceneReturnState()).toEqual({ page: 'flights', child: 'all', query: 'CI' });
   expect(memory.takeSceneReturnState()).toBeNull();
 });
@@ -60,7 +61,7 @@ test.each([
   ['a day has passed', {}, DAY_MS],
   ['the clock went back', {}, -1],
   ['the place is unknown', { state: { page: 'nowhere' } }, 0],
-])('back leads to the map when %s', (_case, options, later) => {
+])('returns to the map when %s', (_case, options, later) => {
   const { clock, location, memory } = pages(options);
   memory.openAirportScene('RCSS');
   clock.now += later;
@@ -70,7 +71,7 @@ test.each([
   expect(memory.readSceneReturnRecord()?.resume ?? false).toBe(false);
 });
 
-test('an unknown airport opens nothing, and storage that fails stops nobody', () => {
+test('ignores unknown airports, and opens known ones even if the storage fails', () => {
   const { location, memory } = pages();
   memory.openAirportScene('KLAX');
   expect(location.assign).not.toHaveBeenCalled();
@@ -96,7 +97,7 @@ test.each([
   ['a reload', { airport: 'RCTP' }, 'reload', null],
   ['a page that the browser had kept', { airport: 'RCTP', reason: 'history' as const }, 'reload', DEPARTURE],
   ['history without an intent', null, 'back_forward', DEPARTURE],
-])('where the map starts after: %s', (_case, intent, navigation, expected) => {
+])('chooses where the map starts after %s', (_case, intent, navigation, expected) => {
   const now = 10_000_000;
   rememberHomeDeparture(sessionStorage, DEPARTURE, now - 500_000);
   if (intent) {
@@ -106,15 +107,15 @@ test.each([
   const found = takeHomeReturn(sessionStorage, navigation, now);
   if (expected) expect(found).toMatchObject(expected);
   else expect(found).toBeNull();
-  expect(takeHomeReturn(sessionStorage, 'navigate', now)).toBeNull(); // the intent counts once
+  expect(takeHomeReturn(sessionStorage, 'navigate', now)).toBeNull(); // The record is valid only once.
 });
 
-test('a departure without a size never counts', () => {
+test('ignores a stored map view without a size', () => {
   rememberHomeDeparture(sessionStorage, { ...DEPARTURE, box: { ...BOX, width: 0 } });
   expect(takeHomeReturn(sessionStorage, 'back_forward')).toBeNull();
 });
 
-test('only a page that the browser had kept loads again', () => {
+test('reloads the page only if the browser restored it from its cache', () => {
   const events = new EventTarget();
   const reload = vi.fn();
   reloadWhenRestored({ events, reload });

@@ -6,9 +6,9 @@ const SCENE_RETURN_KEY = 'airport-app-scene-return-v1';
 const DEPARTURE_KEY = 'airport-home-departure-v1';
 const RETURN_INTENT_KEY = 'airport-home-return-v1';
 const DAY_MS = 86_400_000;
-const INTENT_MS = 120_000;
+const MAX_INTENT_AGE_MS = 120_000;
 
-/** The child pages that each tab has besides "main". */
+/** The subpages of each tab, apart from "main". */
 const CHILD_PAGES = {
   home: [],
   trips: [],
@@ -28,28 +28,32 @@ const CHILD_PAGES = {
 
 export type HomePageName = keyof typeof CHILD_PAGES;
 export type NavigationEntry = { page: HomePageName; child: string; scroll: number };
-/** The home page's snapshot. Only `page` and `child` are read here; the rest is handed back as it came. */
+/** The home page's state while an airport page is open. Only `page` and `child` are used here. */
 export type NavigationState = { page: string; child?: string; [field: string]: unknown };
 export type SceneReturnRecord = { airport: string; state: NavigationState; at: number; resume: boolean };
 
 export type ViewBox = { x: number; y: number; width: number; height: number };
-/** Where the island map stood when the user left for an airport. */
+/** The part of the island map that was visible when the user opened an airport. */
 export type HomeDeparture = { airport: string; box: ViewBox; width: number; height: number };
 export type HomeReturn = Omit<HomeDeparture, 'box'> & { box: ViewBox | null };
-type Stamped = { at?: unknown };
+type WithTimestamp = { at?: unknown };
 
 type SessionSource = Storage | (() => Storage);
-const session = (): Storage => window.sessionStorage;
-const isYoungerThan = (limitMs: number, record: Stamped, now: number) =>
-  typeof record.at === 'number' && now - record.at >= 0 && now - record.at < limitMs;
+const getSessionStorage = (): Storage => window.sessionStorage;
+const isYoungerThan = (maxAgeMs: number, record: WithTimestamp, now: number) =>
+  typeof record.at === 'number' && now - record.at >= 0 && now - record.at < maxAgeMs;
 
 export function normalizeNavigationState(entry: unknown): NavigationEntry | null {
   const { page, child, scroll } = (entry ?? {}) as Record<string, unknown>;
   if (typeof page !== 'string' || !Object.hasOwn(CHILD_PAGES, page)) return null;
   const name = page as HomePageName;
-  const wanted = child || 'main';
-  if (wanted !== 'main' && !(CHILD_PAGES[name] as unknown[]).includes(wanted)) return null;
-  return { page: name, child: wanted as string, scroll: Number.isFinite(scroll) ? Math.max(0, scroll as number) : 0 };
+  const childPage = child || 'main';
+  if (childPage !== 'main' && !(CHILD_PAGES[name] as unknown[]).includes(childPage)) return null;
+  return {
+    page: name,
+    child: childPage as string,
+    scroll: Number.isFinite(scroll) ? Math.max(0, scroll as number) : 0,
+  };
 }
 
 export function homeUrlFor(state?: unknown): string {
@@ -66,9 +70,9 @@ export type NavigationMemoryOptions = {
   pageAirport?: () => string | undefined;
 };
 
-/** Hands the home page's state over to an airport page and back; both moves load a new page. */
+/** Keeps the home page's state while an airport page is open. Opening either page loads a new document. */
 export function createNavigationMemory({
-  storage = session,
+  storage = getSessionStorage,
   now = Date.now,
   location = window.location,
   captureNavigation = () => currentRuntime()?.captureNavigation?.(),
@@ -76,17 +80,18 @@ export function createNavigationMemory({
 }: NavigationMemoryOptions = {}) {
   function readSceneReturnRecord(): SceneReturnRecord | null {
     const record = readStoredJson(SCENE_RETURN_KEY, storage) as SceneReturnRecord | null;
-    const valid =
+    const isValid =
       record &&
       (AIRPORT_CODES as readonly string[]).includes(record.airport) &&
       normalizeNavigationState(record.state) &&
       isYoungerThan(DAY_MS, record, now());
-    return valid ? record : null;
+    return isValid ? record : null;
   }
-  const write = (record: SceneReturnRecord) => writeStored(SCENE_RETURN_KEY, JSON.stringify(record), storage);
+  const storeReturnRecord = (record: SceneReturnRecord) =>
+    writeStored(SCENE_RETURN_KEY, JSON.stringify(record), storage);
 
-  /** The airport opens also when the home page cannot say where it stands. */
-  function capture(): NavigationState | null {
+  /** Returns the home page's state, or null if that fails. The airport opens anyway. */
+  function captureState(): NavigationState | null {
     try {
       return (captureNavigation() ?? null) as NavigationState | null;
     } catch (cause) {
@@ -97,12 +102,12 @@ export function createNavigationMemory({
 
   function openAirportScene(airport: string, { showMetro = false } = {}): void {
     if (!(AIRPORT_CODES as readonly string[]).includes(airport)) return;
-    const state = capture();
-    if (state) write({ airport, state, at: now(), resume: false });
+    const state = captureState();
+    if (state) storeReturnRecord({ airport, state, at: now(), resume: false });
     location.assign(`/airports/${airport}.html${showMetro ? '?metro=1' : ''}`);
   }
 
-  /** The state to go back to, once, and only when an airport page sent the user home. */
+  /** Returns the state to restore, once, and only if the user came back by the airport page's own button. */
   function takeSceneReturnState(): NavigationState | null {
     const record = readSceneReturnRecord();
     if (record?.resume !== true) return null;
@@ -113,10 +118,11 @@ export function createNavigationMemory({
   function returnToHome(): void {
     const airport = pageAirport();
     const record = readSceneReturnRecord();
-    const own = record?.airport === airport ? record : null;
-    if (own) write({ ...own, resume: true });
-    if (airport) rememberAirportReturn(storage, airport, 'link', now()); // the island map draws back from it
-    location.replace(homeUrlFor(own?.state));
+    const ownRecord = record?.airport === airport ? record : null;
+    if (ownRecord) storeReturnRecord({ ...ownRecord, resume: true });
+    // Lets the island map zoom out from this airport.
+    if (airport) rememberAirportReturn(storage, airport, 'link', now());
+    location.replace(homeUrlFor(ownRecord?.state));
   }
 
   return { readSceneReturnRecord, openAirportScene, takeSceneReturnState, returnToHome };
@@ -141,7 +147,9 @@ export function rememberAirportReturn(
 }
 
 function isDeparture(record: unknown, airports: readonly string[], now: number): record is HomeDeparture {
-  const { version, box, airport, at } = (record ?? {}) as Partial<HomeDeparture> & { version?: unknown } & Stamped;
+  const { version, box, airport, at } = (record ?? {}) as Partial<HomeDeparture> & {
+    version?: unknown;
+  } & WithTimestamp;
   return (
     version === 1 &&
     box != null &&
@@ -153,7 +161,10 @@ function isDeparture(record: unknown, airports: readonly string[], now: number):
   );
 }
 
-/** From which airport the user comes back, and where the island map stood then. Read once, at the home page's start. */
+/**
+ * Returns the airport that the user comes back from, and what part of the island map was visible before. Call it once,
+ * when the home page starts.
+ */
 export function takeHomeReturn(
   storage: SessionSource,
   navigationType = 'navigate',
@@ -166,21 +177,24 @@ export function takeHomeReturn(
     intent = JSON.parse(readStored(RETURN_INTENT_KEY, storage) ?? 'null');
     stored = JSON.parse(readStored(DEPARTURE_KEY, storage) ?? 'null');
   } catch {
-    return null; // the map opens as it always does
+    return null; // The map then opens with its normal view.
   }
   removeStored(RETURN_INTENT_KEY, storage);
   const departure = isDeparture(stored, airports, now) ? stored : null;
-  const returns =
+  const isReturning =
     intent !== null &&
     airports.includes(intent.airport) &&
-    isYoungerThan(INTENT_MS, intent, now) &&
+    isYoungerThan(MAX_INTENT_AGE_MS, intent, now) &&
     (navigationType !== 'reload' || intent.reason === 'history');
-  if (!returns) return navigationType === 'back_forward' ? departure : null;
+  if (!isReturning) return navigationType === 'back_forward' ? departure : null;
   if (departure?.airport === intent!.airport) return departure;
   return { airport: intent!.airport, box: null, width: 0, height: 0 };
 }
 
-/** A page that comes back out of the browser's memory has lost its timers and listeners: it starts afresh. */
+/**
+ * Reloads a page that the browser restores from its back/forward cache, because its timers and listeners have been
+ * removed.
+ */
 export function reloadWhenRestored({
   events = window,
   reload = () => location.reload(),
@@ -193,7 +207,7 @@ export function reloadWhenRestored({
   });
 }
 
-/** For a home page that starts afresh: it goes on where the user left it for an airport. */
+/** Before the home page is reloaded, records that the user comes back from an airport. */
 export function rememberReturnFromHistory(storage: SessionSource): void {
   const departure = readStoredJson(DEPARTURE_KEY, storage) as { airport?: unknown } | null;
   if (typeof departure?.airport === 'string') rememberAirportReturn(storage, departure.airport, 'history');

@@ -30,7 +30,7 @@ test.each([
   ['system', '12:00', true],
   ['light', '23:00', false],
   ['dark', '12:00', true],
-])('stored as %s the page is dark at %s in Taipei: %s', (stored, time, dark) => {
+])('chooses the design for the setting %s at %s in Taipei: dark %s', (stored, time, dark) => {
   if (stored) localStorage.setItem(KEY, stored);
   taipei(time);
   expect(create().resolveNight()).toBe(dark);
@@ -39,7 +39,7 @@ test.each([
   expect([...marks, root.style.colorScheme]).toEqual([dark, dark, dark ? 'dark' : 'light']);
 });
 
-test('the page changes with the hour, the setting, the other pages and the system, and says so once', () => {
+test('follows the hour, the setting, other pages and the system, and reports each change once', () => {
   taipei('16:59');
   const appearance = create();
   vi.advanceTimersByTime(30_000);
@@ -62,7 +62,7 @@ test('the page changes with the hour, the setting, the other pages and the syste
   darkScheme.matches = true;
 });
 
-test("an airport page's frame keeps the colour of its sky", () => {
+test("leaves the browser's frame of an airport page in the colour of its sky", () => {
   document.head.innerHTML = '<meta name="theme-color" content="old">';
   const colour = () => document.querySelector('meta')?.content;
   document.body.dataset['airport'] = 'RCTP';

@@ -4,7 +4,7 @@ import { isPageVisible, onVisibilityChange } from './page-visibility';
 const APPEARANCE_KEY = 'airport-app-appearance-v1';
 const DARK_SCHEME = '(prefers-color-scheme: dark)';
 const CHECK_MS = 30_000;
-const TAIPEI_OFFSET_MS = 28_800_000; // UTC+8 all year
+const TAIPEI_OFFSET_MS = 28_800_000; // UTC+8 all year.
 const DAY_HOURS = { from: 6, to: 17 };
 const THEME_COLOURS = { dark: '#0c1925', light: '#f3f7f8' };
 
@@ -14,14 +14,14 @@ export type AppearanceChange = { mode: AppearanceMode; dark: boolean };
 
 export type PageAppearance = {
   readonly mode: AppearanceMode;
-  /** Whether the page is dark in this mode at this moment. */
+  /** Whether the page is dark now in this mode. */
   resolveNight(): boolean;
   apply(): void;
   setMode(mode: string): void;
 };
 
 declare global {
-  /** Published by the first script of every page. */
+  /** Set by the first script of every page. */
   var airportAppAppearance: PageAppearance | undefined;
 }
 
@@ -35,7 +35,7 @@ export type PageAppearanceOptions = {
 
 const isMode = (value: unknown): value is AppearanceMode => MODES.includes(value as AppearanceMode);
 
-/** Keeps the page dark or light as the user chose, and tells the page of each change. */
+/** Switches the page between light and dark as the user chose, and reports each change. */
 export function createPageAppearance({
   document: page = document,
   events = window,
@@ -46,8 +46,8 @@ export function createPageAppearance({
   const root = page.documentElement;
   const stored = readStored(APPEARANCE_KEY, storage);
   let mode: AppearanceMode = isMode(stored) ? stored : 'time';
-  let announced = '';
-  let stopped = false;
+  let reportedState = '';
+  let isStopped = false;
 
   function resolveNight(): boolean {
     if (mode === 'system') return darkScheme.matches;
@@ -57,20 +57,20 @@ export function createPageAppearance({
   }
 
   function apply(): void {
-    if (stopped) return;
+    if (isStopped) return;
     const dark = resolveNight();
     const scheme = dark ? 'dark' : 'light';
     root.classList.toggle('night', dark);
-    page.body?.classList.toggle('night', dark); // the first script runs before there is a body
+    page.body?.classList.toggle('night', dark); // The first script runs before the body exists.
     root.dataset['appAppearance'] = mode;
     root.style.colorScheme = scheme;
-    // An airport page colours the browser's frame like its sky.
+    // An airport page matches the browser's frame to its sky.
     if (!page.body?.hasAttribute('data-airport')) {
       page.querySelector('meta[name="theme-color"]')?.setAttribute('content', THEME_COLOURS[scheme]);
     }
     const state = `${mode} ${scheme}`;
-    if (state === announced) return;
-    announced = state;
+    if (state === reportedState) return;
+    reportedState = state;
     const detail: AppearanceChange = { mode, dark };
     page.dispatchEvent(new CustomEvent('airport-app-appearance-change', { detail }));
   }
@@ -78,7 +78,7 @@ export function createPageAppearance({
   function setMode(next: string): void {
     if (!isMode(next)) return;
     mode = next;
-    writeStored(APPEARANCE_KEY, next, storage); // unsaved, it still holds for this page
+    writeStored(APPEARANCE_KEY, next, storage); // If it cannot be stored, the choice is valid for this page only.
     apply();
   }
 
@@ -105,8 +105,9 @@ export function createPageAppearance({
   events.addEventListener(
     'pagehide',
     (event) => {
-      if ((event as PageTransitionEvent).persisted) return; // it may be shown again
-      stopped = true;
+      // The browser may restore this page from its back/forward cache.
+      if ((event as PageTransitionEvent).persisted) return;
+      isStopped = true;
       clearInterval(timer);
       darkScheme.removeEventListener('change', apply);
       listeners.abort();

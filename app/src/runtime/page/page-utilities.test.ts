@@ -9,7 +9,7 @@ beforeEach(() => {
   document.body.innerHTML = '';
 });
 
-test('one tool panel is open at a time, and the card only without any', () => {
+test('opens one tool panel at a time, and the detail card only without a panel', () => {
   document.body.innerHTML =
     '<i id="layer-panel"></i><i id="camera-panel" hidden></i><i id="airport-music-panel" hidden></i><i id="detail"></i>';
   const shown = () =>
@@ -23,19 +23,19 @@ test('one tool panel is open at a time, and the card only without any', () => {
   expect(shown()).toEqual(['detail']);
 });
 
-test('icons are either drawn or out of the sprite', () => {
+test('takes icons from the sprite unless they are drawn in code', () => {
   expect(ctaIcon('search')).toContain('#icon-search"');
   expect(ctaIcon('up')).not.toBe(ctaIcon('down'));
   expect(ctaIcon('plane')).toContain('plane-icon');
 });
 
-test('a dialog opens with the focus on its heading, not on its close button', () => {
+test("moves the focus from a dialog's close button to its heading", () => {
   document.body.innerHTML = `<dialog id="a"><button id="close-a"></button><h2 id="title">設定</h2></dialog>
     <dialog id="b"><input id="field"><h2>搜尋</h2></dialog>`;
   const dialogs = {
     showModal(this: HTMLDialogElement) {
       this.open = true;
-      this.querySelector<HTMLElement>('button, input')!.focus(); // what browsers do
+      this.querySelector<HTMLElement>('button, input')!.focus(); // As browsers do.
     },
   };
   patchDialogFocus(dialogs);
@@ -45,7 +45,7 @@ test('a dialog opens with the focus on its heading, not on its close button', ()
   expect(document.activeElement).toBe($('field'));
 });
 
-test('the storage notes keep their wording whatever other modules write', async () => {
+test('keeps the texts about storage, even if other modules write them', async () => {
   document.body.innerHTML = `<p id="sound-storage-status"></p><p id="display-storage-status"></p>
     <p id="board-updated">資料擷取時間 12:30；顯示最近班表</p>`;
   const store = () => {

@@ -10,19 +10,22 @@ const DRAWN_ICONS: Record<string, string> = {
   down: chevron('M6 9l6 6 6-6'),
 };
 
-/** Markup of an icon of the app's buttons, by the name that it has in the sprite. */
+/** Markup of a button icon, by its name in the icon sprite. */
 export const ctaIcon = (name: string): string =>
   DRAWN_ICONS[name] ??
   `<svg class="cta-icon" viewBox="0 0 24 24" ${HIDDEN_ICON}><use href="${ICON_SPRITE}#icon-${name}"/></svg>`;
 
-/** Status lines are read aloud when they change, so the same text is not written again. */
+/** Sets an element's text if it differs. Screen readers would read a status again even if the same text is written. */
 export function setText(element: Element | null | undefined, text: string): void {
   if (element && element.textContent !== text) element.textContent = text;
 }
 
 export type ResizeWatchOptions = { events?: EventTarget; Observer?: typeof ResizeObserver | null };
 
-/** Calls back whenever the element changes size. A page kept by the browser holds no observation meanwhile. */
+/**
+ * Calls back when the element or the window changes its size. Returns a function that stops this. While the browser
+ * keeps the page in its back/forward cache, nothing is observed.
+ */
 export function watchViewportResize(
   element: Element,
   callback: () => void,
@@ -65,11 +68,14 @@ function headingOf(dialog: HTMLElement): HTMLElement | null {
   );
 }
 
-/** No dialog of the page opens with the focus on its close button: the heading is read first. */
+/**
+ * Makes dialogs open with the focus on their heading and not on their close button, so that screen readers start with
+ * the heading.
+ */
 export function patchDialogFocus(dialogs: Pick<HTMLDialogElement, 'showModal'> = HTMLDialogElement.prototype): void {
-  const openModally = dialogs.showModal;
+  const originalShowModal = dialogs.showModal;
   dialogs.showModal = function (this: HTMLDialogElement) {
-    const result = openModally.call(this);
+    const result = originalShowModal.call(this);
     const focused = this.ownerDocument.activeElement;
     const heading = focused && this.contains(focused) && focused.matches(CLOSE_BUTTONS) ? headingOf(this) : null;
     if (heading) {
@@ -80,7 +86,7 @@ export function patchDialogFocus(dialogs: Pick<HTMLDialogElement, 'showModal'> =
   };
 }
 
-/** A finger leaves no focus ring behind on what it pressed. */
+/** Removes the focus from buttons after a touch, because browsers would leave a focus ring there. */
 export function bindTouchBlur(): void {
   document.addEventListener(
     'pointerup',

@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a plain browser is always in the foreground, the app only while it is seen and active', () => {
+test('treats a browser page as being in the foreground, and the app only while it is visible and active', () => {
   hidden = true;
   expect(isAppForeground()).toBe(true);
   expect(isAppForeground({ runtime })).toBe(false);
@@ -28,7 +28,7 @@ test('a plain browser is always in the foreground, the app only while it is seen
   expect(isAppForeground({ runtime: { ...runtime, foreground: false } })).toBe(false);
 });
 
-test('polling rests while nobody looks and starts again with a full period', () => {
+test('pauses polling while the page is hidden, and restarts it with a full period', () => {
   const poll = vi.fn();
   const interval = createForegroundInterval(poll, 1000, { runtime: () => runtime });
   expect(poll).not.toHaveBeenCalled();
@@ -41,13 +41,13 @@ test('polling rests while nobody looks and starts again with a full period', () 
   vi.advanceTimersByTime(5000);
   hidden = false;
   announce('visibilitychange');
-  announce('airport-app-visibility'); // starts no second timer
+  announce('airport-app-visibility'); // Must not start a second timer.
   vi.advanceTimersByTime(999);
   expect(poll).toHaveBeenCalledTimes(2);
   vi.advanceTimersByTime(1);
   expect(poll).toHaveBeenCalledTimes(3);
 
-  runtime.foreground = false; // the tick comes before the event
+  runtime.foreground = false; // The timer runs before the event arrives.
   vi.advanceTimersByTime(1000);
   expect(poll).toHaveBeenCalledTimes(3);
   expect(interval.active).toBe(false);
@@ -62,7 +62,7 @@ test('polling rests while nobody looks and starts again with a full period', () 
   expect([interval.active, poll.mock.calls.length, vi.getTimerCount()]).toEqual([false, 3, 0]);
 });
 
-test('the native state reaches the runtime before the page hears of it, and the entry sound stops', async () => {
+test('updates the runtime before the page is notified, and stops the entry sound', async () => {
   const handle = { remove: vi.fn(async () => {}) };
   vi.mocked(nativeApp.addListener).mockResolvedValue(handle);
   globalThis.airportAppRuntime = runtime as AirportAppRuntime;

@@ -1,7 +1,7 @@
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { deviceClock } from './device-clock';
 
-/** The browser's event and the app's. Either may come alone, first, or twice for one change. */
+/** Events of the browser and of the native app. For one change, either may come alone or first, or both. */
 const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as const;
 
 type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
@@ -10,7 +10,7 @@ type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground
 export const isPageVisible = (page: Document = document): boolean =>
   !page.hidden && currentRuntime()?.foreground !== false;
 
-/** Whether the page may go on working. A hidden browser tab may; the app in the background may not. */
+/** Whether the page may go on working. A hidden browser tab may, but not the native app in the background. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
@@ -76,7 +76,7 @@ export function createForegroundInterval(
     timer = undefined;
   }
 
-  function sync(): void {
+  function updateTimer(): void {
     if (disposed) return;
     if (!inForeground()) stop();
     else timer ??= { id: schedule(tick, periodMs) };
@@ -85,20 +85,20 @@ export function createForegroundInterval(
   function tick(): void {
     if (disposed) return;
     if (inForeground()) callback();
-    else sync(); // the app has just gone to the background, and its event has not arrived yet
+    else updateTimer(); // the app has just gone to the background, and its event has not arrived yet
   }
 
   function dispose(): void {
     if (disposed) return;
     disposed = true;
     stop();
-    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, sync);
+    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, updateTimer);
     events.removeEventListener('pagehide', dispose);
   }
 
-  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, sync);
+  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, updateTimer);
   events.addEventListener('pagehide', dispose);
-  sync();
+  updateTimer();
 
   return {
     dispose,

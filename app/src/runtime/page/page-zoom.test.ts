@@ -12,7 +12,7 @@ afterEach(() => zoom.dispose());
 
 type Point = [x: number, y: number];
 
-/** Sends a touch event with fingers at these places; true when the page refused it. */
+/** Sends a touch event with fingers at these positions. Returns whether its default was prevented. */
 function touch(type: string, target: Element, down: Point[], changed: Point[] = down): boolean {
   const fingers = (points: Point[]) =>
     points.map(([clientX, clientY], identifier) => ({ identifier, target, clientX, clientY }));
@@ -33,7 +33,7 @@ function drag(from: Point, to: Point): void {
   touch('touchend', target, [], [to]);
 }
 
-test('only a quick second tap on the same empty spot is a double tap', () => {
+test('detects a double tap only at the same position, outside of buttons', () => {
   const second = (selector: string, waitMs: number, at: Point, between = () => {}) => {
     now += 1000;
     tap(selector, [100, 100]);
@@ -42,14 +42,14 @@ test('only a quick second tap on the same empty spot is a double tap', () => {
     return tap(selector, at);
   };
   expect(second('main', 300, [110, 110])).toBe(true);
-  expect(tap('main', [110, 110])).toBe(false); // the third one begins anew
+  expect(tap('main', [110, 110])).toBe(false); // The third tap starts a new double tap.
   expect(second('main', 320, [100, 100])).toBe(false);
   expect(second('main', 100, [124, 100])).toBe(false);
   expect(second('span', 100, [100, 100])).toBe(false);
   expect(second('main', 100, [100, 100], () => drag([100, 100], [100, 130]))).toBe(false);
 });
 
-test('pinches are refused, panning is not', () => {
+test('prevents pinches, but not panning', () => {
   const main = document.querySelector('main')!;
   touch('touchstart', main, [[0, 0]]);
   expect(touch('touchmove', main, [[0, 50]])).toBe(false);

@@ -1,6 +1,6 @@
 const DRAG_PX = 8;
-const DOUBLE_TAP = { withinMs: 320, withinPx: 24 };
-/** Taps on these are presses, however quickly they follow each other. */
+const DOUBLE_TAP = { maxMs: 320, maxPx: 24 };
+/** Quick taps on these elements are separate presses and not a double tap. */
 const INTERACTIVE =
   'button, a, input, select, textarea, label, [role="button"], [contenteditable]:not([contenteditable="false"])';
 
@@ -8,26 +8,26 @@ type TouchedPoint = { target: EventTarget; x: number; y: number };
 
 export type PageZoomOptions = { document?: Document; now?: () => number };
 
-/** The page itself never zooms. Panning stays free, and so do the scene's own gestures. */
+/** Prevents zooming of the page by pinch, double tap or wheel. Panning and the scene's own gestures still work. */
 export function bindPageZoom({ document: page = document, now = () => performance.now() }: PageZoomOptions = {}): {
   dispose(): void;
 } {
   let touch: (TouchedPoint & { id: number; moved: boolean }) | undefined;
   let lastTap: (TouchedPoint & { at: number }) | undefined;
 
-  function forget(): void {
+  function resetTaps(): void {
     touch = undefined;
     lastTap = undefined;
   }
 
   function onWheel(event: WheelEvent): void {
-    if (event.ctrlKey) refuse(event); // a trackpad's pinch arrives like this, too
+    if (event.ctrlKey) preventDefault(event); // Browsers report pinches on a trackpad as wheel events with Ctrl.
   }
 
   function onTouchStart({ touches }: TouchEvent): void {
     const [first] = touches;
     if (!first || touches.length > 1) {
-      forget();
+      resetTaps();
       return;
     }
     touch = { id: first.identifier, target: first.target, x: first.clientX, y: first.clientY, moved: false };
@@ -35,8 +35,8 @@ export function bindPageZoom({ document: page = document, now = () => performanc
 
   function onTouchMove(event: TouchEvent): void {
     if (event.touches.length > 1) {
-      forget();
-      refuse(event);
+      resetTaps();
+      preventDefault(event);
       return;
     }
     const [finger] = event.touches;
@@ -47,37 +47,39 @@ export function bindPageZoom({ document: page = document, now = () => performanc
   }
 
   function onTouchEnd(event: TouchEvent): void {
-    const begun = touch;
+    const startedTouch = touch;
     touch = undefined;
-    if (event.touches.length > 0 || !begun || begun.moved) {
+    if (event.touches.length > 0 || !startedTouch || startedTouch.moved) {
       lastTap = undefined;
       return;
     }
-    const ended = [...event.changedTouches].find(({ identifier }) => identifier === begun.id);
-    if (!ended) return;
-    if (begun.target instanceof Element && begun.target.closest(INTERACTIVE)) {
+    const endedTouch = [...event.changedTouches].find(({ identifier }) => identifier === startedTouch.id);
+    if (!endedTouch) return;
+    if (startedTouch.target instanceof Element && startedTouch.target.closest(INTERACTIVE)) {
       lastTap = undefined;
       return;
     }
     const at = now();
-    const isSecond =
-      lastTap?.target === begun.target &&
-      at - lastTap.at < DOUBLE_TAP.withinMs &&
-      distance(lastTap, ended) < DOUBLE_TAP.withinPx;
-    if (isSecond) refuse(event);
-    lastTap = isSecond ? undefined : { target: begun.target, x: ended.clientX, y: ended.clientY, at };
+    const isDoubleTap =
+      lastTap?.target === startedTouch.target &&
+      at - lastTap.at < DOUBLE_TAP.maxMs &&
+      distance(lastTap, endedTouch) < DOUBLE_TAP.maxPx;
+    if (isDoubleTap) preventDefault(event);
+    lastTap = isDoubleTap
+      ? undefined
+      : { target: startedTouch.target, x: endedTouch.clientX, y: endedTouch.clientY, at };
   }
 
   const handlers = {
-    gesturestart: refuse,
-    gesturechange: refuse,
-    gestureend: refuse,
-    dblclick: refuse,
+    gesturestart: preventDefault,
+    gesturechange: preventDefault,
+    gestureend: preventDefault,
+    dblclick: preventDefault,
     wheel: onWheel,
     touchstart: onTouchStart,
     touchmove: onTouchMove,
     touchend: onTouchEnd,
-    touchcancel: forget,
+    touchcancel: resetTaps,
   };
   const listeners = new AbortController();
   for (const [type, handler] of Object.entries(handlers)) {
@@ -91,12 +93,12 @@ export function bindPageZoom({ document: page = document, now = () => performanc
   return {
     dispose() {
       listeners.abort();
-      forget();
+      resetTaps();
     },
   };
 }
 
-function refuse(event: Event): void {
+function preventDefault(event: Event): void {
   if (event.cancelable) event.preventDefault();
 }
 

@@ -1,4 +1,4 @@
-/** The panels of an airport page's tool bar; at most one of them is open. */
+/** The panels of an airport page's toolbar. At most one of them is open. */
 export const SCENE_PANEL_IDS = [
   'layer-panel',
   'camera-panel',
@@ -11,15 +11,15 @@ export const SCENE_PANEL_IDS = [
   'aircraft-view-panel',
 ] as const;
 
-/** Everything that opens beside the tool bar. Music closes its own panel when another tool is pressed. */
+/** All panels that the toolbar opens. The music panel closes itself when another tool is pressed. */
 export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
 
-/** In such a window the operations bar has no room to be open beside a panel or the card. */
-export const CROWDED_WINDOW = '(max-height: 520px), (max-width: 720px) and (max-height: 700px)';
+/** Windows too small to show the operations bar beside a panel or the detail card. */
+export const SMALL_WINDOW = '(max-height: 520px), (max-width: 720px) and (max-height: 700px)';
 
-function foldOperations(): void {
+function collapseOperationsBar(): void {
   const toggle = document.querySelector<HTMLElement>('#operations-toggle[aria-expanded="true"]');
-  if (toggle && matchMedia(CROWDED_WINDOW).matches) toggle.click();
+  if (toggle && matchMedia(SMALL_WINDOW).matches) toggle.click();
 }
 
 export function hidePanels(except = ''): void {
@@ -32,26 +32,26 @@ export function hidePanels(except = ''): void {
 export function showDetail(): void {
   hidePanels();
   setDetailHidden(false);
-  foldOperations();
+  collapseOperationsBar();
 }
 
-/** Leaves neither a panel nor the card. */
+/** Closes all panels and the detail card. */
 export function hideAll(): void {
   for (const id of sceneToolPanelIds) document.getElementById(id)?.toggleAttribute('hidden', true);
   setDetailHidden(true);
 }
 
-/** True when the call opened the panel. */
+/** Opens or closes a panel. Returns whether it is open now. */
 export function togglePanel(id: (typeof SCENE_PANEL_IDS)[number] | 'airport-music-panel'): boolean {
   const panel = document.getElementById(id)!;
-  const opens = panel.hidden !== false;
-  hidePanels(opens ? id : '');
-  panel.hidden = !opens;
-  if (opens) {
+  const willOpen = panel.hidden !== false;
+  hidePanels(willOpen ? id : '');
+  panel.hidden = !willOpen;
+  if (willOpen) {
     setDetailHidden(true);
-    foldOperations();
+    collapseOperationsBar();
   }
-  return opens;
+  return willOpen;
 }
 
 function setDetailHidden(hidden: boolean): void {

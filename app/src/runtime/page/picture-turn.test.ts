@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { loadInTurn } from './picture-turn';
+import { loadAfterVisiblePictures } from './picture-turn';
 
-test('pictures wait for those that one sees, unless somebody opens their page', async () => {
+test('loads hidden pictures after the visible ones, unless their page is opened', async () => {
   vi.useFakeTimers();
   document.body.innerHTML = `<main class="app-home-page"><img></main><section class="app-home-page" aria-hidden="true"><img></section>`;
   for (const image of document.querySelectorAll('img')) {
@@ -10,8 +10,8 @@ test('pictures wait for those that one sees, unless somebody opens their page', 
     image.getClientRects = () => [image.getBoundingClientRect()] as unknown as DOMRectList;
   }
   const turns: string[] = [];
-  loadInTurn(() => turns.push('all'));
-  loadInTurn(() => turns.push('map'), 'map');
+  loadAfterVisiblePictures(() => turns.push('all'));
+  loadAfterVisiblePictures(() => turns.push('map'), 'map');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(turns).toEqual([]);
   document.documentElement.dataset['homePage'] = 'map';

@@ -1,53 +1,56 @@
-/** On a slow line every picture holds up the others: those that nobody sees yet wait for those that one sees. */
+/** Loads hidden pictures after the visible ones, because all share one connection. */
 
-const LOOK_AGAIN_MS = 250;
-const NEXT_TRY_MS = 60_000; // not every phone tells when its network is back
-const OTHER_PAGES = '.app-home-page[aria-hidden="true"]'; // they keep their place while another one shows
+const CHECK_MS = 250; // How often to check whether the visible pictures have loaded.
+const RETRY_MS = 60_000; // Not every phone reports when its network is back.
+const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]'; // Hidden pages of the app. They keep their layout.
 
-type Turn = { load: () => unknown; page: string | undefined };
+type QueuedPicture = { load: () => unknown; page: string | undefined };
 
-let waiting: Turn[] = [];
+let queue: QueuedPicture[] = [];
 let isWorking = false;
 
-const isAwaited = (image: HTMLImageElement): boolean =>
+const isVisibleAndLoading = (image: HTMLImageElement): boolean =>
   !image.complete &&
   image.getClientRects().length > 0 &&
   image.getBoundingClientRect().top < window.innerHeight &&
-  !image.closest(OTHER_PAGES);
+  !image.closest(HIDDEN_PAGES);
 
-function findNext(): Turn | undefined {
+function findNext(): QueuedPicture | undefined {
   const { homePage } = document.documentElement.dataset;
-  const opened = waiting.find(({ page }) => page !== undefined && page === homePage);
-  return opened ?? ([...document.querySelectorAll('img')].some(isAwaited) ? undefined : waiting[0]);
+  const onOpenPage = queue.find(({ page }) => page !== undefined && page === homePage);
+  return onOpenPage ?? ([...document.querySelectorAll('img')].some(isVisibleAndLoading) ? undefined : queue[0]);
 }
 
-async function work(): Promise<void> {
+async function loadQueue(): Promise<void> {
   isWorking = true;
-  while (waiting.length > 0) {
+  while (queue.length > 0) {
     const next = findNext();
-    waiting = waiting.filter((turn) => turn !== next);
-    await (next ? next.load() : new Promise((done) => setTimeout(done, LOOK_AGAIN_MS)));
+    queue = queue.filter((picture) => picture !== next);
+    await (next ? next.load() : new Promise((done) => setTimeout(done, CHECK_MS)));
   }
   isWorking = false;
 }
 
 /**
- * Loads pictures when all that one sees have come or failed, or as soon as somebody opens that page of the app. Others get
- * their turn when `load` has settled; it does not throw.
+ * Loads pictures one after the other, once all visible ones have loaded or failed, or as soon as the user opens the
+ * picture's `page`. `load` must not reject.
  */
-export function loadInTurn(load: () => unknown, page?: string): void {
-  waiting.push({ load, page });
-  if (!isWorking) void work();
+export function loadAfterVisiblePictures(load: () => unknown, page?: string): void {
+  queue.push({ load, page });
+  if (!isWorking) void loadQueue();
 }
 
-/** Resolves when a picture that did not come may be asked for again. */
-export async function untilNextTry(): Promise<void> {
-  const leaving = new AbortController();
-  const { signal } = leaving;
+/**
+ * Resolves when it makes sense to request a failed picture again: after a minute, when the network is back or when the
+ * user opens another page.
+ */
+export async function waitForRetry(): Promise<void> {
+  const listeners = new AbortController();
+  const { signal } = listeners;
   await new Promise((done) => {
-    setTimeout(done, NEXT_TRY_MS);
+    setTimeout(done, RETRY_MS);
     window.addEventListener('online', done, { signal });
     document.addEventListener('airport-home-page-change', done, { signal });
   });
-  leaving.abort();
+  listeners.abort();
 }

@@ -1,8 +1,8 @@
 const STEPS: Partial<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
 
 /**
- * Lets a click, the arrow keys, Home and End choose one of several tabs. Each tab names its panel in `aria-controls`.
- * The answer shows a tab without telling `onChoose`.
+ * Makes tabs react to clicks, arrow keys, Home and End. Each tab names its panel in `aria-controls`. Returns a function
+ * that shows a tab without calling `onChoose`.
  */
 export function bindTabList<Tab extends HTMLElement>(
   tabs: readonly Tab[],

@@ -1,18 +1,18 @@
-const measured = { width: 0, height: 0 };
+const measuredSize = { width: 0, height: 0 };
 
-/** The scene's size on the page in CSS pixels, the window's own while nothing was measured. */
+/** The size of the scene in CSS pixels, or of the window if the scene has not been measured yet. */
 export const viewportSize = {
   get width(): number {
-    return measured.width || innerWidth;
+    return measuredSize.width || innerWidth;
   },
   get height(): number {
-    return measured.height || innerHeight;
+    return measuredSize.height || innerHeight;
   },
 };
 
 export function measureViewport(element: Element): { width: number; height: number } {
   const { width, height } = element.getBoundingClientRect();
-  measured.width = Math.max(1, width);
-  measured.height = Math.max(1, height);
-  return { ...measured };
+  measuredSize.width = Math.max(1, width);
+  measuredSize.height = Math.max(1, height);
+  return { ...measuredSize };
 }

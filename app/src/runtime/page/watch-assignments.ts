@@ -1,12 +1,15 @@
-/** Scripts that assign a property send no event. This tells of each assignment; the answer ends the watching. */
+/**
+ * Calls back whenever a script assigns the property, for which browsers have no event. Returns a function that stops
+ * this.
+ */
 export function watchAssignments<Target extends object>(
   target: Target,
   name: keyof Target & string,
-  assigned: () => void,
+  onAssigned: () => void,
 ): () => void {
-  const own = Object.getOwnPropertyDescriptor(target, name);
-  const inherited = inheritedProperty(target, name);
-  if (own?.configurable === false || !inherited?.get || !inherited.set) return () => undefined;
+  const ownProperty = Object.getOwnPropertyDescriptor(target, name);
+  const inherited = findInheritedProperty(target, name);
+  if (ownProperty?.configurable === false || !inherited?.get || !inherited.set) return () => undefined;
   const { get, set } = inherited;
   Object.defineProperty(target, name, {
     configurable: true,
@@ -14,16 +17,16 @@ export function watchAssignments<Target extends object>(
     get: () => get.call(target),
     set(value: unknown) {
       set.call(target, value);
-      assigned();
+      onAssigned();
     },
   });
   return () => {
-    if (own) Object.defineProperty(target, name, own);
+    if (ownProperty) Object.defineProperty(target, name, ownProperty);
     else Reflect.deleteProperty(target, name);
   };
 }
 
-function inheritedProperty(target: object, name: string): PropertyDescriptor | undefined {
+function findInheritedProperty(target: object, name: string): PropertyDescriptor | undefined {
   for (let owner = Object.getPrototypeOf(target); owner; owner = Object.getPrototypeOf(owner)) {
     const property = Object.getOwnPropertyDescriptor(owner, name);
     if (property) return property;

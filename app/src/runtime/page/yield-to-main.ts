@@ -10,13 +10,13 @@ export function yieldToMain(): Promise<void> {
   return new Promise((done) => {
     // One channel for all calls, because discarded channels make the next garbage collection longer.
     channel ??= new MessageChannel();
-    if (waiting.length === 0) channel.port1.onmessage = goOn;
+    if (waiting.length === 0) channel.port1.onmessage = resolveNext;
     waiting.push(done);
     channel.port2.postMessage(null);
   });
 }
 
-function goOn(this: MessagePort): void {
+function resolveNext(this: MessagePort): void {
   waiting.shift()?.();
-  if (waiting.length === 0) this.onmessage = null; // outside a browser, a listener would keep the process running
+  if (waiting.length === 0) this.onmessage = null; // Outside a browser, a listener would keep the process running.
 }

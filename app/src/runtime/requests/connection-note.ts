@@ -1,4 +1,4 @@
-/** What the operations bar says about the live data, while there is something to say. */
+/** Texts in the operations bar about the connection. Hidden while live data arrive. */
 const CONNECTION_NOTES = {
   offline: '離線地圖 · 即時資料未更新',
   refused: '資料來源暫不可用',
@@ -8,14 +8,14 @@ const CONNECTION_NOTES = {
 
 export type ConnectionState = keyof typeof CONNECTION_NOTES;
 
-/** Requests may report before the page shows the note; it then starts with what they said last. */
+/** Creates the status text. Requests may set it before `mount` adds it to the page. */
 export function createConnectionNote() {
   const element = document.createElement('span');
   element.id = 'app-connection';
   element.role = 'status';
   element.hidden = true;
 
-  function set(state: ConnectionState): void {
+  function setState(state: ConnectionState): void {
     const text = CONNECTION_NOTES[state];
     if (element.textContent === text) return;
     element.textContent = text;
@@ -24,7 +24,7 @@ export function createConnectionNote() {
 
   const mount = (): void => document.querySelector('#operations-bar .operations-toolbar')?.after(element);
 
-  return { set, mount };
+  return { set: setState, mount };
 }
 
 export type ConnectionNote = ReturnType<typeof createConnectionNote>;

@@ -4,10 +4,10 @@ import { appFetch } from './app-fetch';
 import { type PageClock, pageClock } from './page-clock';
 
 const MAX_WAIT_MS = 30_000;
-/** Pauses after failed requests. They double from `first` to `longest`, and never exceed the feed's interval. */
-const RETRY_MS = { first: 2000, longest: 60_000 };
+/** Pauses after failed requests. They double from `first` to `max`, and never exceed the feed's interval. */
+const RETRY_MS = { first: 2000, max: 60_000 };
 /** With `resendAfterMs`, a response that takes longer counts as a failure, although it is still accepted. */
-const LATE_MS = 18_000;
+const LATE_AFTER_MS = 18_000;
 
 export type FeedOptions<Answer> = {
   url: string | (() => string);
@@ -79,8 +79,8 @@ export function startFeed<Answer>({
   resendAfterMs = Infinity,
   fetcher = appFetch,
 }: FeedOptions<Answer>): Feed<Answer> {
-  const life = new AbortController();
-  const { signal } = life;
+  const lifetime = new AbortController();
+  const { signal } = lifetime;
   let address = '';
   let answer: Answer | undefined;
   let receivedAt = Number.NaN;
@@ -88,102 +88,103 @@ export function startFeed<Answer>({
   /** The connection may be slow, so requests are not sent twice. */
   let isSlow = false;
   let isLate = false;
-  let lateness: ReturnType<typeof setTimeout> | undefined;
+  let lateTimer: ReturnType<typeof setTimeout> | undefined;
   let isResuming = false;
   /** Requests under way, the oldest first. */
   const requests: Request[] = [];
-  let soon: ReturnType<typeof setTimeout> | undefined;
+  let nextTimer: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(): Promise<void> {
-    const wanted = typeof url === 'string' ? url : url();
-    if (wanted !== address) {
-      rest();
-      address = wanted;
+    const currentUrl = typeof url === 'string' ? url : url();
+    if (currentUrl !== address) {
+      stopRequests();
+      address = currentUrl;
       answer = undefined;
       receivedAt = Number.NaN;
       failures = 0;
     }
     if (signal.aborted || !isNeeded()) return Promise.resolve();
-    return requests.at(-1)?.ended ?? send();
+    return requests.at(-1)?.ended ?? startRequest();
   }
 
-  function send(): Promise<void> {
-    clearTimeout(soon);
+  function startRequest(): Promise<void> {
+    clearTimeout(nextTimer);
     const control = new AbortController();
-    const own: Request = { control, isAlone: isSlow, isDropped: false, ended: Promise.resolve() };
-    requests.push(own);
-    own.ended = ask(own);
+    const request: Request = { control, isAlone: isSlow, isDropped: false, ended: Promise.resolve() };
+    requests.push(request);
+    request.ended = sendRequest(request);
     onRequest?.();
-    if (resendAfterMs === Infinity) return own.ended;
-    lateness ??= setTimeout(tellLate, LATE_MS);
-    if (!isSlow && requests.length === 1) soon = setTimeout(() => void (isNeeded() && send()), resendAfterMs);
-    return own.ended;
+    if (resendAfterMs === Infinity) return request.ended;
+    lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
+    if (!isSlow && requests.length === 1)
+      nextTimer = setTimeout(() => void (isNeeded() && startRequest()), resendAfterMs);
+    return request.ended;
   }
 
-  function tellLate(): void {
+  function reportLate(): void {
     isLate = true;
     onChange(feed);
   }
 
-  function endWait(): void {
-    clearTimeout(lateness);
-    lateness = undefined;
+  function clearLateness(): void {
+    clearTimeout(lateTimer);
+    lateTimer = undefined;
     isLate = false;
   }
 
-  async function ask(own: Request): Promise<void> {
-    const askedAt = clock.nowS();
+  async function sendRequest(request: Request): Promise<void> {
+    const requestedAt = clock.nowS();
     const startedMs = deviceClock.now();
-    const limit = setTimeout(() => own.control.abort(), timeoutMs);
+    const timeout = setTimeout(() => request.control.abort(), timeoutMs);
     try {
-      const response = await fetcher(address, { cache: 'no-store', signal: own.control.signal });
+      const response = await fetcher(address, { cache: 'no-store', signal: request.control.signal });
       if (!response.ok) throw new Error(errorMessage, { cause: response.status });
       const payload: unknown = await response.json();
-      if (own.isDropped) return;
+      if (request.isDropped) return;
       const next = read(payload);
-      if (serverTime) clock.syncTo(serverTime(next), clock.nowS() - askedAt);
+      if (serverTime) clock.syncTo(serverTime(next), clock.nowS() - requestedAt);
       answer = next;
       receivedAt = clock.nowS();
       failures = 0;
       isSlow = deviceClock.now() - startedMs >= resendAfterMs;
-      endWait();
-      drop(requests.indexOf(own));
+      clearLateness();
+      dropRequests(requests.indexOf(request));
       requests.shift();
     } catch (cause) {
-      if (own.isDropped) return;
+      if (request.isDropped) return;
       console.warn(`Nothing new from ${address}`, cause);
-      requests.splice(requests.indexOf(own), 1);
+      requests.splice(requests.indexOf(request), 1);
       failures++;
-      isSlow = !own.isAlone; // parallel requests may have slowed each other; a single one was lost
+      isSlow = !request.isAlone; // parallel requests may have slowed each other; a single one was lost
     } finally {
-      clearTimeout(limit);
+      clearTimeout(timeout);
     }
-    if (requests.length === 0) clearTimeout(soon);
+    if (requests.length === 0) clearTimeout(nextTimer);
     onChange(feed);
     isResuming = false;
     if (requests.length > 0 || signal.aborted) return; // another request is under way, or `onChange` has disposed the feed
-    const pauseMs = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.longest) : nextRequestMs?.();
+    const pauseMs = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max) : nextRequestMs?.();
     const delay = deviceClock.now() - startedMs < intervalMs ? pauseMs : 0; // the next one may be due already
-    if (delay !== undefined && delay < intervalMs) soon = setTimeout(refresh, delay);
+    if (delay !== undefined && delay < intervalMs) nextTimer = setTimeout(refresh, delay);
   }
 
   /** Drops the oldest requests, by default all. */
-  function drop(count = requests.length): void {
+  function dropRequests(count = requests.length): void {
     for (const request of requests.splice(0, count)) {
       request.isDropped = true;
       request.control.abort();
     }
   }
 
-  function rest(): void {
-    clearTimeout(soon);
-    endWait();
-    drop();
+  function stopRequests(): void {
+    clearTimeout(nextTimer);
+    clearLateness();
+    dropRequests();
   }
 
   function requestAgain(): void {
     if (!isNeeded()) return;
-    rest();
+    stopRequests();
     failures = 0;
     void refresh();
   }
@@ -206,17 +207,17 @@ export function startFeed<Answer>({
     },
     refresh,
     dispose() {
-      life.abort();
-      rest();
+      lifetime.abort();
+      stopRequests();
       interval.dispose();
     },
   };
 
   const interval = createForegroundInterval(refresh, intervalMs);
-  onVisibilityChange((seen) => {
-    isResuming = seen;
-    if (seen) requestAgain();
-    else if (!isNeeded()) rest();
+  onVisibilityChange((isVisible) => {
+    isResuming = isVisible;
+    if (isVisible) requestAgain();
+    else if (!isNeeded()) stopRequests();
   }, signal);
   document.addEventListener('airport-app-network-change', requestAgain, { signal });
   window.addEventListener('online', requestAgain, { signal });

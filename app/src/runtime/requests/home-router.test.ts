@@ -44,7 +44,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a live path goes to the API server with its query, without redirects', async () => {
+test('sends live paths with their query to the API server, without following redirects', async () => {
   native.mockResolvedValue(answer(404, { error: '無' }));
   const response = await makeRouter()('https://localhost/x/../api/schedule?airport=RCTP&view=a%20b#top');
   expect(native).toHaveBeenCalledExactlyOnceWith({
@@ -57,7 +57,7 @@ test('a live path goes to the API server with its query, without redirects', asy
   expect([response.status, await response.json()]).toEqual([404, { error: '無' }]);
 });
 
-test('paths outside the API stay with the platform, also offline', async () => {
+test('leaves paths outside the API to the browser, even offline', async () => {
   localStorage.setItem('airport-app-online', 'false');
   const init = { method: 'POST' };
   await makeRouter()('/static/x.json', init);
@@ -83,12 +83,12 @@ test.each<[string, string, RequestInit | undefined, number]>([
     post({ ...WALK, note: 'x'.repeat(2049 - JSON.stringify({ ...WALK, note: '' }).length) }),
     400,
   ],
-])('%s never reaches the server', async (_name, url, init, status) => {
+])('never sends %s to the server', async (_name, url, init, status) => {
   expect((await makeRouter()(url, init)).status).toBe(status);
   expect(native).not.toHaveBeenCalled();
 });
 
-test('a route request of exactly 2048 characters passes', async () => {
+test('accepts a route request of exactly 2048 characters', async () => {
   const note = 'x'.repeat(2048 - JSON.stringify({ ...WALK, note: '' }).length);
   expect((await makeRouter()(ROUTE, post({ ...WALK, note }))).status).toBe(200);
   expect(native.mock.calls[0][0]).toMatchObject({
@@ -97,7 +97,7 @@ test('a route request of exactly 2048 characters passes', async () => {
   });
 });
 
-test('offline comes before every other refusal, and says so', async () => {
+test('gives the offline response before any other refusal', async () => {
   localStorage.setItem('airport-app-online', 'false');
   const response = await makeRouter()('/api/flights', post({}));
   expect(response.status).toBe(503);
@@ -105,12 +105,12 @@ test('offline comes before every other refusal, and says so', async () => {
 });
 
 describe('failures', () => {
-  test('a native error is the offline answer', async () => {
+  test('gives the offline response after a native error', async () => {
     native.mockRejectedValue(new Error('no route'));
     expect((await makeRouter()('/api/environment')).status).toBe(503);
   });
 
-  test('positions that hang are given up after a minute', async () => {
+  test('gives up on positions after a minute', async () => {
     vi.useFakeTimers();
     native.mockReturnValue(new Promise(() => {}));
     const response = makeRouter()('/api/flights?airport=RCTP');
@@ -118,7 +118,7 @@ describe('failures', () => {
     expect((await response).status).toBe(503);
   });
 
-  test('only an abort rejects, before, during and after the native call', async () => {
+  test('rejects only if aborted, before, during or after the native call', async () => {
     const router = makeRouter();
     await expect(router('/api/flights', { signal: AbortSignal.abort() })).rejects.toMatchObject({ name: 'AbortError' });
     expect(native).not.toHaveBeenCalled();
@@ -139,7 +139,7 @@ describe('one journeys preview at a time', () => {
     response.headers.get('Retry-After'),
   ];
 
-  test('the next one is refused until the native call has settled, though its caller gave up', async () => {
+  test('refuses a second one until the native call has finished, even if the caller of the first gave up', async () => {
     let settle = (_result: NativeHttpResult) => {};
     native.mockReturnValueOnce(new Promise((resolve) => (settle = resolve)));
     const router = makeRouter();
@@ -176,7 +176,7 @@ describe('one journeys preview at a time', () => {
     expect((await router(PREVIEW, post(JOURNEY))).status).toBe(200);
   });
 
-  test('a plain error or a lost call starts no waiting time', async () => {
+  test('needs no pause after a plain error or a lost call', async () => {
     native.mockResolvedValueOnce(answer(500)).mockRejectedValueOnce(new Error('lost'));
     const router = makeRouter();
     const statuses = [];
@@ -191,7 +191,7 @@ test.each<[string, string, NativeHttpResult, number]>([
   ['a lookup by its body', '/api/schedule', answer(200, { airport: 'RCTP', lookup_only: true }), 0],
   ['a failure', '/api/schedule', answer(500, { airport: 'RCTP' }), 0],
   ['an answer without an airport', '/api/schedule?airport=RCTP', answer(200, {}), 0],
-])('%s is announced to the page only when it is a board', async (_name, url, result, times) => {
+])('reports %s to the page only if it is a board', async (_name, url, result, times) => {
   const seen: unknown[] = [];
   const listener = (event: Event) => seen.push((event as CustomEvent).detail);
   document.addEventListener('airport-app-schedule', listener);
@@ -201,7 +201,7 @@ test.each<[string, string, NativeHttpResult, number]>([
   expect(seen).toEqual(times ? [result.data] : []);
 });
 
-test('the credit of the collection service follows the island’s positions', async () => {
+test('shows the credit of the receiving station while its positions are in the response', async () => {
   document.body.innerHTML = '<a hidden data-app-ferrowind-credit></a>';
   const credit = document.querySelector('a')!;
   const router = makeRouter();

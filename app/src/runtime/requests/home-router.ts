@@ -17,11 +17,11 @@ const JOURNEYS_PREVIEW = '/api/transit/journeys/preview';
 const ROUTE_PREVIEW = '/api/transit/route-preview';
 const READ_TIMEOUT_MS = 15_000;
 
-/** What the home page may ask the API server. Any other path below /api/ is answered offline. */
+/** Paths of the API server that the home page may request. All others below /api/ get the offline response. */
 const homeApiPaths: Readonly<Record<string, LivePath>> = {
   '/api/transit/national-rail': {},
   '/api/transit/journeys/capabilities': {},
-  [JOURNEYS_PREVIEW]: { method: 'POST', readTimeoutMs: 60_000, limitMs: 65_000 },
+  [JOURNEYS_PREVIEW]: { method: 'POST', readTimeoutMs: 60_000, timeoutMs: 65_000 },
   [ROUTE_PREVIEW]: { method: 'POST' },
   '/api/transit/route-preview/capabilities': {},
   '/api/transit/bus-route': {},
@@ -46,7 +46,10 @@ export type HomeRouterOptions = {
   now?: () => number;
 };
 
-/** The home page's `fetch`: live paths go through the native bridge, everything else stays as it is. */
+/**
+ * The home page's `fetch`. Sends requests to the API server through the native bridge, and all others through the
+ * browser.
+ */
 export function createHomeRouter({
   apiBaseUrl,
   platformFetch,
@@ -55,7 +58,7 @@ export function createHomeRouter({
 }: HomeRouterOptions): typeof fetch {
   const previews = createPreviewGate(now);
 
-  async function askServer(url: URL, path: LivePath, init: RequestInit): Promise<Response> {
+  async function requestFromServer(url: URL, path: LivePath, init: RequestInit): Promise<Response> {
     const method = path.method ?? 'GET';
     if ((init.method ?? 'GET').toUpperCase() !== method) return new Response(null, { status: 405 });
 
@@ -63,8 +66,8 @@ export function createHomeRouter({
     if (method === 'POST' && !isValidBody(url.pathname, body)) return new Response(null, { status: 400 });
 
     const isPreview = url.pathname === JOURNEYS_PREVIEW;
-    const refused = isPreview ? previews.refusal() : undefined;
-    if (refused) return jsonResponse(refused.data, refused.status, refused.headers);
+    const refusal = isPreview ? previews.refusal() : undefined;
+    if (refusal) return jsonResponse(refusal.data, refusal.status, refusal.headers);
 
     const request: NativeHttpRequest = {
       ...BRIDGE_DEFAULTS,
@@ -73,7 +76,7 @@ export function createHomeRouter({
     };
     const post = () => http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body });
     const send = () => (isPreview ? previews.run(post) : method === 'POST' ? post() : http.get(request));
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.limitMs });
+    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.timeoutMs });
     if (init.signal?.aborted) throw abortError();
 
     if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
@@ -89,7 +92,7 @@ export function createHomeRouter({
     if (!path || !isLiveAllowed()) return offlineResponse();
     if (init?.signal?.aborted) throw abortError();
     try {
-      return await askServer(url, path, init ?? {});
+      return await requestFromServer(url, path, init ?? {});
     } catch (error) {
       if (isAbortError(error)) throw error;
       return offlineResponse();
@@ -97,7 +100,7 @@ export function createHomeRouter({
   };
 }
 
-/** None when the body is no JSON text; no request that the server knows is null itself. */
+/** Parses a request's body. Returns undefined if it is not valid JSON, or null. */
 function parseBody(body: unknown): unknown {
   try {
     return JSON.parse(body as string) ?? undefined;

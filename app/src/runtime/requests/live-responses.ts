@@ -2,12 +2,12 @@ import { isLookupOnlySchedule } from '../../flights/schedule-payload';
 import { readSchedulePayload } from '../../flights/schedule-reader';
 import type { NativeHttpRequest, NativeHttpResult } from '../native/native-bridge';
 
-/** How one path of the API server is asked. */
+/** How a path of the API server is requested. */
 export type LivePath = {
   method?: 'POST';
   readTimeoutMs?: number;
-  /** The whole call is given up after this; without it the bridge's own time-outs are the only limit. */
-  limitMs?: number;
+  /** Timeout for the whole call. Defaults to the timeouts of the native bridge. */
+  timeoutMs?: number;
 };
 
 export const BRIDGE_DEFAULTS = {
@@ -17,11 +17,11 @@ export const BRIDGE_DEFAULTS = {
 } as const satisfies Partial<NativeHttpRequest>;
 
 export const SLOW_BOARD: LivePath = { readTimeoutMs: 45_000 };
-export const SLOW_POSITIONS: LivePath = { readTimeoutMs: 45_000, limitMs: 60_000 };
+export const SLOW_POSITIONS: LivePath = { readTimeoutMs: 45_000, timeoutMs: 60_000 };
 
 /**
- * Hands every new board to whoever follows schedules, before the caller sees it. A lookup is no board, and neither is
- * an answer that names no airport: the trips would refuse it, in a notice to somebody who has asked for nothing.
+ * Reports every new board by a page event, before the caller gets it. Ignores searches, and boards without an airport,
+ * for which the trips would show an error that the user cannot explain.
  */
 export function announceSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;

@@ -1,30 +1,31 @@
 import type { NativeHttpResult } from '../native/native-bridge';
 import { deviceClock } from '../page/device-clock';
-import { parseRetryAfter, usualWaitSeconds } from './request-rules';
+import { defaultWaitSeconds, parseRetryAfter } from './request-rules';
 
 const MAX_HEADER_LENGTH = 128;
 
-/** The Retry-After value of a header map, when it is fit to be sent on. */
+/** Returns the Retry-After value of a header map if it is valid. */
 export function readRetryAfterHeader(headers: unknown): string | undefined {
   const value = Object.entries(headers ?? {}).find(([name]) => name.toLowerCase() === 'retry-after')?.[1];
-  const fit = typeof value === 'string' && value && value.length <= MAX_HEADER_LENGTH && !/[\r\n]/.test(value);
-  return fit ? value : undefined;
+  const isValid = typeof value === 'string' && value && value.length <= MAX_HEADER_LENGTH && !/[\r\n]/.test(value);
+  return isValid ? value : undefined;
 }
 
 /**
- * Lets one journeys preview at a time reach the server, and none while the server asked to wait.
- * A call counts until the native side has settled it, even when its caller has long given up.
+ * Allows one journey preview at a time, and none while the server asks to wait. A native call counts until it has
+ * finished, even if its caller has given up.
  */
 export function createPreviewGate(now = deviceClock.now) {
-  let inFlight = false;
+  let isRequesting = false;
   let waitUntil = 0;
   let waitReason = '';
 
-  /** The answer in place of a call that may not start now; none when it may. */
-  function refusal(): NativeHttpResult | undefined {
+  /** Returns the response for a call that may not start now, or undefined if it may. */
+  function refuseIfBusy(): NativeHttpResult | undefined {
     const waitMs = waitUntil - now();
-    if (waitMs <= 0 && !inFlight) return undefined;
-    const [reason, seconds] = waitMs > 0 ? [waitReason, Math.ceil(waitMs / 1000)] : ['busy', usualWaitSeconds('busy')];
+    if (waitMs <= 0 && !isRequesting) return undefined;
+    const [reason, seconds] =
+      waitMs > 0 ? [waitReason, Math.ceil(waitMs / 1000)] : ['busy', defaultWaitSeconds('busy')];
     return {
       status: 429,
       data: { schema_version: 2, status: 'unavailable', reason },
@@ -32,33 +33,33 @@ export function createPreviewGate(now = deviceClock.now) {
     };
   }
 
-  function remember({ status, data, headers }: NativeHttpResult): void {
+  function updateWait({ status, data, headers }: NativeHttpResult): void {
     if (status < 400) {
       waitUntil = 0;
       waitReason = '';
       return;
     }
-    const given = (data as { reason?: unknown } | null)?.reason;
-    const reason = typeof given === 'string' ? given : '';
-    const asked = parseRetryAfter(readRetryAfterHeader(headers));
-    const seconds = asked || (status === 429 ? usualWaitSeconds(reason) : 0);
+    const givenReason = (data as { reason?: unknown } | null)?.reason;
+    const reason = typeof givenReason === 'string' ? givenReason : '';
+    const requestedSeconds = parseRetryAfter(readRetryAfterHeader(headers));
+    const seconds = requestedSeconds || (status === 429 ? defaultWaitSeconds(reason) : 0);
     if (!seconds) return;
     waitUntil = now() + seconds * 1000;
     waitReason = reason;
   }
 
   async function run(call: () => Promise<NativeHttpResult>): Promise<NativeHttpResult> {
-    const refused = refusal(); // another preview may have started since the caller asked
-    if (refused) return refused;
-    inFlight = true;
+    const refusal = refuseIfBusy(); // Another preview may have started since the caller checked.
+    if (refusal) return refusal;
+    isRequesting = true;
     try {
       const result = await call();
-      remember(result);
+      updateWait(result);
       return result;
     } finally {
-      inFlight = false;
+      isRequesting = false;
     }
   }
 
-  return { refusal, run };
+  return { refusal: refuseIfBusy, run };
 }

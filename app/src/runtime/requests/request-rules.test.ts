@@ -23,7 +23,7 @@ test.each<[string, unknown]>([
   ['another airport’s terminal', { ...REQUEST, destination: { ...REQUEST.destination, id: 'RCSS:1' } }],
   ['a time without a zone', { ...REQUEST, departure_time: '2026-03-09T10:00:00' }],
   ['a time that is none', { ...REQUEST, departure_time: 'soon+08:00' }],
-])('a journey request with %s is refused', (_name, request) => {
+])('refuses a journey request with %s', (_name, request) => {
   expect(isValidJourneyRequest(REQUEST)).toBe(true);
   expect(isValidJourneyRequest(request)).toBe(false);
 });
@@ -37,6 +37,6 @@ test.each([
   ['', 0],
   [undefined, 0],
   [7, 0],
-])('Retry-After %j means %i s', (value, seconds) => {
+])('reads Retry-After %j as %i s', (value, seconds) => {
   expect(parseRetryAfter(value, Date.parse('2026-03-09T02:00:00.5Z'))).toBe(seconds);
 });

@@ -12,11 +12,13 @@ const ZONED_TIME = /(?:Z|[+-]\d{2}:\d{2})$/;
 const isWithin = (value: unknown, [low, high]: readonly [number, number]): boolean =>
   typeof value === 'number' && value >= low && value <= high;
 
-/** Whether a journey may start, pass or end there. The box is wider than that of the street map. */
+/**
+ * Whether a journey may start, pass or end at the position. The area is a little larger than that of the street map.
+ */
 export const isInTaiwanBounds = (place: unknown): place is GeoPoint =>
   isWithin(asRecord(place).latitude, TAIWAN.latitude) && isWithin(asRecord(place).longitude, TAIWAN.longitude);
 
-/** Whether a parsed journey request may be sent to the planner. */
+/** Whether a parsed journey request is valid for the journey planner. */
 export function isValidJourneyRequest(request: unknown): boolean {
   if (!request || new TextEncoder().encode(JSON.stringify(request)).length > MAX_REQUEST_BYTES) return false;
   const { schema_version, request_id, airport, departure_time, ...places } = asRecord(request);
@@ -37,14 +39,14 @@ export function isValidJourneyRequest(request: unknown): boolean {
   );
 }
 
-/** How long to wait after a 429 that names no time, by its reason. */
+/** Seconds to wait after a 429 response without Retry-After, by the reason that it gives. */
 const WAIT_SECONDS: Readonly<Record<string, number>> = { busy: 2, rate_limited: 3, provider_rate_limited: 60 };
-const WAIT_OTHERWISE_S = 30;
+const DEFAULT_WAIT_S = 30;
 
-export const usualWaitSeconds = (reason: string): number =>
-  Object.hasOwn(WAIT_SECONDS, reason) ? WAIT_SECONDS[reason]! : WAIT_OTHERWISE_S;
+export const defaultWaitSeconds = (reason: string): number =>
+  Object.hasOwn(WAIT_SECONDS, reason) ? WAIT_SECONDS[reason]! : DEFAULT_WAIT_S;
 
-/** Whole seconds to wait, 0 to 900, from a Retry-After value: a number of seconds or an HTTP date. */
+/** Parses a Retry-After value, which is a number of seconds or an HTTP date. Returns whole seconds from 0 to 900. */
 export function parseRetryAfter(value: unknown, now = pageNow()): number {
   const text = typeof value === 'string' ? value.trim() : '';
   if (!text) return 0;

@@ -19,7 +19,7 @@ import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSI
 const ANNOUNCEMENT = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;
 
-/** What an airport page may ask the API server. Any other path below /api/ is answered offline. */
+/** Paths of the API server that an airport page may request. All others below /api/ get the offline response. */
 const sceneApiPaths: Readonly<Record<string, LivePath>> = {
   '/api/transit/national-rail': {},
   '/api/flights': SLOW_POSITIONS,
@@ -35,7 +35,10 @@ const sceneApiPaths: Readonly<Record<string, LivePath>> = {
   '/api/airport-music': {},
 };
 
-/** The server's address for a request of the page, about the page's airport unless it names another; else none. */
+/**
+ * Returns the server's URL for a request, or undefined if the page may not send it. Adds the page's airport unless the
+ * request names one.
+ */
 function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string): string | undefined {
   const { pathname, search } = requestUrl(url);
   if (!Object.hasOwn(sceneApiPaths, pathname)) return undefined;
@@ -46,9 +49,12 @@ function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string
 }
 
 export type PackageAudio = {
-  /** A local address of the packaged file, else the argument itself. */
+  /** Returns a local URL for a packaged file, or the argument itself. */
   url(pathOrUrl: string): Promise<string>;
-  /** A spoken announcement made on the device, or null: the server is asked then. Only an abort rejects. */
+  /**
+   * Creates the spoken announcement on the device. Resolves to null if it cannot, so that the server must. Rejects only
+   * if aborted.
+   */
   announcement(requestBody?: string, signal?: AbortSignal | null): Promise<Response | null>;
 };
 
@@ -63,7 +69,10 @@ export type SceneRouterOptions = {
   http?: Pick<NativeHttp, 'request'>;
 };
 
-/** An airport page's `fetch`: the installed package first, then the few live paths, then the platform. */
+/**
+ * An airport page's `fetch`. Takes files from the installed map package, live data from the API server and everything
+ * else from the browser.
+ */
 export function createSceneRouter({
   airport,
   apiBaseUrl,
@@ -74,9 +83,9 @@ export function createSceneRouter({
   platformFetch,
   http = nativeHttp,
 }: SceneRouterOptions): typeof fetch {
-  const servedByApp = new Set(['/static/audio/hsr-departure.mp3', `/static/data/national-rail-${airport}.json`]);
+  const appFiles = new Set(['/static/audio/hsr-departure.mp3', `/static/data/national-rail-${airport}.json`]);
 
-  async function askServer(address: URL, init: RequestInit): Promise<Response> {
+  async function requestFromServer(address: URL, init: RequestInit): Promise<Response> {
     const path = sceneApiPaths[address.pathname];
     const isAnnouncement = address.pathname === ANNOUNCEMENT;
     const method = (init.method ?? 'GET').toUpperCase();
@@ -96,8 +105,8 @@ export function createSceneRouter({
         readTimeout: path.readTimeoutMs ?? READ_TIMEOUT_MS,
         responseType: isAnnouncement ? 'arraybuffer' : 'json',
       });
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.limitMs });
-    await yieldToMain(); // the bridge has just parsed it
+    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.timeoutMs });
+    await yieldToMain(); // The bridge has just parsed the body in this task.
     if (init.signal?.aborted) throw abortError();
 
     if (isAnnouncement) return announcementResponse(result);
@@ -107,7 +116,7 @@ export function createSceneRouter({
     return parsedResponse(result.data, result.status);
   }
 
-  async function answerLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  async function respondLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
     const address = sceneApiUrl(input, airport, apiBaseUrl);
     if (!address) return offlineResponse();
     if (!isLiveAllowed()) {
@@ -116,7 +125,7 @@ export function createSceneRouter({
     }
     if (init.signal?.aborted) throw abortError();
     try {
-      return await askServer(new URL(address), init);
+      return await requestFromServer(new URL(address), init);
     } catch (error) {
       if (isAbortError(error)) throw error;
       note.set('failed');
@@ -126,11 +135,11 @@ export function createSceneRouter({
 
   return async (input, init) => {
     const path = requestPath(input);
-    if (servedByApp.has(path) || isUnpackagedLandmarkFile(path, airport)) return platformFetch(input, init);
+    if (appFiles.has(path) || isUnpackagedLandmarkFile(path, airport)) return platformFetch(input, init);
     if (path.startsWith('/static/audio/')) return platformFetch(await audio.url(addressOf(input)), init);
     if (path === '/api/bus') return busHandler(input, init);
     if (packageData.has(path)) return packageData.respond(input, init);
-    if (path.startsWith('/api/')) return answerLive(input, init);
+    if (path.startsWith('/api/')) return respondLive(input, init);
     return platformFetch(input, init);
   };
 }
@@ -140,7 +149,7 @@ const addressOf = (input: RequestInfo | URL): string =>
 
 const isSuccess = ({ status }: NativeHttpResult): boolean => status >= 200 && status <= 299;
 
-/** Sound comes over the bridge as base64 text; a refusal stays JSON. */
+/** The bridge returns sound as base64 text. Errors remain JSON. */
 function announcementResponse(result: NativeHttpResult): Response {
   const { status, data } = result;
   const headers = new Headers(result.headers);

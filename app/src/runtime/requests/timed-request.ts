@@ -9,25 +9,25 @@ export const pageTimers: Timers = {
 };
 
 export type TimedRequest = {
-  /** The body as JSON. Rejects on any other answer, and once the request has been aborted. */
-  answer: Promise<unknown>;
+  /** The parsed JSON body. Rejects if the request fails or is aborted. */
+  body: Promise<unknown>;
   signal: AbortSignal;
   abort(): void;
 };
 
-/** Asks for a feed's newest answer, and gives up after a time. */
+/** Requests a JSON response and aborts after a time limit. */
 export function startTimedRequest(
   fetcher: typeof fetch,
   url: string,
-  limitMs: number,
+  timeoutMs: number,
   { setTimer, clearTimer }: Timers = pageTimers,
 ): TimedRequest {
   const controller = new AbortController();
   const { signal } = controller;
   const abort = () => controller.abort();
-  const limit = setTimer(abort, limitMs);
+  const timeoutTimer = setTimer(abort, timeoutMs);
 
-  async function ask(): Promise<unknown> {
+  async function sendRequest(): Promise<unknown> {
     try {
       const response = await fetcher(url, { cache: 'no-store', signal });
       if (!response.ok) throw new Error('unavailable');
@@ -35,8 +35,8 @@ export function startTimedRequest(
       signal.throwIfAborted();
       return body;
     } finally {
-      clearTimer(limit);
+      clearTimer(timeoutTimer);
     }
   }
-  return { answer: ask(), signal, abort };
+  return { body: sendRequest(), signal, abort };
 }

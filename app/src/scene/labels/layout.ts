@@ -163,7 +163,7 @@ export function createLabelLayout({
     areNamesDue = now - lastObscuring >= OBSCURING_INTERVAL_MS;
     if (!areNamesDue && !isStale) return;
     if (areNamesDue) lastObscuring = now;
-    places.ask();
+    places.requestRead();
   }
 
   function lookAround(): void {

@@ -65,7 +65,7 @@ export function layoutToolPanels(): void {
   const obstacles = new Set<Element>();
   const listening = new AbortController();
 
-  const { ask: schedule, dispose: stopReading } = createLayoutReader(measure);
+  const { requestRead: schedule, dispose: stopReading } = createLayoutReader(measure);
   const sizes = new ResizeObserver(measure); // the page has just been laid out
   const changes = new MutationObserver((records) => {
     for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);

@@ -1,4 +1,4 @@
-import { escapeHtml, searchForm } from '../../core/text';
+import { escapeHtml, normalizeForSearch } from '../../core/text';
 import type { EntityKind } from '../contracts/entity';
 
 export type SearchItem = {
@@ -30,12 +30,12 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   const opener = document.getElementById('open-search');
   let shown: SearchItem[] = [];
 
-  const queryNow = () => searchForm(input.value);
+  const queryNow = () => normalizeForSearch(input.value);
 
   function render(): void {
     const query = queryNow();
     const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
-    const isNamed = ({ title }: SearchItem) => Number(searchForm(title) === query);
+    const isNamed = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
     found.sort((a, b) => isNamed(b) - isNamed(a)); // 台北101 before its mall
     shown = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
     count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
@@ -113,7 +113,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
 }
 
 const matches = ({ title, code, keywords = '' }: SearchItem, query: string) =>
-  searchForm(`${title} ${code} ${keywords}`).includes(query);
+  normalizeForSearch(`${title} ${code} ${keywords}`).includes(query);
 
 const countText = (found: number) =>
   `${found} 項結果${found > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;

@@ -245,7 +245,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function poseFromTrack(entry: TrackedAircraft, now: number): AircraftPose | null {
     const { trajectory, state, row } = entry;
     const newest = trajectory.history.at(-1);
-    if (!newest || now - newest.observed_at >= REPORT_AGE_S.max || row.observed_at - now > REPORT_AGE_S.ahead)
+    if (!newest || now - newest.observed_at >= REPORT_AGE_S.max || row.observed_at - now > REPORT_AGE_S.maxAhead)
       return null;
     const previousClock = entry.clock;
     advanceClock(entry, now);

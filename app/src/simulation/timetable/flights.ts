@@ -1,6 +1,6 @@
 import { isRecord } from '../../core/readers';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { type ObservedCodes, representedBy } from '../../flights/boards';
+import { createFlightMatcher, type ObservedCodes } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
 import { belongsToToday, expectedTimeMs, scheduledTimeMs } from '../../flights/flight-day';
 import { MAX_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
@@ -94,7 +94,7 @@ export function timetableFlights(
 ): TimetableFlight[] {
   if (!isUsable(board, now, replay)) return [];
   const { fetched_at = '' } = board;
-  const seenInObservations = representedBy(observed);
+  const seenInObservations = createFlightMatcher(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
     if (!isPlayable(row) || remarkSays(row.status_display, 'diverted')) continue;

@@ -77,7 +77,7 @@ export function createSimulationScheduleContext({
     request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, TIMEOUT_MS, { setTimer, clearTimer });
     let delayS = RETRY_S;
     try {
-      const body = await request.answer;
+      const body = await request.body;
       if (!isPaused()) delayS = storeResponse(body);
     } catch {
       if (!request.signal.aborted) markStale();

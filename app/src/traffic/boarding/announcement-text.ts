@@ -1,4 +1,4 @@
-import { isClockText, publishedClock } from '../../core/taipei-time';
+import { formatPublishedTime, isClockText } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { delayMs, isRescheduled } from '../../flights/flight-day';
 import type { ScheduleRow } from '../../flights/schedule-payload';
@@ -118,7 +118,7 @@ function kaohsiungTime(row: Fields): string {
   return time;
 }
 
-const clockOf = (scheduled: unknown): string => publishedClock(textOf(scheduled));
+const clockOf = (scheduled: unknown): string => formatPublishedTime(textOf(scheduled));
 
 // ── Songshan ──
 

@@ -1,4 +1,4 @@
-import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiOtherDay } from '../../core/taipei-time';
+import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiDayUnlessToday } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { isOnTodaysList, scheduledTimeMs } from '../../flights/flight-day';
 import {
@@ -8,7 +8,7 @@ import {
   parseFlightDisplay,
   routePlaceMarkup,
 } from '../../flights/flight-identity';
-import { checkOfficialDisplay, directionName, routePrefix } from '../../flights/official-display';
+import { assertOfficialDisplay, directionName, routePrefix } from '../../flights/official-display';
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
@@ -22,7 +22,7 @@ const WITHOUT_ROWS: Partial<Record<string, string>> = {
 };
 
 export function boardMarkup(board: Board): string {
-  checkOfficialDisplay(board);
+  assertOfficialDisplay(board);
   const { rows, message, status = '' } = board;
   const now = pageNow();
   const today = rows.flatMap((row, index) => (isOnTodaysList(row, now) ? [rowMarkup(row, index, now)] : []));
@@ -45,7 +45,7 @@ function metaLine({ service_date: date, status, complete, fetched_at }: Board, f
 function rowMarkup(row: OfficialDisplayRow, index: number, now: number): string {
   const { code, airline } = parseFlightDisplay(row.flight_display);
   const scheduled = scheduledTimeMs(row);
-  const day = Number.isNaN(scheduled) ? '' : taipeiOtherDay(scheduled, now);
+  const day = Number.isNaN(scheduled) ? '' : taipeiDayUnlessToday(scheduled, now);
   const gate = row.boarding_gate_display ? `<small>登機門 ${escapeHtml(row.boarding_gate_display)}</small>` : '';
   const status =
     (row.status_display || row.remark || '狀態未提供') + (row.source_status === 'stale' ? ' · 更新延遲' : '');

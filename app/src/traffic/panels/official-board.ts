@@ -117,7 +117,7 @@ export function bindFlightBoard({
         currentRuntime()?.loadingPlaceholder?.('list', 3, '正在讀取班表') ?? '<p role="status">讀取官方班表…</p>';
     }
     try {
-      const board = readOfficialDisplay(await request.answer);
+      const board = readOfficialDisplay(await request.body);
       render(board);
       good = board;
       dueMs = deviceClock.now() + refreshSecondsOf(board) * 1000;

@@ -1,5 +1,5 @@
 import { ctaIcon, watchViewportResize } from '../../runtime/page/page-utilities';
-import { CROWDED_WINDOW, hideAll } from '../../runtime/page/panel-registry';
+import { hideAll, SMALL_WINDOW } from '../../runtime/page/panel-registry';
 import { currentRuntime } from '../../runtime/runtime-object';
 import './operations-bar.css';
 
@@ -45,7 +45,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   const lists = byKind<HTMLElement>((kind) => `#${kind}-events`);
   const audio = document.getElementById('operations-audio');
   const wide = matchMedia(WIDE);
-  const crowded = matchMedia(CROWDED_WINDOW);
+  const crowded = matchMedia(SMALL_WINDOW);
   let current: OperationKind = 'departure';
 
   // ── Folding ──

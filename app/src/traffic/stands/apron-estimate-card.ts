@@ -1,4 +1,4 @@
-import { parseTaipeiTime, taipeiDayTime } from '../../core/taipei-time';
+import { formatDayAndTime, parseTaipeiTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { codeshareMarkup, routePlaceMarkup, routePlaceOf } from '../../flights/flight-identity';
@@ -10,7 +10,7 @@ import type { ApronEstimateRow } from './apron-estimate-rows';
 
 function clockOf(time: string | undefined): string {
   const seconds = parseTaipeiTime(time);
-  return Number.isFinite(seconds) ? taipeiDayTime(seconds * 1000, pageNow()) : '';
+  return Number.isFinite(seconds) ? formatDayAndTime(seconds * 1000, pageNow()) : '';
 }
 
 /** The gate that was announced and the stand that the model has taken are told apart. */

@@ -1,6 +1,6 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { type FlightCodes, isFresh, representedBy } from '../../flights/boards';
-import { belongsToToday, expectedTimeMs, inTimeOrder } from '../../flights/flight-day';
+import { createFlightMatcher, type FlightCodes, isBoardFresh } from '../../flights/boards';
+import { belongsToToday, expectedTimeMs, sortByExpectedTime } from '../../flights/flight-day';
 import { isCancelled } from '../../flights/flight-status-text';
 import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 
@@ -32,8 +32,8 @@ export function apronEstimateRows(
   now: number,
   observed: readonly RepresentedFlight[] = [],
 ): ApronEstimateRow[] {
-  if (schedule?.airport !== icao || !isFresh(schedule, 'apron', now)) return [];
-  const isDrawn = representedBy(observed.map((flight) => flight.row ?? flight));
+  if (schedule?.airport !== icao || !isBoardFresh(schedule, 'apron', now)) return [];
+  const isDrawn = createFlightMatcher(observed.map((flight) => flight.row ?? flight));
   const given: readonly BoardRow[] = schedule.services ?? schedule.rows ?? [];
   const rows = new Map<string, ApronEstimateRow>();
   for (const row of given) {
@@ -43,5 +43,5 @@ export function apronEstimateRows(
     if (rows.has(apronKey) || isDrawn(estimate)) continue;
     rows.set(apronKey, estimate);
   }
-  return inTimeOrder([...rows.values()]).slice(0, MAX_ROWS);
+  return sortByExpectedTime([...rows.values()]).slice(0, MAX_ROWS);
 }

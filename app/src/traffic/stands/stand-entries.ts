@@ -1,4 +1,4 @@
-import { sameFlight } from '../../flights/boards';
+import { isSameFlight } from '../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/services/turnaround';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
@@ -57,4 +57,4 @@ function addOnce(entries: Map<string, StandEntry>, entry: StandEntry, standing: 
 }
 
 const isSameDeparture = (a: Known, b: Known): boolean =>
-  Boolean(a.scheduled) && a.scheduled === b.scheduled && sameFlight(a, b);
+  Boolean(a.scheduled) && a.scheduled === b.scheduled && isSameFlight(a, b);

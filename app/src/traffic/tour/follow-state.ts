@@ -128,6 +128,7 @@ export function isFollowable(record: FollowRecord, now: number): boolean {
   }
   if (pose?.recoveryUnaligned) return false;
   const isMoving = !record.on_ground || (record.speed_kmh ?? 0) > MOVING_KMH;
-  if (!isNumber(age) || age < -REPORT_AGE_S.ahead || age >= (isMoving ? AGE_S.moving : REPORT_AGE_S.max)) return false;
+  if (!isNumber(age) || age < -REPORT_AGE_S.maxAhead || age >= (isMoving ? AGE_S.moving : REPORT_AGE_S.max))
+    return false;
   return !pose?.waiting || Boolean(pose.observationRecovery || pose.observedGroundHold);
 }

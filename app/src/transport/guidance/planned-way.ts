@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { flatOffset, footOnSegment } from '../../flights/geo-helpers';
+import { flatOffset, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 
 /** Where a vehicle can be on a planned ride, in metres on a flat map. */
 
@@ -40,7 +40,7 @@ export function createPlannedWay({ ride, line, detour, seconds, isBus = false }:
     for (const [index, hopM] of hopsM.entries()) {
       const [endEast, endNorth] = points[index + 1]!;
       const end: Point = [endEast - east, endNorth - north];
-      const { distance } = footOnSegment(start, end);
+      const { distance } = nearestToOriginOnSegment(start, end);
       passedM += hopM;
       if (distance < nearestM) {
         nearestM = distance;

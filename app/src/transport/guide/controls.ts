@@ -1,4 +1,4 @@
-import { OUTSIDE_MAP_ORIGIN } from '../../core/sources';
+import { EXTERNAL_MAP_ORIGIN } from '../../core/sources';
 import { escapeHtml } from '../../core/text';
 import { busIconPath, glyphMarkup, trainIconPath } from '../../journeys/transit/identity';
 import type { GuideSource } from './guide-types';
@@ -37,4 +37,4 @@ export const destinationField = (placeholder: string, value = ''): string =>
 
 /** An address in the outside map; the keys stay in their order. */
 export const outsideMapURL = (kind: 'dir' | 'search', query: Record<string, string>): string =>
-  `${OUTSIDE_MAP_ORIGIN}/maps/${kind}/?${new URLSearchParams({ api: '1', ...query })}`;
+  `${EXTERNAL_MAP_ORIGIN}/maps/${kind}/?${new URLSearchParams({ api: '1', ...query })}`;

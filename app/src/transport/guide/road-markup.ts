@@ -1,7 +1,7 @@
 import { isFiniteNumber } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { distanceText } from '../../journeys/routes/timeline';
-import { minutesUp } from '../../journeys/transit/clock';
+import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -41,7 +41,7 @@ export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
     return card(`<p>${failure ?? '取得精確定位後顯示道路路線'}</p>${retry}`, ' app-road-route');
   }
   const title =
-    isFiniteNumber(duration) && duration >= 0 ? `車程約 ${Math.max(1, minutesUp(duration))} 分鐘` : '道路路線';
+    isFiniteNumber(duration) && duration >= 0 ? `車程約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘` : '道路路線';
   const rows = steps
     .filter(({ instructions }) => instructions?.trim())
     .slice(0, MAX_STEPS)

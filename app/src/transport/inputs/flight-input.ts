@@ -2,7 +2,7 @@ import { isCalendarDate, parseTaipeiTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { type FlightLookupResult, normalizeFlightCode } from '../../flights/schedule-payload';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
-import { clockOf } from '../../journeys/transit/clock';
+import { formatTransitClock } from '../../journeys/transit/clock';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
@@ -40,7 +40,7 @@ export type FlightInputOptions = {
 
 function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date }: FlightInputCapture): string {
   const runtime = currentRuntime();
-  const time = clockOf(parseTaipeiTime(flight.scheduled)) || flight.scheduled_clock || '時間未提供';
+  const time = formatTransitClock(parseTaipeiTime(flight.scheduled)) || flight.scheduled_clock || '時間未提供';
   const facts = [
     date,
     `${flight.kind === 'arrival' ? '抵達' : '出發'} ${time}`,

@@ -1,5 +1,5 @@
 import { isCalendarDate, isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { readyTime } from '../../journeys/setting-out';
+import { relevantFlightTime } from '../../journeys/setting-out';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
 import type { TabState, TimeInputs } from './state';
@@ -41,7 +41,9 @@ export function resolvePlanningTime(
   const isLeaving = mode === 'from';
   const usualMinutes = isPickUp(state) ? 0 : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
   const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : usualMinutes;
-  const byFlight = item ? readyTime(item.flight, now) + (isLeaving ? 1 : -1) * bufferMinutes * MINUTE_MS : Number.NaN;
+  const byFlight = item
+    ? relevantFlightTime(item.flight, now) + (isLeaving ? 1 : -1) * bufferMinutes * MINUTE_MS
+    : Number.NaN;
   const hasFlightTime = Number.isFinite(byFlight);
   const usual = hasFlightTime ? byFlight : now;
   const takesInputs = manualTravelTime === true || !hasFlightTime;

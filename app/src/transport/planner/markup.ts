@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../../core/readers';
 import { metroLegViews, routeTimelineMarkup } from '../../journeys/routes/timeline';
-import { longWaitText, minutesUp } from '../../journeys/transit/clock';
+import { longWaitText, roundUpToMinutes } from '../../journeys/transit/clock';
 import { railServiceLabel } from '../../journeys/transit/lines';
 import { arrivalWindowText } from '../../journeys/transit/next-train';
 import {
@@ -57,7 +57,7 @@ export function itineraryOptionsMarkup(
     const seconds = totalRideSeconds(itinerary);
     const wait = referenceOnly || stale ? '' : longWaitText(departureOf(rides[0]), now);
     return routeOptionCardMarkup({
-      title: seconds === null ? '車程待確認' : `車程約 ${minutesUp(seconds)} 分鐘`,
+      title: seconds === null ? '車程待確認' : `車程約 ${roundUpToMinutes(seconds)} 分鐘`,
       eta: referenceOnly ? '' : arrivalWindowText(itinerary, { stale, now: now / 1000 }),
       legs: itinerary.legs,
       route: rides.map(railServiceLabel).join(' → '),

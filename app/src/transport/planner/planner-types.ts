@@ -1,6 +1,6 @@
 import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
-import type { JourneyClient, JourneyWish } from '../../journeys/routes/journey-client';
+import type { JourneyClient, JourneyRequestOptions } from '../../journeys/routes/journey-client';
 import type { JourneyCapabilities, JourneyDestination, JourneyPreview } from '../../journeys/routes/journey-responses';
 import type { TransitCatalog, TransitPlan, TravelMode } from '../../journeys/transit/responses';
 import type { RouteMapState } from '../map/map-types';
@@ -98,7 +98,7 @@ export type JourneysMode = {
   /** The context has changed. */
   reset(isRailChosen?: boolean): void;
   /** `hasConsent`: the user agreed to the planning of this trip before the page was reloaded. */
-  replanJourney(wish: JourneyWish & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
+  replanJourney(wish: JourneyRequestOptions & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { escapeHtml } from '../../core/text';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
-import { createRoutePreviewClient, pointOf } from '../../journeys/routes/road-clients';
+import { createRoutePreviewClient, toGeoPoint } from '../../journeys/routes/road-clients';
 import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-responses';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
@@ -107,7 +107,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   function setPoint(end: End, point: GeoPoint): void {
     reset();
     map.pickPoint(null);
-    show({ [end]: pointOf(point), status: `已選擇${ENDS[end]}，請按預覽路線。` });
+    show({ [end]: toGeoPoint(point), status: `已選擇${ENDS[end]}，請按預覽路線。` });
   }
 
   function pick(end: End): void {
@@ -122,7 +122,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
         mode,
         distance,
         duration,
-        target: pointOf(destination),
+        target: toGeoPoint(destination),
         computedAt: pageNow(),
       };
       document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
@@ -193,8 +193,8 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
       show({
         url,
         mode: travelMode === 'driving' ? 'taxi' : 'walking',
-        origin: fix && pointOf(fix.coords),
-        destination: station && pointOf(station),
+        origin: fix && toGeoPoint(fix.coords),
+        destination: station && toGeoPoint(station),
         status: CONFIRM,
       });
       onShow(element);

@@ -5,7 +5,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../../aircraft/types/families';
 import { distance } from '../../../core/plan';
 import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
-import { type ObservedCodes, representedBy } from '../../../flights/boards';
+import { createFlightMatcher, type ObservedCodes } from '../../../flights/boards';
 import { belongsToToday, serviceEventTime } from '../../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
@@ -40,7 +40,7 @@ export function pickContextDepartures(
   observed: readonly ObservedCodes[] = [],
 ): ContextCandidate[] {
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
-  const isObserved = representedBy(observed);
+  const isObserved = createFlightMatcher(observed);
   return (schedule.services ?? schedule.flights ?? [])
     .flatMap((row) => {
       const { kind, airport = 'RCKH', date } = row;

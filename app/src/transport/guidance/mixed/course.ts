@@ -1,5 +1,5 @@
 import { haversineMeters } from '../../../flights/geo-helpers';
-import { type NextStationView, secondsToLastChance } from '../../../journeys/guidance/next-station';
+import { type NextStationView, secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
 import type { DueReminder } from '../../../journeys/guidance/notices';
 import type { ProgressObservation } from '../../../journeys/guidance/progress-detector';
 import type { GuidancePhase } from '../../../journeys/guidance/state';
@@ -131,7 +131,7 @@ function boardingReminderOf(course: Course, index: number): BoardingReminder | n
   return {
     key: noticeKeyOf(course, index),
     station: leg.to.name,
-    offsetSeconds: secondsToLastChance(segment),
+    offsetSeconds: secondsToSecondLastStop(segment),
     nextService: serviceNameOf(later),
   };
 }

@@ -4,7 +4,7 @@ import {
   type JourneyRequest,
   validateJourneyPreview,
 } from '../../../journeys/routes/journey-responses';
-import { instantOf } from '../../../journeys/transit/clock';
+import { parseTransitTime } from '../../../journeys/transit/clock';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceContext } from '../../page/parts';
 import { createKeptRecord } from '../kept-record';
@@ -14,12 +14,12 @@ const FORGOTTEN_MS = 3_600_000;
 
 /** Whoever is that late has long arrived, and only forgot to say so. */
 const isLongOver = (course: Course): boolean =>
-  pageNow() > instantOf(legsOf(course).at(-1)!.scheduled_arrival_at) + FORGOTTEN_MS;
+  pageNow() > parseTransitTime(legsOf(course).at(-1)!.scheduled_arrival_at) + FORGOTTEN_MS;
 
 /** By the rules that it had to keep when it came. */
 function readJourney(value: unknown): JourneyPreview | null {
   try {
-    return validateJourneyPreview(value, value as JourneyRequest, instantOf(asRecord(value).server_time) / 1000);
+    return validateJourneyPreview(value, value as JourneyRequest, parseTransitTime(asRecord(value).server_time) / 1000);
   } catch (cause) {
     console.warn('The guidance before the reload is lost', cause);
     return null;

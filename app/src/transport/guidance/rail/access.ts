@@ -1,10 +1,10 @@
-import { type GeoPoint, isOfFuture, isPositionFixUsable } from '../../../core/geo-frame';
+import { type GeoPoint, isFixInFuture, isPositionFixUsable } from '../../../core/geo-frame';
 import { isFiniteNumber } from '../../../core/readers';
 import { escapeHtml } from '../../../core/text';
 import { haversineMeters } from '../../../flights/geo-helpers';
 import type { GuidanceState } from '../../../journeys/guidance/state';
 import type { RoadRouteSummary } from '../../../journeys/guidance/summary';
-import { minutesUp } from '../../../journeys/transit/clock';
+import { roundUpToMinutes } from '../../../journeys/transit/clock';
 import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import type { PositionFix } from '../../../runtime/location/device-location';
@@ -35,7 +35,7 @@ export type StationAccess = {
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
   const [now, last] = [pageNow(), state.accessPosition];
   if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, now)) return false;
-  if (last && fix.timestamp <= last.timestamp && !isOfFuture(last.timestamp, now)) return false;
+  if (last && fix.timestamp <= last.timestamp && !isFixInFuture(last.timestamp, now)) return false;
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
   return true;
@@ -70,7 +70,7 @@ export function walkingSummaryText(summary: RoadRouteSummary | null | undefined)
   const { duration, distance } = summary;
   if (![duration, distance].every((value) => isFiniteNumber(value) && value >= 0)) return '';
   const length = distance >= 1000 ? `${(distance / 1000).toFixed(1)} 公里` : `${Math.round(distance)} 公尺`;
-  return `步行約 ${Math.max(1, minutesUp(duration))} 分鐘 · ${length}`;
+  return `步行約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘 · ${length}`;
 }
 
 const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>

@@ -1,7 +1,7 @@
 import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { asRecord } from '../../../core/readers';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
-import { createGuidanceNotices, createTransferReminder, type NoticeSinks } from '../../../journeys/guidance/notices';
+import { createGuidanceNotices, createTransferReminder, type NoticeHandlers } from '../../../journeys/guidance/notices';
 import { createProgressDetector } from '../../../journeys/guidance/progress-detector';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
 import {
@@ -42,7 +42,7 @@ const TICK_MS = 15_000;
 const LOOKING_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 
 /** Leads through one rail trip, from the way to the station to the last walk, by buttons or by position. */
-export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): RailGuidance {
+export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers): RailGuidance {
   const { root, onRender, onAccessRoute } = options;
   let trip: RailTrip | null = null;
   let owner = currentOwner();

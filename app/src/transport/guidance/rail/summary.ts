@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../core/geo-frame';
-import { secondsToLastChance } from '../../../journeys/guidance/next-station';
+import { secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
 import type { BoardingReminder, GuidanceSummary, WalkTarget } from '../../../journeys/guidance/summary';
 import { transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
@@ -32,7 +32,7 @@ function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | nu
   const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
   if (!segment || !nextService) return null;
   const station = leg.alighting_name ?? segment.stops.at(-1)!.name;
-  return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToLastChance(segment), nextService };
+  return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToSecondLastStop(segment), nextService };
 }
 
 export function railSummaryOf(
