@@ -26,7 +26,7 @@ export const facts: AirportFacts = {
   reviewName: 'RCSS',
   roads: { bridge: 8, pavement: 0.04, rampsFallEvenly: true, own: 'only', motorways: MOTORWAYS },
   boardingBridges: { cabin: 'rectangular', wheels: 0x515a61 },
-  nightSky: 0.45, // it lies amid a city that shines back from the sky
+  nightSky: 0.45, // bright, because the sky reflects the light of the city around the airport
   traffic: { hasGatesApart: true, callsByTime: true, restartsTracks: true, linksToPositions: true },
 };
 

@@ -26,14 +26,14 @@ function withJoints(material: MeshStandardMaterial, key: string, pattern: string
   return material;
 }
 
-/** Stone tiles of 1.5 m. */
+/** The paving of the civic squares: stone tiles of 1.5 m. */
 export const civicPavingMaterial = withJoints(
   new MeshStandardMaterial({ color: 0xb9b3a8, roughness: 0.93 }),
   'civic-paving-joints-v1',
   STONE_JOINTS,
 );
 
-/** A copy of the concrete, cast in panels of 7.5 by 6 m that each have a tone of their own. */
+/** Returns a copy of the concrete with joints between panels of 7.5 by 6 m, each in a slightly different tone. */
 export function createApronPanelMaterial(concrete: MeshStandardMaterial): MeshStandardMaterial {
   const panels = concrete.clone();
   panels.name = 'Songshan concrete panel joints';

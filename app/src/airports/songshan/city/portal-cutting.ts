@@ -4,17 +4,17 @@ import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { RailPortalCutting } from '../scene-data';
 
-/** A finer piece of terrain with a trench that ends at a tunnel's mouth. */
+/** A trench in the terrain that leads to a tunnel's mouth, with a finer grid than the terrain around it. */
 export type Cutting = {
   box: PlanBounds;
   grid: PlanGrid;
   values: Float32Array;
-  /** The mouth stands in a row of the fine grid, at this z. */
+  /** The row of the grid in which the tunnel's mouth stands. */
   frontZ: number;
   holeLeft: number;
   holeRight: number;
   roofY: number;
-  /** NaN outside the box. */
+  /** Height of the ground, or NaN outside the box. */
   height: GroundHeight;
 };
 
@@ -22,7 +22,7 @@ const MARGIN_M = { around: 16, behind: 24 };
 const TRENCH = { wallM: 3, fadeInM: 8, underRailM: 0.6 };
 const MOUTH_HEIGHT_M = 6;
 
-export function digCutting(
+export function createCutting(
   { center: [cx, cz], halfWidth, approach, inside, railY, step = 4 }: RailPortalCutting,
   main: PlanGrid,
   ground: GroundHeight,
@@ -42,10 +42,10 @@ export function digCutting(
 
   const values = Float32Array.from({ length: columns * rows }, (_, at) => {
     const [x, z] = [x0 + (at % columns) * step, z0 + Math.floor(at / columns) * step];
-    const level = ground(x, z);
+    const groundY = ground(x, z);
     const across = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - cx));
     const along = z <= frontZ ? smoothstep(-approach - TRENCH.fadeInM, -approach, z - cz) : 0;
-    return level + (Math.min(level, railY - TRENCH.underRailM) - level) * across * along;
+    return groundY + (Math.min(groundY, railY - TRENCH.underRailM) - groundY) * across * along;
   });
 
   const height: GroundHeight = (x, z) => {

@@ -1,4 +1,4 @@
-// What is fixed in the app of Taipei's map. The files in tables/ are written by data/taipei/write-tables.ts.
+// Map data of Taipei that is part of the app. data/taipei/write-tables.ts writes the files in tables/.
 import type { PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
 import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';
 import type { TerrainKeepZone } from './basin-terrain';

@@ -21,7 +21,10 @@ type Sign = {
   look?: MeshStandardMaterialParameters;
 };
 
-/** A painted plane of its own, outside the batches. Nothing where there was no document to paint in. */
+/**
+ * Adds a painted plane as a mesh of its own. Without a document to paint in, as in tests, there is no texture and no
+ * sign.
+ */
 export function addSign(
   parent: Object3D,
   map: Texture | null,
