@@ -27,7 +27,7 @@ test.each([
   ['C', 8, 0],
 ])('concourse %s with a bay of %d edges has %d round ones', (id, steps, round) => {
   const edges = classifyConcourseEdges(concourseWithBay(id, 1, steps));
-  expect(edges.filter(({ roundBay }) => roundBay)).toHaveLength(round);
+  expect(edges.filter(({ isRoundBay }) => isRoundBay)).toHaveLength(round);
 });
 
 test.each([

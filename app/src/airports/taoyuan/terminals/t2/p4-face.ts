@@ -1,7 +1,8 @@
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Tools } from './tools';
 
-// The face towards the P4 car park: kerb at the ground, departure deck above it, three storeys of windows.
+// The façade towards the P4 car park: the kerb at ground level, the departures deck above it, and three storeys of
+// windows.
 
 const FACE_X = -70;
 const BAYS_Z = [-83, -55, -47, -19, -11, 11, 19, 47, 55, 83];
@@ -23,13 +24,16 @@ const ROAD_PAINT_Y = { deck: 8.51, ground: 0.105 };
 const GROUND_ROAD_X = -84.19;
 const LANE_M = 3.625;
 const HALF_ROAD_M = 2 * LANE_M;
-/** The middle of the departure road, which is not quite parallel to the terminal. */
+/** Returns the x of the departures road's centre line, which isn't quite parallel to the terminal. */
 const deckEdge = (z: number): number => -84.255 - 0.00903 * z;
 
-/** Where people step from the departure road to the doors. */
+/** The platform between the departures road and the doors. */
 export const entrancePlatform = { xRange: [deckEdge(83) + HALF_ROAD_M, -69.5], zRange: [-83, 83], top: DECK_TOP };
 
-/** Letters over the doors of the departure level: the post that carries one, and its strokes, 1 m high. */
+/**
+ * Letters above the doors of the departures level, by the z of the post that carries them. Each is a list of strokes, 1
+ * m high.
+ */
 const ENTRANCE_LETTERS: Record<number, readonly FaceOutline[]> = {
   // A
   47: [
@@ -64,7 +68,7 @@ const ENTRANCE_LETTERS: Record<number, readonly FaceOutline[]> = {
   ],
 };
 
-/** "慢" as painted on the road, in a grid of 10 × 10 with y down. */
+/** The strokes of the road marking "慢" (slow), in a grid of 10 × 10 with y down. */
 const SLOW: readonly FaceOutline[] = [
   [
     [1.4, 2.7],
@@ -178,7 +182,7 @@ function addWindowBand(
   for (let k = 0; k < panes; k++) box(0.12, to - from, 0.1, FACE_X, y, start + (width * k) / panes, mats.steel);
 }
 
-/** The departure kerb with its canopy columns, railing and painted road. */
+/** Adds the departures deck with its canopy columns, railing and road markings. */
 export function buildDepartureDeck(tools: T2Tools): void {
   const { slab, box, column, mappedPolygon, mats } = tools;
   const alongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
@@ -247,7 +251,7 @@ function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
       ];
       for (const stroke of SLOW) {
         for (let i = 1; i < stroke.length; i++) {
-          const [a, b, c, d] = band(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
+          const [a, b, c, d] = strokeOutline(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
           quad(onRoad(...a), onRoad(...b), onRoad(...c), onRoad(...d), mats.roof);
         }
       }
@@ -255,8 +259,8 @@ function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
   }
 }
 
-/** A stroke with square ends, so that two of them meet in a full corner. */
-function band([ax, ay]: FaceOutline[number], [bx, by]: FaceOutline[number], width: number): FaceOutline {
+/** Returns the outline of a stroke. Its ends are square and extended, so that two strokes meet in a full corner. */
+function strokeOutline([ax, ay]: FaceOutline[number], [bx, by]: FaceOutline[number], width: number): FaceOutline {
   const length = Math.hypot(bx - ax, by - ay);
   const [dx, dy] = [((bx - ax) / length) * (width / 2), ((by - ay) / length) * (width / 2)];
   return [
