@@ -21,7 +21,10 @@ import { nangangStationRecords, taipeiEastRiverReach } from './tables';
 const Y = { ground: -0.04, river: -0.12, reach: 0.07, bank: -0.02 };
 const BANK_M = 3;
 
-/** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
+/**
+ * Creates the ground's look: the grain and wear of its surfaces and the glow of the city at night. It also prevents
+ * flat layers from showing through each other at a distance.
+ */
 export function* createGroundLookInSlices(data: SongshanData, mats: SongshanMaterials): SlicedBuild<GroundLook> {
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
   look.addGroundDetail(mats.grass, 'basin');
