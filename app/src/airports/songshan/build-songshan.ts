@@ -33,7 +33,7 @@ const ROAD_GLOW = 0.2;
 /** Builds the airport and the city around it without a pause, in daylight. */
 export const buildSongshan = withoutPauses(buildSongshanInSlices);
 
-/** The same as a sliced build. The order matters: later parts are placed on or beside earlier ones. */
+/** Builds the airport and the city in time slices. Later parts are placed on or beside earlier ones. */
 export function* buildSongshanInSlices(
   data: SongshanData,
   { landmarkSites = [] }: SongshanOptions = {},

@@ -100,11 +100,11 @@ function addPickBox(
 }
 
 function addGroundPickBox(group: Group, feature: SceneFeature, site: SongshanSite): void {
-  const extent = (axis: number) => {
+  const measureExtent = (axis: number) => {
     const values = (feature.points ?? [feature.center]).map((point) => point[axis]);
     return Math.max(...values) - Math.min(...values);
   };
-  const [width, depth] = feature.kind === 'plaza' ? PLAZA_M : [extent(0), extent(1)];
+  const [width, depth] = feature.kind === 'plaza' ? PLAZA_M : [measureExtent(0), measureExtent(1)];
   addPickBox(group, feature, site, [width, 0.08, depth], 0.03);
 }
 

@@ -33,7 +33,7 @@ const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 /** Builds the whole airport without a pause. It shows the planned scenario in daylight. */
 export const buildTaoyuan = withoutPauses(buildTaoyuanInSlices);
 
-/** The same as a sliced build. */
+/** Builds the whole airport in time slices. */
 export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<SceneModel> {
   if (source.meta.icao !== 'RCTP') throw new Error('桃園建模器無法處理此機場');
   const data = { ...source, roads: patchT2ForecourtRoads(source.roads) };

@@ -31,7 +31,7 @@ export type TerrainHeightField = {
 
 // hills up to the first height are levelled, from the second on they keep their shape
 const HILL_HEIGHTS_M = [25, 45] as const;
-const CITY_HILL_HEIGHTS_M = [70, 100] as const; // the same limits where buildings stand densely
+const CITY_HILL_HEIGHTS_M = [70, 100] as const; // the limits for hills between dense buildings
 const DENSITY = { cellM: 400, dense: 8 };
 const PROTECTED_M = 80;
 const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
@@ -150,12 +150,12 @@ function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => bool
 
 /** Returns a function that counts the buildings in the cell of a point and the eight cells around it. */
 function createBuildingCounter(buildings: readonly { center: PlanPoint }[]): (x: number, z: number) => number {
-  const cellOf = (x: number, z: number) => Math.floor(x / DENSITY.cellM) * 4096 + Math.floor(z / DENSITY.cellM);
-  const around = [-4097, -4096, -4095, -1, 0, 1, 4095, 4096, 4097];
+  const cellKeyAt = (x: number, z: number) => Math.floor(x / DENSITY.cellM) * 4096 + Math.floor(z / DENSITY.cellM);
+  const neighbourOffsets = [-4097, -4096, -4095, -1, 0, 1, 4095, 4096, 4097];
   const counts = new Map<number, number>();
   const add = (cell: number, count: number, to: Map<number, number>) => to.set(cell, (to.get(cell) ?? 0) + count);
-  for (const { center } of buildings) add(cellOf(center[0], center[1]), 1, counts);
+  for (const { center } of buildings) add(cellKeyAt(center[0], center[1]), 1, counts);
   const sums = new Map<number, number>();
-  for (const [cell, count] of counts) for (const offset of around) add(cell + offset, count, sums);
-  return (x, z) => sums.get(cellOf(x, z)) ?? 0;
+  for (const [cell, count] of counts) for (const offset of neighbourOffsets) add(cell + offset, count, sums);
+  return (x, z) => sums.get(cellKeyAt(x, z)) ?? 0;
 }

@@ -42,7 +42,7 @@ export function createBridgeMembers(shapes: MergedShapes) {
   const [axis, corner, rotation] = [new Vector3(), new Vector3(), new Quaternion()];
   const measureSpan = (a: Point, b: Point) => axis.set(b[0] - a[0], b[1] - a[1], b[2] - a[2]).length();
 
-  function beam(a: Point, b: Point, width: number, depth: number, material: Material): void {
+  function addBeam(a: Point, b: Point, width: number, depth: number, material: Material): void {
     const length = measureSpan(a, b);
     if (length < MIN_MEMBER_M) return;
     rotation.setFromUnitVectors(UP, axis.normalize());
@@ -52,9 +52,9 @@ export function createBridgeMembers(shapes: MergedShapes) {
     }, material);
   }
 
-  function rod(a: Point, b: Point, diameter: number, material: Material): void {
+  function addRod(a: Point, b: Point, diameter: number, material: Material): void {
     if (measureSpan(a, b) >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
   }
 
-  return { beam, rod, surface: shapes.add };
+  return { beam: addBeam, rod: addRod, addGeometry: shapes.add };
 }

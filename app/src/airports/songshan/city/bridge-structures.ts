@@ -63,7 +63,7 @@ export const SIGNATURE_STRUCTURES: Record<SignatureStyle, (site: StructureSite) 
 function buildPylon({ deck, start, end, width, material, beam, rod, addAccentLight }: StructureSite): void {
   const anchor = deck.at(end - 7);
   const top = deck.at(end + 13, 0, 47);
-  const onPylon = (share: number): Point => {
+  const pointOnPylon = (share: number): Point => {
     const [x, y, z] = anchor.map((from, axis) => from + (top[axis] - from) * share);
     return [x, y, z];
   };
@@ -71,11 +71,11 @@ function buildPylon({ deck, start, end, width, material, beam, rod, addAccentLig
   for (const side of BOTH_SIDES) {
     for (let k = 1; k <= 10; k++) {
       const foot = deck.at(end - (end - start) * (0.13 + 0.074 * k), side * 0.39 * width, 0.4);
-      rod(foot, onPylon(0.63 + 0.033 * k), 0.31, material);
+      rod(foot, pointOnPylon(0.63 + 0.033 * k), 0.31, material);
     }
     for (const behind of [16, 30, 52]) rod(deck.at(end + behind, side * 0.37 * width, 0.4), top, 0.27, material);
   }
-  for (let k = 1; k < 7; k++) addAccentLight(onPylon(k / 7));
+  for (let k = 1; k < 7; k++) addAccentLight(pointOnPylon(k / 7));
 }
 
 /** Builds the platform and railings where the footbridge widens in the shape of an eye over the middle of the river. */
@@ -87,7 +87,7 @@ function buildEyePlatform({
   material,
   plaza,
   rod,
-  surface,
+  addGeometry,
   addAccentLight,
 }: StructureSite): void {
   const sections = rangeInclusive(0, Math.PI, Math.PI / 20).map((angle) => ({
@@ -96,7 +96,7 @@ function buildEyePlatform({
   }));
   const middle = sections.map(({ along }) => deck.at(along, 0, 0.035));
   const widths = sections.map(({ halfWidth }) => 2 * halfWidth);
-  surface(
+  addGeometry(
     buildRibbonGeometry(
       middle.map(([x, , z]) => [x, z]),
       widths,

@@ -26,7 +26,7 @@ export function drapeRibbonOnTerrain(
   return { ...line, geometry: buildRibbonGeometry(line.points, width, line.elevations) };
 }
 
-/** Computes the centre line of such a strip without building it. */
+/** Computes the centre line of a strip that is level across and clears the terrain everywhere. */
 export function drapeLine(line: Polyline, width: number, elevation: Elevation, height: BasinHeight): DrapedLine {
   const { points, elevations: lifts } = resample(line, elevation);
   const corners = ribbonCorners(points, width, 0);

@@ -27,18 +27,18 @@ export function createCutting(
   main: PlanGrid,
   ground: GroundHeight,
 ): Cutting {
-  const snap = (round: (value: number) => number, value: number, origin: number, spacing = main.step) =>
+  const snapToGrid = (round: (value: number) => number, value: number, origin: number, spacing = main.step) =>
     origin + round((value - origin) / spacing) * spacing;
-  const x0 = snap(Math.floor, cx - halfWidth - MARGIN_M.around, main.left);
-  const x1 = snap(Math.ceil, cx + halfWidth + MARGIN_M.around, main.left);
-  const z0 = snap(Math.floor, cz - approach - MARGIN_M.around, main.top);
-  const z1 = snap(Math.ceil, cz + inside + MARGIN_M.behind, main.top);
+  const x0 = snapToGrid(Math.floor, cx - halfWidth - MARGIN_M.around, main.left);
+  const x1 = snapToGrid(Math.ceil, cx + halfWidth + MARGIN_M.around, main.left);
+  const z0 = snapToGrid(Math.floor, cz - approach - MARGIN_M.around, main.top);
+  const z1 = snapToGrid(Math.ceil, cz + inside + MARGIN_M.behind, main.top);
   const [columns, rows] = [Math.round((x1 - x0) / step) + 1, Math.round((z1 - z0) / step) + 1];
   const grid: PlanGrid = { left: x0, top: z0, step, columns, rows };
   const portalRow = Math.floor((cz - z0) / step);
   const frontZ = z0 + portalRow * step;
-  const holeLeft = snap(Math.floor, cx - halfWidth, x0, step);
-  const holeRight = snap(Math.ceil, cx + halfWidth, x0, step);
+  const holeLeft = snapToGrid(Math.floor, cx - halfWidth, x0, step);
+  const holeRight = snapToGrid(Math.ceil, cx + halfWidth, x0, step);
 
   const values = Float32Array.from({ length: columns * rows }, (_, at) => {
     const [x, z] = [x0 + (at % columns) * step, z0 + Math.floor(at / columns) * step];

@@ -207,7 +207,7 @@ function addGirders({
   kind,
   materials,
   beam,
-  surface,
+  addGeometry,
 }: BridgeSite) {
   const { concrete, steel, road } = materials;
   const pieces = Math.max(1, Math.ceil((end - start) / 10));
@@ -215,15 +215,15 @@ function addGirders({
   const middle = stations.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
-  const underside = (drop: number) =>
+  const createUnderside = (drop: number) =>
     buildRibbonGeometry(
       points,
       width,
       heights.map((y) => y - drop),
     );
   const drop = existing ? 0.07 : kind.girderM;
-  surface(underside(drop), existing ? road : concrete);
-  if (style === 'double-arch') surface(underside(drop + 2.6), concrete);
+  addGeometry(createUnderside(drop), existing ? road : concrete);
+  if (style === 'double-arch') addGeometry(createUnderside(drop + 2.6), concrete);
 
   for (let i = 1; i <= pieces; i++) {
     for (const side of BOTH_SIDES) {
@@ -245,15 +245,15 @@ function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { co
   const count = Math.max(1, Math.floor((far - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
     const along = near + ((pier + 0.5) * (far - near)) / count;
-    const column = (aside: number, across: number, deep: number) => {
+    const addColumn = (aside: number, across: number, deep: number) => {
       const head = deck.at(along, aside, -kind.girderM + 0.08);
       beam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
     };
     if (kind === FOOTBRIDGE) {
-      column(0, 1.38, 1.38);
+      addColumn(0, 1.38, 1.38);
       continue;
     }
-    for (const side of BOTH_SIDES) column(side * 0.23 * width, 2.4, 3);
+    for (const side of BOTH_SIDES) addColumn(side * 0.23 * width, 2.4, 3);
     beam(deck.at(along, -0.92 * edge, -kind.girderM), deck.at(along, 0.92 * edge, -kind.girderM), 1.5, 1.7, concrete);
   }
 }

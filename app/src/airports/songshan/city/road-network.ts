@@ -148,12 +148,12 @@ function* measureRampsInSlices(
   ground: readonly RoadPath[],
   flyoverEnds: Polyline,
 ): SlicedBuild<(point: PlanPoint) => number> {
-  const cellOf = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
+  const cellKeyAt = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
   const cellsNearFlyovers = new Set<number>();
   for (const [x, z] of flyoverEnds) {
-    for (const dx of [-1, 0, 1]) for (const dz of [-1, 0, 1]) cellsNearFlyovers.add(cellOf(x, z) + dx * 4096 + dz);
+    for (const dx of [-1, 0, 1]) for (const dz of [-1, 0, 1]) cellsNearFlyovers.add(cellKeyAt(x, z) + dx * 4096 + dz);
   }
-  const isNear = (point: PlanPoint) => cellsNearFlyovers.has(cellOf(point[0], point[1]));
+  const isNear = (point: PlanPoint) => cellsNearFlyovers.has(cellKeyAt(point[0], point[1]));
   const searchedRoads = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
   for (const { points } of ground) {
     let stretch: PlanPoint[] | undefined;
@@ -164,8 +164,8 @@ function* measureRampsInSlices(
     }
     yield;
   }
-  const measure = yield* measureFromBridgesInSlices(searchedRoads as RoadSegment[]);
-  return (point) => (isNear(point) ? measure(point) : Infinity);
+  const measureDistance = yield* measureFromBridgesInSlices(searchedRoads as RoadSegment[]);
+  return (point) => (isNear(point) ? measureDistance(point) : Infinity);
 }
 
 const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover, LEVEL_M);

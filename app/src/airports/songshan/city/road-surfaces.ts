@@ -38,7 +38,7 @@ const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, visibleM: 2500 };
 const RAILED_MARGIN_M = 1.5;
 // railings and centre lines are merged in squares of this size, because they are visible only from near
 const TILE_M = 1200;
-const RAILING_STRETCH = 64; // number of cross-sections, about 500 m
+const RAILING_STRETCH = 64; // cross-sections in one piece of railing, about 500 m
 const CAP = { segments: 32, liftM: 0.06 };
 const CAPS_PER_SLICE = 128;
 

@@ -157,11 +157,11 @@ function buildCourts(group: Object3D, { box, mats: { concrete, white, dark } }: 
       for (const z of rangeInclusive(north, south, 6)) box(group, 0.25, 7, 0.25, dark, x + side * 9.5, 3.5, z);
     }
     for (const z of [north, south]) box(group, 19, 0.25, 0.25, dark, x, 6.9, z);
-    const onVault = (z: number, k: number): Point => {
+    const pointOnVault = (z: number, k: number): Point => {
       const angle = (k * Math.PI) / 32;
       return [x - 9.5 * Math.cos(angle), 7 + 3.8 * Math.sin(angle), z];
     };
-    for (let k = 0; k < 32; k++) shapes.mappedQuad(onVault, north, south, k, k + 1, vault);
+    for (let k = 0; k < 32; k++) shapes.mappedQuad(pointOnVault, north, south, k, k + 1, vault);
   }
   shapes.finish();
 }

@@ -70,8 +70,8 @@ function addRoof({ box, addTube, strut, white, dark }: ExitKit, { centerX, lengt
     box(length + 4, 0.18, 1, centerX, 8.4 + arch(z), z, white);
   }
   for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) {
-    const onPurlin = (k: number): Point => [x, 8.15 + arch(-7 + 1.2 * k), -7 + 1.2 * k];
-    for (let k = 0; k < 12; k++) addTube(onPurlin(k), onPurlin(k + 1), 0.09, white);
+    const pointOnPurlin = (k: number): Point => [x, 8.15 + arch(-7 + 1.2 * k), -7 + 1.2 * k];
+    for (let k = 0; k < 12; k++) addTube(pointOnPurlin(k), pointOnPurlin(k + 1), 0.09, white);
   }
   for (const side of BOTH_SIDES) {
     box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white);

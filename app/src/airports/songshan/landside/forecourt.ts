@@ -182,15 +182,15 @@ function addPlaza(ground: ForecourtTools, { plaza, walkway }: Forecourt): void {
 function addBusLanes(ground: ForecourtTools, { bus_lanes: lanes, bus_extent: extent }: Forecourt): void {
   const { root, shapes, addStrip, road, kerb } = ground;
   const stopX = (lane: number) => -123 + 58 * lane;
-  const lineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
+  const laneLineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
   lanes.forEach(({ z }, lane) => {
     const [x, shelterZ] = [stopX(lane), z + 4.8];
-    addStrip(lineAt(z), 7.5, Y.drive, road);
+    addStrip(laneLineAt(z), 7.5, Y.drive, road);
     paintWords(ground, '公車專用 BUS', [-62, z], 28, 2.8);
     shapes.box(34, 0.22, 1.5, x, 0.33, shelterZ, kerb);
     shapes.box(23, 0.2, 2.7, x, 3.5, shelterZ, kerb);
     for (const side of BOTH_SIDES) {
-      addStrip(lineAt(z + side * 3.7), 0.2, Y.line, ground.white);
+      addStrip(laneLineAt(z + side * 3.7), 0.2, Y.line, ground.white);
       shapes.box(0.16, 3, 0.16, x + side * 9, 1.9, shelterZ, road);
     }
   });

@@ -49,18 +49,18 @@ export function addUpperRoof(hotel: Hotel): void {
   const { shapes, tiles, courses } = hotel;
   const section = upperRoofSection(hotel);
   /** Returns a point of the roof. (p, q) lies on the square from −1 to 1, whose corners sweep up at the eaves. */
-  const onRoof = (row: number, p: number, q: number, lift = 0): Point => {
+  const pointOnRoof = (row: number, p: number, q: number, lift = 0): Point => {
     const { x, y, z } = section[row];
     return [p * x, y + lift + 3.1 * Math.abs(p * q) ** 12 * (1 - row / ROWS) ** 8, q * z];
   };
   for (const side of BOTH_SIDES) {
     const slope = (places: number[], lift?: number) =>
-      indices(ROWS + 1).map((row) => places.map((u) => onRoof(row, -side * u, side, lift)));
+      indices(ROWS + 1).map((row) => places.map((u) => pointOnRoof(row, -side * u, side, lift)));
     addQuadRows(shapes, slope(spreadEvenly(40)), tiles);
     for (const u of spreadEvenly(48).slice(1, -1)) addQuadRows(shapes, slope([u - 8e-4, u + 8e-4], 0.07), courses);
     addQuadRows(
       shapes,
-      indices(GABLE_ROW + 1).map((row) => spreadEvenly(24).map((v) => onRoof(row, side, side * v))),
+      indices(GABLE_ROW + 1).map((row) => spreadEvenly(24).map((v) => pointOnRoof(row, side, side * v))),
       tiles,
     );
     addGable(hotel, side);

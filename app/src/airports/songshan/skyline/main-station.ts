@@ -150,20 +150,20 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
 
 function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, depth }: Station): void {
   const [halfW, halfD] = [(HALL * width) / 2, (HALL * depth) / 2];
-  const onGlass = (x: number, z: number, lift = 0) =>
+  const pointOnGlass = (x: number, z: number, lift = 0) =>
     [x, MathUtils.lerp(SKYLIGHT.ridge, SKYLIGHT.eave, Math.abs(x) / halfW) + lift, z] as const;
   addQuadRows(
     shapes,
-    [halfD, -halfD].map((z) => [halfW, 0, -halfW].map((x) => onGlass(x, z))),
+    [halfD, -halfD].map((z) => [halfW, 0, -halfW].map((x) => pointOnGlass(x, z))),
     skylight,
   );
   for (const x of range(-halfW, halfW + 0.1, 2.5))
-    shapes.strut(onGlass(x, -halfD, 0.06), onGlass(x, halfD, 0.06), 0.065, steel, STRUT_SIDES);
+    shapes.strut(pointOnGlass(x, -halfD, 0.06), pointOnGlass(x, halfD, 0.06), 0.065, steel, STRUT_SIDES);
   for (const eave of [-halfW, halfW]) {
     for (const z of range(-halfD, halfD + 0.1, 3.1))
-      shapes.strut(onGlass(0, z, 0.07), onGlass(eave, z, 0.07), 0.065, steel, STRUT_SIDES);
+      shapes.strut(pointOnGlass(0, z, 0.07), pointOnGlass(eave, z, 0.07), 0.065, steel, STRUT_SIDES);
     for (const z of range(-halfD, halfD + 0.1, 0.4 * halfD))
-      shapes.strut(onGlass(0, z, -0.25), onGlass(eave, z, -0.25), 0.4, ivory, STRUT_SIDES);
+      shapes.strut(pointOnGlass(0, z, -0.25), pointOnGlass(eave, z, -0.25), 0.4, ivory, STRUT_SIDES);
   }
 }
 

@@ -16,7 +16,7 @@ const SIDES = [-1, 1] as const;
 type Side = (typeof SIDES)[number];
 
 type HeadquartersMaterials = ReturnType<typeof createHeadquartersMaterials>;
-/** What the parts of the building are built with. The sizes are those of the whole building. */
+/** A drawing function and materials for the building's parts, and the size of the whole building. */
 type Block = { box: AddBox; mats: HeadquartersMaterials; width: number; depth: number; height: number };
 
 /**

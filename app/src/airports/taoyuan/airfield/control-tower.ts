@@ -76,16 +76,16 @@ export function* buildControlTowerInSlices(group: Object3D, feature: SceneFeatur
 }
 
 function createTowerMaterials() {
-  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.65, ...look });
+  const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.65, ...look });
   return {
-    concrete: material(0xe1e2df, { metalness: 0.08 }),
-    greyFace: material(0x9da6af, { roughness: 0.55, metalness: 0.25, flatShading: true }),
-    cabFrame: material(0xb8bcbf),
-    lattice: material(0x818d96),
-    bandGlass: tagForNight(material(0x607d88, { roughness: 0.26, metalness: 0.16, side: DoubleSide }), {
+    concrete: createMaterial(0xe1e2df, { metalness: 0.08 }),
+    greyFace: createMaterial(0x9da6af, { roughness: 0.55, metalness: 0.25, flatShading: true }),
+    cabFrame: createMaterial(0xb8bcbf),
+    lattice: createMaterial(0x818d96),
+    bandGlass: tagForNight(createMaterial(0x607d88, { roughness: 0.26, metalness: 0.16, side: DoubleSide }), {
       nightGlow: 0.25,
     }),
-    cabGlass: tagForNight(material(0x263e4c, { roughness: 0.24, side: DoubleSide }), { nightGlow: 0.25 }),
+    cabGlass: tagForNight(createMaterial(0x263e4c, { roughness: 0.24, side: DoubleSide }), { nightGlow: 0.25 }),
   };
 }
 

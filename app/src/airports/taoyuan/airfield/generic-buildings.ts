@@ -142,8 +142,10 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
 /** Returns the long edge that is nearer to the terminal's hall. The road runs there. */
 function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
-  const middle = distanceFromAxis(...center);
-  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < middle);
+  const featureDistance = distanceFromAxis(...center);
+  return edges.find(
+    ({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < featureDistance,
+  );
 }
 
 function heightOf(feature: SceneFeature): number {

@@ -26,9 +26,9 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   for (let at = 0; at < corners.length; at += 3) {
     const [a, b, c] = [corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3];
     let pieces: Outline[] = [[source[a], source[a + 2], source[b], source[b + 2], source[c], source[c + 2]]];
-    for (const [alongX, alongZ] of isLevel(pieces[0]) ? [] : FOLDS) {
-      const origin = alongX * left + alongZ * top;
-      pieces = pieces.flatMap((piece) => cutAtFolds(piece, alongX, alongZ, origin, step));
+    for (const [factorX, factorZ] of isLevel(pieces[0]) ? [] : FOLDS) {
+      const origin = factorX * left + factorZ * top;
+      pieces = pieces.flatMap((piece) => cutAtFolds(piece, factorX, factorZ, origin, step));
     }
     for (const piece of pieces) {
       for (let i = 2; i + 3 < piece.length; i += 2) {
@@ -61,11 +61,11 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   }
 }
 
-/** Cuts a polygon along the lines where `alongX * x + alongZ * z - origin` is a multiple of `step`. */
-function cutAtFolds(outline: Outline, alongX: number, alongZ: number, origin: number, step: number): Outline[] {
+/** Cuts a polygon along the lines where `factorX * x + factorZ * z - origin` is a multiple of `step`. */
+function cutAtFolds(outline: Outline, factorX: number, factorZ: number, origin: number, step: number): Outline[] {
   const gridPositions: number[] = [];
   for (let i = 0; i < outline.length; i += 2) {
-    gridPositions.push((alongX * outline[i] + alongZ * outline[i + 1] - origin) / step);
+    gridPositions.push((factorX * outline[i] + factorZ * outline[i + 1] - origin) / step);
   }
   const first = Math.floor(Math.min(...gridPositions)) + 1;
   const last = Math.ceil(Math.max(...gridPositions)) - 1;

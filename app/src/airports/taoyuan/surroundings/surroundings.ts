@@ -150,7 +150,7 @@ function* taoyuanSurroundingSteps(
 
 export const attachTaoyuanSurroundings = withoutPauses(taoyuanSurroundingSteps);
 
-/** The same for a page in use: it pauses between the steps, so that the browser can respond. */
+/** Builds the surroundings with pauses between the steps, so that the browser can respond to the user. */
 export async function attachTaoyuanSurroundingsAsync(
   model: SceneModel,
   airport: AirportSceneData,

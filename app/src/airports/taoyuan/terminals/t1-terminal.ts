@@ -87,17 +87,19 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
 }
 
 function createT1Materials() {
-  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.72, ...look });
+  const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.72, ...look });
   return {
-    roof: material(0xcbd0d6, { metalness: 0.18, side: DoubleSide }),
-    seam: material(0x939ca6),
-    white: material(0xe4e7eb),
-    stone: material(0xb8bec5),
-    glass: tagForNight(material(0x45677f, { metalness: 0.32, roughness: 0.28, side: DoubleSide }), { nightGlow: 0.35 }),
-    steel: material(0x8c98a5, { metalness: 0.4 }),
-    band: material(0x313d48, { side: DoubleSide }),
-    wall: Object.assign(material(0xe1e3e2, { side: DoubleSide }), { userData: { opaqueTerminalWall: true } }),
-    frame: material(0xdce1e6),
+    roof: createMaterial(0xcbd0d6, { metalness: 0.18, side: DoubleSide }),
+    seam: createMaterial(0x939ca6),
+    white: createMaterial(0xe4e7eb),
+    stone: createMaterial(0xb8bec5),
+    glass: tagForNight(createMaterial(0x45677f, { metalness: 0.32, roughness: 0.28, side: DoubleSide }), {
+      nightGlow: 0.35,
+    }),
+    steel: createMaterial(0x8c98a5, { metalness: 0.4 }),
+    band: createMaterial(0x313d48, { side: DoubleSide }),
+    wall: Object.assign(createMaterial(0xe1e3e2, { side: DoubleSide }), { userData: { opaqueTerminalWall: true } }),
+    frame: createMaterial(0xdce1e6),
     ceiling: createInteriorLightMaterial(0xffd48c, 0.42),
   };
 }

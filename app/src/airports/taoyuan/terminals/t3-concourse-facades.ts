@@ -51,14 +51,14 @@ export function buildT3ConcourseRoadFacade(
 }
 
 function createFacadeMaterials(prefix: string) {
-  const material = (part: string, color: number, roughness = 0.76, metalness?: number) =>
+  const createMaterial = (part: string, color: number, roughness = 0.76, metalness?: number) =>
     namedMaterial(`${prefix} · ${part}`, color, roughness, metalness);
   return {
-    panel: material('灰金屬板', 0x838985),
-    backing: material('格柵底板與窗洞', 0x454a46),
-    louvre: material('水平遮陽格柵', 0x99988a, 0.67),
-    window: material('帶窗', 0x476675, 0.32, 0.16),
-    orange: material('橘紅面板', 0xbc573f),
+    panel: createMaterial('灰金屬板', 0x838985),
+    backing: createMaterial('格柵底板與窗洞', 0x454a46),
+    louvre: createMaterial('水平遮陽格柵', 0x99988a, 0.67),
+    window: createMaterial('帶窗', 0x476675, 0.32, 0.16),
+    orange: createMaterial('橘紅面板', 0xbc573f),
   };
 }
 

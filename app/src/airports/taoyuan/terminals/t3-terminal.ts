@@ -59,19 +59,19 @@ export function* buildT3WaveRoofInSlices(group: Object3D, feature: SceneFeature)
 }
 
 function createT3Materials() {
-  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.7, ...look });
+  const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.7, ...look });
   return {
-    roof: material(0xe1e4e7, { metalness: 0.18, side: DoubleSide }),
+    roof: createMaterial(0xe1e4e7, { metalness: 0.18, side: DoubleSide }),
     // one-sided, because the ribs are never seen from below and the dark backs of their far slopes would flicker along
     // each crown
-    ribs: material(0xe1e4e7, { metalness: 0.18 }),
-    glass: tagForNight(material(0x526e82, { roughness: 0.3, metalness: 0.2, side: DoubleSide }), {
+    ribs: createMaterial(0xe1e4e7, { metalness: 0.18 }),
+    glass: tagForNight(createMaterial(0x526e82, { roughness: 0.3, metalness: 0.2, side: DoubleSide }), {
       nightGlow: 0.3,
       glazingNightGlow: 0.06,
     }),
-    structure: material(0xa5afb8),
-    truss: material(0x71899d),
-    base: material(0xcbd0d4),
+    structure: createMaterial(0xa5afb8),
+    truss: createMaterial(0x71899d),
+    base: createMaterial(0xcbd0d4),
   };
 }
 

@@ -127,7 +127,7 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const corners = indices(8)
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
-  const octagon = (scale: number, y: number, droop = 0) =>
+  const createOctagon = (scale: number, y: number, droop = 0) =>
     wallsOf(scaleRing(corners, scale)).flatMap(({ at }) =>
       range(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
         const [px, , pz] = at(t, 0);
@@ -135,18 +135,18 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
       }),
     );
   for (const roof of ROOFS) {
-    const rows = roof.map(([scale, y, droop]) => octagon(scale, y, droop));
+    const rows = roof.map(([scale, y, droop]) => createOctagon(scale, y, droop));
     builder.loft('memorialTile', rows);
     builder.cap('memorialTile', rows.at(-1)!);
     addEaves(builder, rows[0], 0.85, 'memorialTrim', 'memorialTrim');
     for (const k of indices(8)) builder.rail('memorialTrim', pointInRows(rows, k * POINTS_PER_SIDE), 0.52);
   }
-  builder.loft('white', [octagon(0.68, 43.8), octagon(0.68, 49.8)]);
+  builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
   for (const [scale, y] of [
     [0.91, 37.75],
     [0.74, 47.9],
   ]) {
-    const course = octagon(scale, y, 1.5);
+    const course = createOctagon(scale, y, 1.5);
     builder.loft('limestone', [raiseRow(course, -1.55), course]);
     for (const [i, from] of course.entries()) {
       for (const share of [0.25, 0.75]) {

@@ -58,26 +58,30 @@ function addRoofs(
   { width: w, depth: d }: FootprintFrame,
   { bodyM, ridge, ends }: Hall,
 ): void {
-  const row = (sx: number, sz: number, y: number, lift = 0) =>
+  const createRoofRow = (sx: number, sz: number, y: number, lift = 0) =>
     ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * w * sx, 0.5 * d * sz, (p, q) => lift * Math.abs(p * q) ** 5);
   const [low, high] = [FLOOR_M + bodyM, FLOOR_M + bodyM + 8];
-  const lower = [row(0.99, 0.91, low, 2.2), row(0.9, 0.81, low + 0.9, 1.1), row(0.77, 0.66, low + 4.5)];
+  const lower = [
+    createRoofRow(0.99, 0.91, low, 2.2),
+    createRoofRow(0.9, 0.81, low + 0.9, 1.1),
+    createRoofRow(0.77, 0.66, low + 4.5),
+  ];
   builder.loft('amber', lower);
   builder.cap('amber', lower[2]);
   builder.block('red', 0.76 * w, 4.2, 0.65 * d, 0, low + 4.4, 0);
 
   const upper = [
-    row(0.9, 0.78, high, 2.1),
-    row(0.81, 0.64, high + 1, 1.3),
-    row(ridge[0], 0.45, high + 3.6, 0.45),
-    row(ridge[1], 0.22, high + 7.4),
-    row(ridge[2], 0.009, high + 12),
+    createRoofRow(0.9, 0.78, high, 2.1),
+    createRoofRow(0.81, 0.64, high + 1, 1.3),
+    createRoofRow(ridge[0], 0.45, high + 3.6, 0.45),
+    createRoofRow(ridge[1], 0.22, high + 7.4),
+    createRoofRow(ridge[2], 0.009, high + 12),
   ];
   builder.loft('amber', upper.slice(0, 3));
   for (const side of indices(4))
     builder.sheet(
       side % 2 ? ends : 'amber',
-      upper.slice(2).map((points) => sideOf(points, side)),
+      upper.slice(2).map((points) => selectRoofSide(points, side)),
     );
   for (const rows of [lower, upper]) addRoofTrim(builder, rows);
 
@@ -86,13 +90,13 @@ function addRoofs(
   for (const end of BOTH_SIDES) builder.bar('gold', [end * half, top, 0], [end * (half + 2), top + 2, 0], 0.75, BODY);
 }
 
-const sideOf = (row: Row, side: number) => closedRow(row).slice(side * PER_SIDE, (side + 1) * PER_SIDE + 1);
+const selectRoofSide = (row: Row, side: number) => closedRow(row).slice(side * PER_SIDE, (side + 1) * PER_SIDE + 1);
 
 function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void {
   addEaves(builder, rows[0], 0.65, 'gold', 'brick');
   for (const corner of indices(4)) builder.rail('gold', pointInRows(rows, corner * PER_SIDE), 0.46);
   for (const side of [0, 2]) {
-    const slope = rows.map((row) => sideOf(row, side));
+    const slope = rows.map((row) => selectRoofSide(row, side));
     for (const at of range(0.25, PER_SIDE, 0.25)) {
       const rib = slope.map((points) =>
         new Vector3(...points[Math.floor(at)]).lerp(new Vector3(...points[Math.ceil(at)]), at % 1).toArray(),

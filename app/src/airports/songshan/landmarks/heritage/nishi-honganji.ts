@@ -1,7 +1,7 @@
 import { boundsOf } from '../../../../core/plan';
 import { BODY, indices, type LandmarkModel, rectRing, ringAtHeight } from '../kit';
 
-/** The base is all that remains of the main hall. */
+/** The stone base of the former temple's main hall. The hall itself no longer exists. */
 export const nishiHonganjiBase: LandmarkModel = (builder, { ring, width: w }) => {
   builder.prism('stone', ring, 0, 1.55);
   builder.prism('warmConcrete', ring, 1.55, 0.16);

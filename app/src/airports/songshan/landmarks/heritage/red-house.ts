@@ -90,9 +90,9 @@ function addSashWindow(
 ): void {
   const springing = y + height - arch;
   addArchedPane(builder, 'postSash', face, { along, width, y, springing, rise: arch, slices: arch ? 10 : 1, out });
-  const onBars = (aside: number, up: number) => face.point(along + aside, up, out + 0.05);
-  builder.bar('steel', onBars(0, y), onBars(0, y + height), 0.07);
-  builder.bar('steel', onBars(-width / 2, springing - 0.42), onBars(width / 2, springing - 0.42), 0.07);
+  const pointOnBars = (aside: number, up: number) => face.point(along + aside, up, out + 0.05);
+  builder.bar('steel', pointOnBars(0, y), pointOnBars(0, y + height), 0.07);
+  builder.bar('steel', pointOnBars(-width / 2, springing - 0.42), pointOnBars(width / 2, springing - 0.42), 0.07);
 }
 
 /**

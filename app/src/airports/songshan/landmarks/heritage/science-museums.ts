@@ -20,13 +20,13 @@ export const astronomy: LandmarkModel = (builder, { ring }) => {
   const { radiusM, footM, rings, segments } = DOME;
   const [minX] = boundsOf(ring);
   const [, , minZ, maxZ] = boundsOf(ring.filter(([x]) => x <= minX + 2 * radiusM));
-  const circle = (scale: number) =>
+  const createCircle = (scale: number) =>
     shiftRing(ellipseRing(2 * radiusM * scale, 2 * radiusM * scale, segments), minX + radiusM, (minZ + maxZ) / 2);
-  builder.prism('stone', circle(1), 12, footM - 12);
+  builder.prism('stone', createCircle(1), 12, footM - 12);
   const latitudes = indices(rings).map((k) => (k / (rings - 1)) * (Math.PI / 2));
   builder.loft(
     'gold',
-    latitudes.map((angle) => ringAtHeight(circle(Math.cos(angle)), footM + radiusM * Math.sin(angle))),
+    latitudes.map((angle) => ringAtHeight(createCircle(Math.cos(angle)), footM + radiusM * Math.sin(angle))),
   );
 
   for (const face of wallsOf(counterClockwise(ring), 12)) {

@@ -37,13 +37,13 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
   builder.block('glass', 0.25 * size, 13, 0.32, 0, 1.7, wall + 0.7);
 
   const half = 0.44 * size;
-  const column = (x: number, z: number, height: number) =>
+  const addColumn = (x: number, z: number, height: number) =>
     builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
-    column(along, 1, Math.abs(along) < 0.3 ? 22.58 : 14.73);
-    column(along, -1, 14.73);
-    if (k > 0 && k < 13) for (const side of BOTH_SIDES) column(side, along, 15.18);
+    addColumn(along, 1, Math.abs(along) < 0.3 ? 22.58 : 14.73);
+    addColumn(along, -1, 14.73);
+    if (k > 0 && k < 13) for (const side of BOTH_SIDES) addColumn(side, along, 15.18);
   }
   addRoof(builder, size);
 };
@@ -51,14 +51,14 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
 /** Adds the roof. Its corners turn up, and the middle of its front eave rises over the entrance. */
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
-  const rows = ROOF.map(([sx, sz, y]) =>
+  const rows = ROOF.map(([scaleX, scaleZ, y]) =>
     square.map(([p, q]): Point => {
-      const corner = Math.abs(p * q) ** 8;
-      const sweep = q > 0 ? MathUtils.clamp((0.34 - Math.abs(p)) / 0.085, 0, 1) : 0;
+      const cornerRise = Math.abs(p * q) ** 8;
+      const entranceRise = q > 0 ? MathUtils.clamp((0.34 - Math.abs(p)) / 0.085, 0, 1) : 0;
       return [
-        (size / 2) * p * (sx + 0.052 * sz * corner),
-        y + sz * (4.8 * corner + 9.3 * sweep),
-        (size / 2) * q * sz * (1 + 0.06 * corner + 0.1 * sweep),
+        (size / 2) * p * (scaleX + 0.052 * scaleZ * cornerRise),
+        y + scaleZ * (4.8 * cornerRise + 9.3 * entranceRise),
+        (size / 2) * q * scaleZ * (1 + 0.06 * cornerRise + 0.1 * entranceRise),
       ];
     }),
   );

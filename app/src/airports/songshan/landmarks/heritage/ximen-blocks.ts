@@ -40,8 +40,8 @@ export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
   const northEast = directionToFrame(frame, [1, -1]);
   const start = frame.ring.indexOf(bestOf(frame.ring, (point) => dot(point, northEast)));
   const [tip, ...others] = [...frame.ring.slice(start), ...frame.ring.slice(0, start)];
-  const toward = (next: PlanPoint) => lerpPlanPoint(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
-  const ring = [toward(others.at(-1)!), toward(others[0]), ...others];
+  const pointTowards = (next: PlanPoint) => lerpPlanPoint(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
+  const ring = [pointTowards(others.at(-1)!), pointTowards(others[0]), ...others];
   builder.prism('darkGlass', ring, 0, 4.3);
   builder.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
   builder.prism('wannianTile', ring, 5.4, 29.1);

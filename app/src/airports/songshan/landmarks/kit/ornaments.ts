@@ -37,11 +37,11 @@ export function addHipRoof(
     y + up * height,
     z + out * depth,
   ];
-  const row = (scaleX: number, up: number, scaleZ: number) =>
+  const roofRow = (scaleX: number, up: number, scaleZ: number) =>
     unitSquareRing(8).map(([p, q]) =>
       roofPoint((p * scaleX) / 2, up + 0.13 * Math.abs(p) ** 5 * Math.abs(q), (q * scaleZ) / 2),
     );
-  const rows = [row(1, 0, 1), row(0.92, 0.18, 0.83), row(0.76, 0.55, 0.44), row(ridge, 1, 0.025)];
+  const rows = [roofRow(1, 0, 1), roofRow(0.92, 0.18, 0.83), roofRow(0.76, 0.55, 0.44), roofRow(ridge, 1, 0.025)];
   builder.loft(material, rows);
   builder.cap(material, rows[3]);
   addEaves(builder, rows[0], 0.22, trim, material);

@@ -39,7 +39,7 @@ export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
 export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
   const details = new Group();
   const [bodyShapes, detailShapes] = [createMergedShapes(parent), createMergedShapes(details)];
-  const layer = (detail: boolean) => (detail ? detailShapes : bodyShapes);
+  const selectShapes = (detail: boolean) => (detail ? detailShapes : bodyShapes);
   const [along, corner, tilt] = [new Vector3(), new Vector3(), new Quaternion()];
 
   /** Adds a box. (x, y, z) is the middle of its underside. */
@@ -53,7 +53,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     z: number,
     detail = BODY,
   ): void {
-    layer(detail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
+    selectShapes(detail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
   }
 
   function cylinder(
@@ -67,7 +67,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     topRadius = radius,
   ): void {
     const shape = new CylinderGeometry(topRadius, radius, height, CYLINDER_SIDES);
-    layer(detail).add(shape.translate(x, y + height / 2, z), materials[surface]);
+    selectShapes(detail).add(shape.translate(x, y + height / 2, z), materials[surface]);
   }
 
   function sphere(
@@ -89,7 +89,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     // Tilted first and then turned about the vertical axis, so that the top of a horizontal bar stays horizontal.
     const heading = Math.atan2(along.x, along.z);
     tilt.setFromUnitVectors(UP, along.set(0, along.y, Math.hypot(along.x, along.z)).normalize());
-    layer(detail).hexahedron((x, y, z) => {
+    selectShapes(detail).hexahedron((x, y, z) => {
       corner.set((x - 0.5) * thickness, y * length, (z - 0.5) * thickness);
       corner.applyQuaternion(tilt).applyAxisAngle(UP, heading);
       return [from[0] + corner.x, from[1] + corner.y, from[2] + corner.z];
@@ -109,7 +109,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     holes: readonly Ring[] = [],
     detail = BODY,
   ): void {
-    layer(detail).slab(ring, y, y + height, materials[surface], holes);
+    selectShapes(detail).slab(ring, y, y + height, materials[surface], holes);
   }
 
   function loft(surface: Surface, rows: readonly Row[], detail = BODY, closed = true): void {
@@ -117,7 +117,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
       const [low, high] = [rows[row - 1], rows[row]];
       for (let i = 0; i < low.length - (closed ? 0 : 1); i++) {
         const next = (i + 1) % low.length;
-        layer(detail).quad(low[i], high[i], high[next], low[next], materials[surface]);
+        selectShapes(detail).quad(low[i], high[i], high[next], low[next], materials[surface]);
       }
     }
   }
@@ -154,7 +154,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     ];
     const face = new Shape(outline.map(([u, v]) => new Vector2(u, v)));
     const slab = new ExtrudeGeometry(face, { depth, bevelEnabled: false });
-    layer(detail).add(
+    selectShapes(detail).add(
       slab
         .translate(0, 0, -depth / 2)
         .rotateY(yaw)

@@ -52,10 +52,10 @@ export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }
   for (const k of indices(9)) addWindowBand(builder, tower, 9.3 + 3.2 * k, 1.82, { bay: 3.8, glass: 'paleGlass' });
   builder.prism('stone', scaleRing(tower, 0.98), 37.5, 0.9);
 
-  const chamber = (width: number, depth: number) => shiftRing(ellipseRing(width * w, depth * d), 0, 0.223 * d);
-  builder.prism('limestone', chamber(0.82, 0.52), 3.3, 13);
-  builder.prism('warmWhite', chamber(0.85, 0.537), 15.7, 1.2);
-  addWindowBand(builder, chamber(0.82, 0.52), 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
+  const chamberOutline = (width: number, depth: number) => shiftRing(ellipseRing(width * w, depth * d), 0, 0.223 * d);
+  builder.prism('limestone', chamberOutline(0.82, 0.52), 3.3, 13);
+  builder.prism('warmWhite', chamberOutline(0.85, 0.537), 15.7, 1.2);
+  addWindowBand(builder, chamberOutline(0.82, 0.52), 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
   builder.block('silver', 0.45 * w, 0.74, 2.9, 0, 7.2, 0.46 * d);
   for (const k of rangeInclusive(-3, 3, 1)) builder.cylinder('limestone', 0.43, 5.4, 0.056 * k * w, 1.6, 0.445 * d);
   builder.block('stone', 0.54 * w, 0.9, 5.1, 0, 0.13, 0.452 * d);

@@ -13,7 +13,7 @@ import {
   shiftRing,
 } from '../kit';
 
-// The hall's sizes are fixed metres. The site's outline is drawn to match them.
+// All sizes are metres, not shares of the site's size. The site's outline is drawn to match them.
 const ROOF_M = 25.4;
 const ATRIUM = { x: 22, width: 69, depth: 81 };
 const VAULT = { springingM: 26.5, riseM: 6.1, across: 28, along: 32 };
@@ -99,9 +99,9 @@ function addOvalCanopy(
   z: number,
   surface: Surface,
 ): void {
-  const oval = (wider: number) => shiftRing(ellipseRing(width + wider, depth + wider), x, z);
-  builder.prism(surface, oval(0), 5.45, 1.1);
-  builder.prism('roseTrim', oval(0.2), 6.49, 0.18);
+  const createOval = (wider: number) => shiftRing(ellipseRing(width + wider, depth + wider), x, z);
+  builder.prism(surface, createOval(0), 5.45, 1.1);
+  builder.prism('roseTrim', createOval(0.2), 6.49, 0.18);
   for (const share of [-0.35, -0.17, 0.17, 0.35])
     builder.cylinder(surface, 0.59, 5.45, x + share * width, 0.04, z + 0.27 * depth);
 }

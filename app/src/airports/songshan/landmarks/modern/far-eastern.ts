@@ -43,13 +43,13 @@ function addTower(
   glass: Surface,
 ): void {
   const core = ellipseRing(0.77 * w, 0.74 * d);
-  const belt = (y: number, height: number, scale: number) => [
+  const createBelt = (y: number, height: number, scale: number) => [
     ringAtHeight(core, y, scale),
     ringAtHeight(core, y + height, scale),
   ];
   builder.prism('curtainLight', core, PODIUM_M, 154 - PODIUM_M);
-  for (const y of range(26, 154, STOREY_M)) builder.loft('seam', belt(y, 0.12, 1.005), DETAIL);
-  for (const y of [53, 78, 103, 128, 151]) builder.loft('podiumMetal', belt(y, 0.65, 1.01));
+  for (const y of range(26, 154, STOREY_M)) builder.loft('seam', createBelt(y, 0.12, 1.005), DETAIL);
+  for (const y of [53, 78, 103, 128, 151]) builder.loft('podiumMetal', createBelt(y, 0.65, 1.01));
   builder.prism('roofSteel', core, 154.02, 0.2);
   for (const side of BOTH_SIDES) {
     const wing = rectRing(0.51 * w, 0.51 * d, 0.245 * side * w, 0.245 * side * mirror * d);

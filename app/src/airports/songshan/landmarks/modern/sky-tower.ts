@@ -42,7 +42,7 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
   const [min, max] = [Math.min(...southings), Math.max(...southings)];
   const [footM, footScale] = SHAFT.at(-1)!;
   /** Returns the crown's outline at a share of the way from the top of the shaft (0) to the sloping top (1). */
-  const crown = (progress: number) =>
+  const crownOutline = (progress: number) =>
     ringAtHeight(
       fluted,
       MathUtils.lerp(footM, CROWN.topM, progress),
@@ -50,12 +50,12 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
       undefined,
       (_x, _z, i) => (-progress * CROWN.slopeM * (max - southings[i])) / (max - min),
     );
-  builder.loft('darkGlass', [crown(0), crown(0.72)]);
-  builder.cap('roofSteel', crown(0.72));
-  for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crown(progress)), 0.28, BODY);
-  const open = [crown(0), crown(1)];
+  builder.loft('darkGlass', [crownOutline(0), crownOutline(0.72)]);
+  builder.cap('roofSteel', crownOutline(0.72));
+  for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(progress)), 0.28, BODY);
+  const rims = [crownOutline(0), crownOutline(1)];
   for (const i of range(0, fluted.length, 2)) {
     builder.rail('paleGlass', pointInRows(rows, i), 0.22);
-    builder.rail('darkStone', pointInRows(open, i), 0.22, BODY); // these posts carry the rims
+    builder.rail('darkStone', pointInRows(rims, i), 0.22, BODY); // these posts carry the rims
   }
 };

@@ -43,22 +43,22 @@ export const smallArena: LandmarkModel = (builder, frame) => {
 };
 
 function addRoof(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
-  const onRoof = (x: number, z: number, lift = 0): Point => {
+  const pointOnRoof = (x: number, z: number, lift = 0): Point => {
     const [u, v] = [x / (0.43 * w), z / (0.415 * d)];
     return [x, 24 + 12.8 * Math.max(0, 1 - u ** 2 - 0.57 * v ** 2) - 6.7 * u + lift, z];
   };
   const rim = ellipseRing(0.86 * w, 0.83 * d, 80);
-  const rows = indices(ROOF_RINGS).map((k) => scaleRing(rim, 1 - k / ROOF_RINGS).map(([x, z]) => onRoof(x, z)));
+  const rows = indices(ROOF_RINGS).map((k) => scaleRing(rim, 1 - k / ROOF_RINGS).map(([x, z]) => pointOnRoof(x, z)));
   builder.loft('titanium', [ringAtHeight(rim, 16.4), rows[0]]);
   builder.loft('roofSteel', rows);
   builder.cap('roofSteel', rows.at(-1)!);
 
   const sill = indices(CLERESTORY_PANES + 1).map((j) => {
     const t = 1 - (2 * j) / CLERESTORY_PANES;
-    return onRoof(w * (0.09 + 0.176 * t), d * (0.2 + 0.078 * (1 - t ** 2)), 0.13);
+    return pointOnRoof(w * (0.09 + 0.176 * t), d * (0.2 + 0.078 * (1 - t ** 2)), 0.13);
   });
   const brow = sill.map(([x, y, z], j): Point => [x, y + 0.18 + 2.55 * Math.sin((Math.PI * j) / CLERESTORY_PANES), z]);
   builder.sheet('darkGlass', [sill, brow]);
-  builder.sheet('titanium', [brow, sill.map(([x, , z]) => onRoof(x, z - 3.5, 0.05))]);
+  builder.sheet('titanium', [brow, sill.map(([x, , z]) => pointOnRoof(x, z - 3.5, 0.05))]);
   for (const j of rangeInclusive(0, CLERESTORY_PANES, 3)) builder.bar('silver', sill[j], brow[j], 0.14);
 }

@@ -53,15 +53,15 @@ function addTrack(builder: LandmarkShapeBuilder): void {
 
 function addPitch(builder: LandmarkShapeBuilder): void {
   builder.prism('turf', trackOutline(TRACK.innerM), 0.14, 0.04);
-  const mark = (outline: (width: number, depth: number) => Ring, width: number, depth: number, z = 0) =>
+  const addPitchLine = (outline: (width: number, depth: number) => Ring, width: number, depth: number, z = 0) =>
     builder.loft(
       'white',
       [0.1, -0.1].map((wider) => ringAtHeight(shiftRing(outline(width + wider, depth + wider), 0, z), 0.2)),
       DETAIL,
     );
-  mark(rectRing, 68, 105);
-  mark(ellipseRing, 18.4, 18.4);
-  for (const end of BOTH_SIDES) mark(rectRing, 40.3, 16.5, 44.25 * end);
+  addPitchLine(rectRing, 68, 105);
+  addPitchLine(ellipseRing, 18.4, 18.4);
+  for (const end of BOTH_SIDES) addPitchLine(rectRing, 40.3, 16.5, 44.25 * end);
   builder.block('white', 68, 0.01, 0.1, 0, 0.19, 0, DETAIL);
 }
 
@@ -69,7 +69,7 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 function addStands(builder: LandmarkShapeBuilder, reach: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, drawnIn } = STANDS;
   /** Returns the front edge of a row of seats, at the height of the row with the number `height`. */
-  const edge = (row: number, height: number) =>
+  const seatRowEdge = (row: number, height: number) =>
     ringAtHeight(
       trackOutline(MathUtils.lerp(innerM, reach, row / rows)),
       footM + riseM * height,
@@ -78,12 +78,12 @@ function addStands(builder: LandmarkShapeBuilder, reach: number): void {
       (x) => mainRiseM * Math.max(0, height) * Math.max(0, -x / reach),
     );
   for (const k of indices(rows)) {
-    builder.loft(k % 3 ? 'seats' : 'warmConcrete', [edge(k + 1, k), edge(k, k)]);
-    builder.loft('concrete', [edge(k, k), edge(k, k - 1)]);
+    builder.loft(k % 3 ? 'seats' : 'warmConcrete', [seatRowEdge(k + 1, k), seatRowEdge(k, k)]);
+    builder.loft('concrete', [seatRowEdge(k, k), seatRowEdge(k, k - 1)]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
   const wall = ringAtHeight(trackOutline(reach), 0, 0.97, 0.97 * (1 - drawnIn * rows));
-  builder.loft('concrete', [wall, raiseRow(wall, 5.3), edge(rows, rows - 1)]);
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), seatRowEdge(rows, rows - 1)]);
 }
 
 function addCanopy(

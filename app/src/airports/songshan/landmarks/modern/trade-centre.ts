@@ -81,27 +81,32 @@ export const grandHyatt: LandmarkModel = (builder, { ring }) => {
       addWindowBand(builder, step, y + 0.34, 1.42, { ...ROOMS, bay: 4.4, opening: 0.82 });
     }
   }
-  const crown = (scale: number) => shiftRing(scaleRing(roundedRectRing(35, 21, 3, 4), scale), 1, -27);
-  builder.prism('hotelStone', crown(1), 75.35, 14.83);
-  builder.prism('roofSteel', crown(0.93), 90.18, 0.12);
+  const crownOutline = (scale: number) => shiftRing(scaleRing(roundedRectRing(35, 21, 3, 4), scale), 1, -27);
+  builder.prism('hotelStone', crownOutline(1), 75.35, 14.83);
+  builder.prism('roofSteel', crownOutline(0.93), 90.18, 0.12);
   builder.block('hotelGlass', 8.5, 65.9, 0.22, 1, 18.3, -16.86);
   builder.block('limestone', 45, 1.28, 7.2, 1, 7.8, 42);
   for (const x of [-17, -7, 7, 18]) builder.cylinder('hotelStone', 0.8, 7.8, x, 0, 43.3, BODY);
 };
 
 export const twtcTradeTower: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
-  const shaft = (scale = 1) => shiftRing(scaleRing(chamferedRing(w - 8.3, d - 4.05, 5.3), scale), -3.35, -1.775);
+  const shaftOutline = (scale = 1) => shiftRing(scaleRing(chamferedRing(w - 8.3, d - 4.05, 5.3), scale), -3.35, -1.775);
   builder.prism('hotelStone', ring, 0, 5.1);
-  builder.prism('hotelStone', shaft(), 5, 137.65);
-  builder.prism('oxidizedRoof', shaft(0.963), 142.65, 0.17);
+  builder.prism('hotelStone', shaftOutline(), 5, 137.65);
+  builder.prism('oxidizedRoof', shaftOutline(0.963), 142.65, 0.17);
   for (const k of indices(32))
-    addWindowBand(builder, shaft(), 6.2 + 3.87 * k, 2.08, { ...RIBBON, glass: 'glass', bay: 3.16, opening: 0.64 });
-  addWindowBand(builder, shaft(), 132.5, 7.7, {
+    addWindowBand(builder, shaftOutline(), 6.2 + 3.87 * k, 2.08, {
+      ...RIBBON,
+      glass: 'glass',
+      bay: 3.16,
+      opening: 0.64,
+    });
+  addWindowBand(builder, shaftOutline(), 132.5, 7.7, {
     glass: 'darkGlass',
     bay: 5.15,
     opening: 0.8,
     straightOnly: true,
     detail: BODY,
   });
-  builder.prism('roseTrim', shaft(1.002), 131.7, 0.42);
+  builder.prism('roseTrim', shaftOutline(1.002), 131.7, 0.42);
 };

@@ -145,11 +145,11 @@ function buildUpperBox(tools: FrontageTools, end: Side): void {
   ];
   extrudeSide(tools, end, body, middleX, width);
 
-  const onFace =
+  const createFaceMapping =
     (outwardM: number): FaceMapping =>
     (across, y) => [middleX + end * across * width, y, endZ(end, upperFace(y) + outwardM)];
-  mappedQuad(onFace(0.035), -0.5, 0.5, from, to, mats.upperPanels);
-  const grid = onFace(0.065);
+  mappedQuad(createFaceMapping(0.035), -0.5, 0.5, from, to, mats.upperPanels);
+  const grid = createFaceMapping(0.065);
   for (let k = 0; k <= 4; k++) {
     const middle = k / 4 - 0.5;
     mappedQuad(grid, Math.max(-0.5, middle - 0.006), Math.min(0.5, middle + 0.006), from, to, mats.gridLines);

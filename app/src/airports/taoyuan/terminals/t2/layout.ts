@@ -86,5 +86,5 @@ export function endFaceDistance(y: number): number {
   return MathUtils.lerp(WING_END.foot, WING_END.top, MathUtils.clamp(t, 0, 1));
 }
 
-/** The same for the inner end, which faces the main body. */
+/** Returns the distance along z from a wing's centre to its inner end face, as a negative number. */
 export const innerEndFaceDistance = (y: number): number => endFaceDistance(y) - 2 * WING_END.top;

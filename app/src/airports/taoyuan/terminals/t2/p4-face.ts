@@ -163,8 +163,8 @@ function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, s
   }
   if (storey.entrances !== 'wood') return;
   for (const stroke of ENTRANCE_LETTERS[start] ?? []) {
-    const onPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
-    rail(onPost, 0.038, mats.roof);
+    const pointsOnPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
+    rail(pointsOnPost, 0.038, mats.roof);
   }
 }
 
@@ -185,26 +185,26 @@ function addWindowBand(
 /** Adds the departures deck with its canopy columns, railing and road markings. */
 export function buildDepartureDeck(tools: T2Tools): void {
   const { slab, box, column, mappedPolygon, mats } = tools;
-  const alongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
+  const createStripAlongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
     [fromX(-83), -83],
     [toX(-83), -83],
     [toX(83), 83],
     [fromX(83), 83],
   ];
-  const inner = (z: number) => deckEdge(z) + HALF_ROAD_M;
-  const outer = (z: number) => deckEdge(z) - HALF_ROAD_M;
+  const innerEdgeX = (z: number) => deckEdge(z) + HALF_ROAD_M;
+  const outerEdgeX = (z: number) => deckEdge(z) - HALF_ROAD_M;
   const addDeck = (outline: FaceOutline) => slab(outline, DECK_TOP - DECK_M, DECK_TOP, mats.base);
-  addDeck(alongRoad(inner, () => -69.5));
-  addDeck(alongRoad((z) => outer(z) - 1.65, outer));
-  addOuterRailing(tools, (z) => outer(z) - 1.45);
+  addDeck(createStripAlongRoad(innerEdgeX, () => -69.5));
+  addDeck(createStripAlongRoad((z) => outerEdgeX(z) - 1.65, outerEdgeX));
+  addOuterRailing(tools, (z) => outerEdgeX(z) - 1.45);
 
-  const goldLine = alongRoad(
-    (z) => inner(z) - 0.15,
-    (z) => inner(z) - 0.01,
+  const goldLine = createStripAlongRoad(
+    (z) => innerEdgeX(z) - 0.15,
+    (z) => innerEdgeX(z) - 0.01,
   );
   mappedPolygon(goldLine, (x, z) => [x, ROAD_PAINT_Y.deck, z], mats.gold);
-  const soffit = alongRoad(
-    (z) => inner(z) + 0.16,
+  const soffit = createStripAlongRoad(
+    (z) => innerEdgeX(z) + 0.16,
     () => -70.1,
   );
   mappedPolygon(soffit, (x, z) => [x, 8.19, z], mats.wood);
@@ -244,7 +244,7 @@ function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
     if (lane === 3) continue;
     for (const z of [-45, 48]) {
       const x = laneX(deckEdge(z), lane);
-      const onRoad = (gridX: number, gridY: number): Point => [
+      const pointOnRoad = (gridX: number, gridY: number): Point => [
         x + (gridX - 5) * SLOW_GRID.x,
         ROAD_PAINT_Y.deck,
         z + (gridY - 5) * SLOW_GRID.z,
@@ -252,7 +252,7 @@ function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
       for (const stroke of SLOW) {
         for (let i = 1; i < stroke.length; i++) {
           const [a, b, c, d] = strokeOutline(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
-          quad(onRoad(...a), onRoad(...b), onRoad(...c), onRoad(...d), mats.roof);
+          quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
         }
       }
     }

@@ -138,16 +138,16 @@ function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
 /** Adds the ring of glass between the two roofs: four slopes of 45 degrees that meet at the corners. */
 function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
   const [foot, top] = [26.3, 33.5];
-  const face = (half: number): [number, number][] => [
-    [-half, foot],
-    [half, foot],
-    [half - (top - foot), top],
-    [-(half - (top - foot)), top],
+  const slopeOutline = (halfWidth: number): [number, number][] => [
+    [-halfWidth, foot],
+    [halfWidth, foot],
+    [halfWidth - (top - foot), top],
+    [-(halfWidth - (top - foot)), top],
   ];
   const [halfX, halfZ] = [53.2, 67.2];
   for (const side of BOTH_SIDES) {
-    addLatticeGlass(face(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
-    addLatticeGlass(face(halfX), (x, y, offset) => [x, y, side * (halfZ - (y - foot) + offset)], mats.upper);
+    addLatticeGlass(slopeOutline(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
+    addLatticeGlass(slopeOutline(halfX), (x, y, offset) => [x, y, side * (halfZ - (y - foot) + offset)], mats.upper);
   }
 }
 

@@ -14,10 +14,10 @@ const LIFTS_U = [-19.833, -15.5, -11.167];
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
   const { box, addDoubleGlass, mappedPolygon, rail, strut, mats, wing } = tools;
   const zAt = (u: number) => wingZ + side * u;
-  const onFacade =
+  const createFaceMapping =
     (outwardM: number): FaceMapping =>
     (u, y) => [facade(0, y)[0] - outwardM, y, zAt(u)];
-  const face = onFacade(0);
+  const face = createFaceMapping(0);
 
   const solidPanel: FaceOutline = [
     [innerEndFaceDistance(FOOT), FOOT],
@@ -51,19 +51,19 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
   for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
 
-  const before = onFacade(0.16);
+  const frontFace = createFaceMapping(0.16);
   const shaftFront = (u: number): Point => [-56.5, FOOT, zAt(u)];
   const foot = [
-    before(innerEndFaceDistance(FOOT), FOOT),
-    before(SHAFT.from, FOOT),
+    frontFace(innerEndFaceDistance(FOOT), FOOT),
+    frontFace(SHAFT.from, FOOT),
     shaftFront(SHAFT.from),
     shaftFront(SHAFT.to),
-    before(SHAFT.to, FOOT),
-    before(endFaceDistance(FOOT), FOOT),
-    before(endFaceDistance(TOP), TOP),
+    frontFace(SHAFT.to, FOOT),
+    frontFace(endFaceDistance(FOOT), FOOT),
+    frontFace(endFaceDistance(TOP), TOP),
   ];
   rail(foot, 0.23, mats.gold);
-  strut(foot[0], before(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
+  strut(foot[0], frontFace(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [

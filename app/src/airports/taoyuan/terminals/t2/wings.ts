@@ -155,11 +155,11 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
     const rise = (y - foot) / (facadeTop - foot);
     const towardsP4 = MathUtils.clamp((-11 - x) / 20, 0, 1);
     const lean = leanAt(y, foot);
-    const laidY = y - (foot - footP4) * towardsP4 * (1 - rise);
+    const loweredY = y - (foot - footP4) * towardsP4 * (1 - rise);
     const u = outer
       ? MathUtils.lerp(23, 27.096, rise)
-      : MathUtils.lerp(-29 + lean, innerEndFaceDistance(laidY), towardsP4);
-    return [x * (1 - lean / 56), laidY, side * (WING_CENTRE_Z + u)];
+      : MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
+    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + u)];
   };
   for (const { from, to, top } of END_WALL_PANELS[outer ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
