@@ -56,5 +56,5 @@ export function createBridgeMembers(shapes: MergedShapes) {
     if (measureSpan(a, b) >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
   }
 
-  return { beam: addBeam, rod: addRod, addGeometry: shapes.add };
+  return { addBeam, addRod, addGeometry: shapes.add };
 }

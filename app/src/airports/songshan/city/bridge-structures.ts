@@ -60,20 +60,20 @@ export const SIGNATURE_STRUCTURES: Record<SignatureStyle, (site: StructureSite) 
 };
 
 /** Builds one inclined pylon with a fan of stay cables over the river and back-stays behind it. */
-function buildPylon({ deck, start, end, width, material, beam, rod, addAccentLight }: StructureSite): void {
+function buildPylon({ deck, start, end, width, material, addBeam, addRod, addAccentLight }: StructureSite): void {
   const anchor = deck.at(end - 7);
   const top = deck.at(end + 13, 0, 47);
   const pointOnPylon = (share: number): Point => {
     const [x, y, z] = anchor.map((from, axis) => from + (top[axis] - from) * share);
     return [x, y, z];
   };
-  beam([anchor[0], -0.7, anchor[2]], top, 5.4, 5.8, material);
+  addBeam([anchor[0], -0.7, anchor[2]], top, 5.4, 5.8, material);
   for (const side of BOTH_SIDES) {
     for (let k = 1; k <= 10; k++) {
       const foot = deck.at(end - (end - start) * (0.13 + 0.074 * k), side * 0.39 * width, 0.4);
-      rod(foot, pointOnPylon(0.63 + 0.033 * k), 0.31, material);
+      addRod(foot, pointOnPylon(0.63 + 0.033 * k), 0.31, material);
     }
-    for (const behind of [16, 30, 52]) rod(deck.at(end + behind, side * 0.37 * width, 0.4), top, 0.27, material);
+    for (const behind of [16, 30, 52]) addRod(deck.at(end + behind, side * 0.37 * width, 0.4), top, 0.27, material);
   }
   for (let k = 1; k < 7; k++) addAccentLight(pointOnPylon(k / 7));
 }
@@ -86,7 +86,7 @@ function buildEyePlatform({
   width,
   material,
   plaza,
-  rod,
+  addRod,
   addGeometry,
   addAccentLight,
 }: StructureSite): void {
@@ -107,33 +107,34 @@ function buildEyePlatform({
   for (const side of BOTH_SIDES) {
     const rail = sections.map(({ along, halfWidth }) => deck.at(along, side * halfWidth, 0.6));
     for (let j = 1; j < rail.length; j++) {
-      rod(rail[j - 1], rail[j], 0.35, material);
+      addRod(rail[j - 1], rail[j], 0.35, material);
       if (j % 3 === 0) addAccentLight(rail[j]);
     }
   }
 }
 
 function buildArches(site: StructureSite, { riseM, ribM, hangerM, isSingle, isSuspension, isLeaning }: Arch): void {
-  const { deck, start, end, width, material, offsetBesideLanes, beam, rod, addAccentLight } = site;
+  const { deck, start, end, width, material, offsetBesideLanes, addBeam, addRod, addAccentLight } = site;
   const rise = riseM(end - start);
-  const along = (k: number) => start + ((end - start) * k) / ARCH_PIECES;
+  const distanceAt = (k: number) => start + ((end - start) * k) / ARCH_PIECES;
   for (const side of isSingle ? [0] : BOTH_SIDES) {
     const offsets = rangeInclusive(0, ARCH_PIECES, 1).map((k) =>
-      Math.abs(offsetBesideLanes(along(k), side * 0.44 * width)),
+      Math.abs(offsetBesideLanes(distanceAt(k), side * 0.44 * width)),
     );
     const offset = side * Math.max(...offsets);
     const rib = rangeInclusive(0, ARCH_PIECES, 1).map((k) => {
       const share = k / ARCH_PIECES;
       const height = isSuspension ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);
-      return deck.at(along(k), isLeaning ? offset * (1 - 0.3 * height) : offset, 0.6 + rise * height);
+      return deck.at(distanceAt(k), isLeaning ? offset * (1 - 0.3 * height) : offset, 0.6 + rise * height);
     });
-    for (let k = 1; k <= ARCH_PIECES; k++) rod(rib[k - 1], rib[k], ribM, material);
+    for (let k = 1; k <= ARCH_PIECES; k++) addRod(rib[k - 1], rib[k], ribM, material);
     for (let k = 3; k < ARCH_PIECES; k += 3) {
       const crossedIndex = k % 2 === 0 ? k + 2 : k - 2;
-      rod(deck.at(along(isLeaning ? crossedIndex : k), offset, 0.3), rib[k], hangerM, material);
+      addRod(deck.at(distanceAt(isLeaning ? crossedIndex : k), offset, 0.3), rib[k], hangerM, material);
       addAccentLight(rib[k]);
     }
     if (!isSuspension) continue;
-    for (const at of [start, end]) beam(deck.at(at, offset, -0.2), deck.at(at, offset, rise + 1), 0.68, 0.68, material);
+    for (const at of [start, end])
+      addBeam(deck.at(at, offset, -0.2), deck.at(at, offset, rise + 1), 0.68, 0.68, material);
   }
 }

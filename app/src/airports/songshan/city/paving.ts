@@ -1,7 +1,7 @@
 import { MeshStandardMaterial } from 'three';
 import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 
-// Both patterns fade as their cells shrink on the screen, so that distant paving shows no moiré.
+// Both patterns fade out when their cells become small on the screen. Otherwise distant paving would show moiré.
 const STONE_JOINTS = /* glsl */ `
 vec2 stone = vScenePlace.xz / 1.5;
 vec2 stonePixel = clamp(fwidth(stone), 0.002, 0.5);

@@ -206,7 +206,7 @@ function addGirders({
   existing,
   kind,
   materials,
-  beam,
+  addBeam,
   addGeometry,
 }: BridgeSite) {
   const { concrete, steel, road } = materials;
@@ -229,32 +229,38 @@ function addGirders({
     for (const side of BOTH_SIDES) {
       const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
       const to = (lift: number) => deck.at(stations[i], side * edge, lift);
-      beam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
-      if (style === 'double-arch') beam(from(-4), to(-4), 1, 0.72, concrete);
+      addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
+      if (style === 'double-arch') addBeam(from(-4), to(-4), 1, 0.72, concrete);
       const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
       // the mapped carriageways are wider than this bridge, and a railing would stand on them
       if (isLane(x, z, y)) continue;
-      beam(from(0.6), to(0.6), 0.15, 0.18, steel);
-      beam(from(0.05), from(0.6), 0.15, 0.18, steel);
+      addBeam(from(0.6), to(0.6), 0.15, 0.18, steel);
+      addBeam(from(0.05), from(0.6), 0.15, 0.18, steel);
     }
   }
   return { points, heights };
 }
 
-function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { concrete }, beam }: BridgeSite): void {
+function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { concrete }, addBeam }: BridgeSite): void {
   const count = Math.max(1, Math.floor((far - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
     const along = near + ((pier + 0.5) * (far - near)) / count;
     const addColumn = (aside: number, across: number, deep: number) => {
       const head = deck.at(along, aside, -kind.girderM + 0.08);
-      beam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
+      addBeam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
     };
     if (kind === FOOTBRIDGE) {
       addColumn(0, 1.38, 1.38);
       continue;
     }
     for (const side of BOTH_SIDES) addColumn(side * 0.23 * width, 2.4, 3);
-    beam(deck.at(along, -0.92 * edge, -kind.girderM), deck.at(along, 0.92 * edge, -kind.girderM), 1.5, 1.7, concrete);
+    addBeam(
+      deck.at(along, -0.92 * edge, -kind.girderM),
+      deck.at(along, 0.92 * edge, -kind.girderM),
+      1.5,
+      1.7,
+      concrete,
+    );
   }
 }
 
@@ -267,15 +273,15 @@ function addLampPosts({
   kind,
   materials: { steel },
   offsetBesideLanes,
-  beam,
-  rod,
+  addBeam,
+  addRod,
 }: BridgeSite): SoftLightSource[] {
   return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
     const foot = offsetBesideLanes(along, -0.93 * edge);
     const tip = foot + Math.min(1.65, 0.3 * width);
     const top = deck.at(along, foot, kind.poleM);
-    rod(deck.at(along, foot), top, 0.23, steel);
-    beam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
+    addRod(deck.at(along, foot), top, 0.23, steel);
+    addBeam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
     return { position: deck.at(along, tip, kind.poleM - 0.2), color: STREET_LIGHT.color };
   });
 }

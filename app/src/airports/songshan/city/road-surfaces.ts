@@ -102,7 +102,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     const isCovered = !isElevated(cap) && (widestAtPoint.get(roadPointKey(cap.point)) ?? 0) >= cap.width;
     if (!isCovered) {
       const disc = createCapGeometry(cap, height);
-      registerDrivingSurface(group, disc); // a coach's corners sweep over it in a turn
+      registerDrivingSurface(group, disc); // coaches cut across the disc when they turn
       batches.add(group, asphalt, disc);
     }
     if (index % CAPS_PER_SLICE === 0) yield;

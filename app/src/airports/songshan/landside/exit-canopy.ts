@@ -20,7 +20,7 @@ export function addCanopy(kit: ExitKit, canopy: Canopy): void {
     kit.addTube([end, 1.6, -8.5], [end, 2.3, -5], 0.05, kit.steel);
     kit.addLightBar(centerX + (side * length) / 3, 7.35, 0);
   }
-  kit.exitSign([centerX - Math.sign(centerX) * (length / 2 - 1.6), 6.6, -5.13]);
+  kit.addExitSign([centerX - Math.sign(centerX) * (length / 2 - 1.6), 6.6, -5.13]);
 }
 
 function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {

@@ -85,7 +85,7 @@ export function createExitKit(root: Group) {
     light,
     addTube: (a: Point, b: Point, radius: number, material: Material) => shapes.strut(a, b, radius, material, 8),
     addLightBar: (x: number, y: number, z: number, width = 3) => shapes.box(width, 0.12, 0.3, x, y, z, light),
-    nameBoard: addNameBoard,
-    exitSign: addExitSign,
+    addNameBoard,
+    addExitSign,
   };
 }

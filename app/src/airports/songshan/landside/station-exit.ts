@@ -30,8 +30,8 @@ export function buildAirportStationExit(
   const kit = createExitKit(root);
   addCanopy(kit, { name: 'Exit 3 stairs and escalators', centerX: -22, length: 14 });
   addCanopy(kit, { name: 'Exit 3 elevator and airport smart library', centerX: 16, length: 28 });
-  kit.nameBoard(STATION_NAME, 9.5, [-22, 6.3, -5.16]);
-  kit.nameBoard(STATION_NAME, 18, [16, 5.9, -5.16]);
+  kit.addNameBoard(STATION_NAME, 9.5, [-22, 6.3, -5.16]);
+  kit.addNameBoard(STATION_NAME, 18, [16, 5.9, -5.16]);
   addEscalatorsAndLift(kit);
   addPergola(kit);
   addRamp(kit);

@@ -115,15 +115,15 @@ function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
 }
 
 function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const mouth = midpoint(arm[0], arm.at(-1)!);
-  const outward: PlanPoint = [mouth[0] - centre[0], mouth[1] - centre[1]];
+  const innerEnd = midpoint(arm[0], arm.at(-1)!);
+  const outward: PlanPoint = [innerEnd[0] - centre[0], innerEnd[1] - centre[1]];
   const end = bestOf(
     arm.slice(1).map((point, i) => midpoint(arm[i], point)),
     (point) => dot(point, outward),
   );
-  const reach = dot(end, outward) - dot(mouth, outward) || 1;
+  const reach = dot(end, outward) - dot(innerEnd, outward) || 1;
   const ridge = arm.map((point) =>
-    lerpPlanPoint(mouth, end, MathUtils.clamp((dot(point, outward) - dot(mouth, outward)) / reach, 0, 1)),
+    lerpPlanPoint(innerEnd, end, MathUtils.clamp((dot(point, outward) - dot(innerEnd, outward)) / reach, 0, 1)),
   );
   const [atCentre, atEnd] = ringAtHeight([centre, end], WING.ridgeM);
   const eaves = ringAtHeight(arm, WING.eavesM);

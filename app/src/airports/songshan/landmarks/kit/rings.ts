@@ -12,7 +12,7 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 /** A closed outline with a positive signed area. The outward normal of an edge along (dx, dz) is (dz, −dx). */
 export type Ring = Polyline;
 
-/** 0, 1 … count − 1 */
+/** Returns the whole numbers from 0 to count − 1. */
 export const indices = (count: number): number[] => Array.from({ length: count }, (_, k) => k);
 
 /**

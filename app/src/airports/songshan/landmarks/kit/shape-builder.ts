@@ -164,7 +164,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   }
 
   /** Creates the meshes; call it once, at the end. Detail is hidden beyond `distance` metres from the camera. */
-  function finish(distance: number): void {
+  function flush(distance: number): void {
     bodyShapes.finish();
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
@@ -174,7 +174,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, distance, LOD_HYSTERESIS));
   }
 
-  return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level: ringAtHeight, arch, flush: finish };
+  return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level: ringAtHeight, arch, flush };
 }
 
 /** Returns a plan ring as a row at the height `y`, scaled about the origin. */

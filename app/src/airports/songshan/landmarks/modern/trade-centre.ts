@@ -14,8 +14,8 @@ import {
   shiftRing,
 } from '../kit';
 
-// The sizes of the convention centre and the hotel are fixed metres. The sites' outlines are drawn to match them.
-/** Width, depth, x, z, bottom, top. */
+// Sizes are metres, not shares of the sites' sizes. The outlines of the two sites are drawn to match them.
+/** Each block: width, depth, x, z, bottom, top. */
 const CONVENTION_BLOCKS = [
   [68, 39, -13, 13, 11.95, 22.7],
   [73, 52, 0, 6, 12, 32.8],
