@@ -10,7 +10,7 @@ export type DeckLine = {
   /** Returns the point `along` metres along the deck, `aside` metres to its right and `lift` metres above it. */
   at(along: number, aside?: number, lift?: number): Point;
   /** Returns the distance along the deck of the vertex that is nearest to a point. */
-  distanceAlong(place: PlanPoint): number;
+  distanceAlong(target: PlanPoint): number;
 };
 
 const TANGENT_M = 2;
@@ -28,8 +28,8 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
       const reach = aside / (Math.hypot(dx, dz) || 1);
       return [x - dz * reach, y + lift, z + dx * reach];
     },
-    distanceAlong(place) {
-      const distances = points.map((point) => distance(point, place));
+    distanceAlong(target) {
+      const distances = points.map((point) => distance(point, target));
       return path.distances[distances.indexOf(Math.min(...distances))];
     },
   };

@@ -93,12 +93,12 @@ export function* planMedianLampSitesInSlices(
   function addSite(station: PointOnLine, name: string, width: number): void {
     const { point: roadPoint, direction, from, to } = station;
     const namesakes = segments.at(...roadPoint).filter((segment) => segment.name === name);
-    const twin = findOppositeCarriageway(namesakes, station, width);
-    if (!twin && width < MIN_SINGLE_ROAD_WIDTH_M) return;
-    let [x, z] = midpoint(roadPoint, twin ?? roadPoint);
+    const oppositePoint = findOppositeCarriageway(namesakes, station, width);
+    if (!oppositePoint && width < MIN_SINGLE_ROAD_WIDTH_M) return;
+    let [x, z] = midpoint(roadPoint, oppositePoint ?? roadPoint);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
     if (isNearJunction(from, roadPoint) || isNearJunction(to, roadPoint)) return;
-    const kerb = offsetPoint([x, z], direction, 0, distance(roadPoint, twin ?? roadPoint) / 2 + width / 2 + 1);
+    const kerb = offsetPoint([x, z], direction, 0, distance(roadPoint, oppositePoint ?? roadPoint) / 2 + width / 2 + 1);
     if (viaducts.isNear(x, z)) {
       [x, z] = kerb;
       if (!isLit(x, z)) return;
@@ -121,19 +121,19 @@ export function* planMedianLampSitesInSlices(
 /** Returns the nearest point of the opposite carriageway, which has the same name and runs parallel. */
 function findOppositeCarriageway(
   namesakes: readonly Segment[],
-  { point: place, direction: [dx, dz] }: PointOnLine,
+  { point: roadPoint, direction: [dx, dz] }: PointOnLine,
   width: number,
 ): PlanPoint | undefined {
-  let twin: PlanPoint | undefined;
+  let oppositePoint: PlanPoint | undefined;
   let nearest: number = TWIN.reachM;
   for (const { from, to, length } of namesakes) {
     if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
-    const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...place));
-    const across = Math.abs((point[1] - place[1]) * dx - (point[0] - place[0]) * dz);
-    const apart = distance(point, place);
-    if (across >= TWIN.minWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
+    const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...roadPoint));
+    const across = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
+    const distanceM = distance(point, roadPoint);
+    if (across >= TWIN.minWidths * width && distanceM <= nearest) [oppositePoint, nearest] = [point, distanceM];
   }
-  return twin;
+  return oppositePoint;
 }
 
 function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {

@@ -18,7 +18,7 @@ float panelTone = fract(sin(dot(floor(panelCell), vec2(51.07, 16.58))) * 12597.3
 float panelDetail = 1.0 - smoothstep(0.075, 0.32, max(panelPixel.x, panelPixel.y));
 diffuseColor.rgb *= 1.0 + panelDetail * ((panelTone - 0.5) * 0.037 - 0.105 * max(panelSeam.x, panelSeam.y));`;
 
-function withJoints(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
+function addJointPattern(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
   addShaderPatch(material, key, (shader) => {
     passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${pattern}`);
@@ -27,7 +27,7 @@ function withJoints(material: MeshStandardMaterial, key: string, pattern: string
 }
 
 /** The paving of the civic squares: stone tiles of 1.5 m. */
-export const civicPavingMaterial = withJoints(
+export const civicPavingMaterial = addJointPattern(
   new MeshStandardMaterial({ color: 0xb9b3a8, roughness: 0.93 }),
   'civic-paving-joints-v1',
   STONE_JOINTS,
@@ -37,5 +37,5 @@ export const civicPavingMaterial = withJoints(
 export function createApronPanelMaterial(concrete: MeshStandardMaterial): MeshStandardMaterial {
   const panels = concrete.clone();
   panels.name = 'Songshan concrete panel joints';
-  return withJoints(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
+  return addJointPattern(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
 }

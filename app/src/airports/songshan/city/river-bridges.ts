@@ -106,9 +106,9 @@ export function* buildTaipeiRiverBridgesInSlices(
       );
     }
     const deck = createDeckLine(line);
-    const [near, far] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
-    const beyond = Math.max(MIN_BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (far - near)) / 2 : 0);
-    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, far + beyond)];
+    const [near, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
+    const beyond = Math.max(MIN_BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (farBank - near)) / 2 : 0);
+    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, farBank + beyond)];
     const site: BridgeSite = {
       ...bridge,
       ...members,
@@ -116,7 +116,7 @@ export function* buildTaipeiRiverBridgesInSlices(
       materials,
       kind,
       deck,
-      banks: [near, far],
+      banks: [near, farBank],
       start,
       end,
       edge: width / 2 - 0.25,
@@ -241,10 +241,18 @@ function addGirders({
   return { points, heights };
 }
 
-function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { concrete }, addBeam }: BridgeSite): void {
-  const count = Math.max(1, Math.floor((far - near) / kind.pierEveryM));
+function addPiers({
+  deck,
+  banks: [near, farBank],
+  width,
+  edge,
+  kind,
+  materials: { concrete },
+  addBeam,
+}: BridgeSite): void {
+  const count = Math.max(1, Math.floor((farBank - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
-    const along = near + ((pier + 0.5) * (far - near)) / count;
+    const along = near + ((pier + 0.5) * (farBank - near)) / count;
     const addColumn = (aside: number, across: number, deep: number) => {
       const head = deck.at(along, aside, -kind.girderM + 0.08);
       addBeam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);

@@ -63,14 +63,14 @@ function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, le
 
 /** Adds the roof: slats on arched purlins, which rest on perforated beams. */
 function addRoof({ box, addTube, strut, white, dark }: ExitKit, { centerX, length }: Canopy): void {
-  const arch = (z: number) => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
+  const roofRiseAt = (z: number) => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
   const half = length / 2;
   for (let k = 0; k < 16; k++) {
     const z = -7.5 + 0.95 * k;
-    box(length + 4, 0.18, 1, centerX, 8.4 + arch(z), z, white);
+    box(length + 4, 0.18, 1, centerX, 8.4 + roofRiseAt(z), z, white);
   }
   for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) {
-    const pointOnPurlin = (k: number): Point => [x, 8.15 + arch(-7 + 1.2 * k), -7 + 1.2 * k];
+    const pointOnPurlin = (k: number): Point => [x, 8.15 + roofRiseAt(-7 + 1.2 * k), -7 + 1.2 * k];
     for (let k = 0; k < 12; k++) addTube(pointOnPurlin(k), pointOnPurlin(k + 1), 0.09, white);
   }
   for (const side of BOTH_SIDES) {

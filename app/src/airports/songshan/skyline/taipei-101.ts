@@ -95,7 +95,7 @@ function addEdgeLighting(
   group.userData.runtimeLighting = true;
   const shapes = createMergedShapes(group);
   const [crownSegments, tierSegments]: number[][] = [[], []];
-  const rowAt = (ring: Ring, height: number, scale: number) =>
+  const scaledRingAt = (ring: Ring, height: number, scale: number) =>
     ringAtHeight(scaleAbout(ring, meanPoint(ring), scale), ground + height);
 
   function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
@@ -110,7 +110,7 @@ function addEdgeLighting(
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
     addEdgeRing(outline, band, 1.025, tierEdges);
-    const [feet, heads] = [rowAt(outline, base, 0.875), rowAt(outline, band, 1.025)];
+    const [feet, heads] = [scaledRingAt(outline, base, 0.875), scaledRingAt(outline, band, 1.025)];
     for (const i of range(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
       addTierCornerStrut(feet[i], heads[i]);
   }

@@ -96,13 +96,13 @@ function createTowerMaterials() {
 function shaftPoint(height: number, angle: number, out = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
   const flare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
-  const smooth = (1 - Math.cos(Math.PI * flare)) / 2;
+  const flareShare = (1 - Math.cos(Math.PI * flare)) / 2;
   const taper = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
   const offset = out - SHAFT.dent * Math.sin(Math.PI * flare) * Math.max(0, -Math.cos(angle));
   return [
-    Math.cos(angle) * (5.6 + 6.5 * smooth - 0.7 * taper + offset),
+    Math.cos(angle) * (5.6 + 6.5 * flareShare - 0.7 * taper + offset),
     height,
-    Math.sin(angle) * (5.4 + 5.4 * smooth - 0.55 * taper + offset),
+    Math.sin(angle) * (5.4 + 5.4 * flareShare - 0.55 * taper + offset),
   ];
 }
 

@@ -117,8 +117,8 @@ function planRunwayLights(runway: SceneFeature): SoftLightSource[] {
 
   for (let along = 0; along <= length; along += RUNWAY_M.centreEvery) {
     const distanceToEnd = Math.min(along, length - along);
-    const everyOther = Math.floor(distanceToEnd / RUNWAY_M.centreEvery) % 2 === 1;
-    const red = distanceToEnd < RUNWAY_M.redFromEnd || (distanceToEnd < RUNWAY_M.mixedFromEnd && everyOther);
+    const isOddLight = Math.floor(distanceToEnd / RUNWAY_M.centreEvery) % 2 === 1;
+    const red = distanceToEnd < RUNWAY_M.redFromEnd || (distanceToEnd < RUNWAY_M.mixedFromEnd && isOddLight);
     lights.push(createLight(along, 0, red ? RED : WHITE.centre));
   }
 

@@ -32,7 +32,7 @@ const SHELTER = {
   x: 122,
   length: 15,
   eavesY: 4.65,
-  half: 2,
+  halfDepth: 2,
   rise: 2, // height of the curve's control point, which is twice that of the arch
   thickness: 0.12,
   roofsZ: [-85.4, -81.4],
@@ -108,14 +108,14 @@ function isFree({ corners, x, z }: Bay, { frame }: { frame: CoachParkingLayout['
 
 /** Adds the shelter for waiting passengers: two arched roofs on beams and posts. */
 function addP3ArchedShelter(coachGroup: Object3D): void {
-  const { color, x, length, eavesY, half, rise, thickness, roofsZ, beamsZ, postsX } = SHELTER;
+  const { color, x, length, eavesY, halfDepth, rise, thickness, roofsZ, beamsZ, postsX } = SHELTER;
   const material = paletteMaterial(color, { roughness: 0.85 });
   const shapes = createMergedShapes(coachGroup);
   const section = new Shape()
-    .moveTo(-half, 0)
-    .quadraticCurveTo(0, rise, half, 0)
-    .lineTo(half, -thickness)
-    .quadraticCurveTo(0, rise - thickness, -half, -thickness);
+    .moveTo(-halfDepth, 0)
+    .quadraticCurveTo(0, rise, halfDepth, 0)
+    .lineTo(halfDepth, -thickness)
+    .quadraticCurveTo(0, rise - thickness, -halfDepth, -thickness);
   for (const z of roofsZ) {
     const roof = new ExtrudeGeometry(section, { depth: length, bevelEnabled: false, curveSegments: 10 });
     shapes.add(roof.rotateY(Math.PI / 2).translate(x, eavesY, z), material);

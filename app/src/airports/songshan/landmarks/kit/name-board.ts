@@ -48,8 +48,8 @@ export function addNameBoard(
   out: number,
   vertical = false,
 ): void {
-  const picture = vertical ? paintColumn(text) : paintLine(text);
-  addSign(parent, picture, { name: text, width, height, at: edge.point(0, y, out), angle: edge.angle });
+  const texture = vertical ? paintColumn(text) : paintLine(text);
+  addSign(parent, texture, { name: text, width, height, at: edge.point(0, y, out), angle: edge.angle });
 }
 
 const paintLine = (text: string) =>

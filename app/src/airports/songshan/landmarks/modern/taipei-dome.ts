@@ -102,9 +102,9 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
       }
     }
     if (face.normal[1] <= 0.5) continue;
-    const line = (y: number, out: number) => [face.at(0, y, out), face.at(1, y, out)];
-    builder.loft('greenGlass', [line(4.27, 1.95), line(4.43, 0)], DETAIL);
-    builder.rail('silver', line(4.26, 1.95), 0.13);
+    const lineAlongFace = (y: number, out: number) => [face.at(0, y, out), face.at(1, y, out)];
+    builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL);
+    builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
     for (const k of range(0, count, 3))
       builder.block('silver', 0.23, 3.85, 0.23, ...face.at((k + 0.5) / count, 0.3, 1.8), DETAIL);
   }
