@@ -2,14 +2,14 @@
 // would bury these in a wall or leave them in the air, it is redrawn here, by eye, in the frame of the mapped one.
 
 import {
-  carryInto,
-  carryOut,
   chamferedRing,
   ellipseRing,
   type FootprintFrame,
   fitFootprintFrame,
+  pointToWorld,
   type Ring,
   rectRing,
+  ringToFrame,
   shiftRing,
 } from '../../app/src/airports/songshan/landmarks/kit';
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
@@ -29,7 +29,7 @@ const recessed = (ring: Ring, width: number, z: number, x = 0): Ring =>
 function withDoorway(ring: Ring, width: number, z: number, x = 0): Ring {
   const own = fitFootprintFrame(ring);
   return recessed(rectRing(own.width, own.depth), width * own.width, z * own.depth, x * own.width).map((point) =>
-    carryOut(own, point),
+    pointToWorld(own, point),
   );
 }
 
@@ -100,8 +100,8 @@ export function fittedOutlines(id: string, rings: readonly Ring[], facing: PlanP
   if (!redraw) return undefined;
   const frame = fitFootprintFrame(rings[0], facing);
   const drawn = redraw(
-    rings.map((ring) => carryInto(frame, ring)),
+    rings.map((ring) => ringToFrame(frame, ring)),
     frame,
   );
-  return drawn.map((ring) => copy(ring.map((point) => carryOut(frame, point))));
+  return drawn.map((ring) => copy(ring.map((point) => pointToWorld(frame, point))));
 }

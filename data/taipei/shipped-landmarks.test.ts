@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Box3, Group, LOD, Mesh, type Object3D, PerspectiveCamera, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
-import { carryOut, fitFootprintFrame, type Ring } from '../../app/src/airports/songshan/landmarks/kit';
+import { fitFootprintFrame, pointToWorld, type Ring } from '../../app/src/airports/songshan/landmarks/kit';
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import { buildTaipeiLandmarksInSlices } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
@@ -107,7 +107,8 @@ describe('an outline that is turned in the plan', () => {
     const site = siteOf(id);
     const turn = (points: Ring) =>
       points.map(
-        (point) => [...carryOut({ angle: Math.PI / 2, center: [0, 0], width: 0, depth: 0 }, point)] as [number, number],
+        (point) =>
+          [...pointToWorld({ angle: Math.PI / 2, center: [0, 0], width: 0, depth: 0 }, point)] as [number, number],
       );
     return [{ ...site, rings: site.rings.map(turn), facing: turn([site.facing])[0] }, site].map((each) => {
       const [x, z] = fitFootprintFrame(each.rings[ring], each.facing).center;

@@ -1,5 +1,5 @@
 import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables';
-import { carryOut, fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
+import { fitFootprintFrame, pointToWorld } from '../../app/src/airports/songshan/landmarks/kit';
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
 import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
 import { boundsCentre, boundsOf, centroid, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
@@ -33,7 +33,9 @@ function notchedOutline(mapped: Polyline): Polyline {
     [2, 0],
   ].map(([x, z]): PlanPoint => [half - x * NOTCH_M, half - z * NOTCH_M]);
   const ring = [0, 1, 2, 3].flatMap((quarter) =>
-    corner.map((point) => roundPoint([...carryOut({ ...frame, angle: frame.angle + (quarter * Math.PI) / 2 }, point)])),
+    corner.map((point) =>
+      roundPoint([...pointToWorld({ ...frame, angle: frame.angle + (quarter * Math.PI) / 2 }, point)]),
+    ),
   );
   return [...ring.slice(2), ...ring.slice(0, 2)];
 }
@@ -50,7 +52,7 @@ export function grandHotelOutline(): Polyline {
     [x - 1, z - 1],
     [1 - x, z],
   ];
-  return wedge.map((point) => roundPoint([...carryOut(frame, point)]));
+  return wedge.map((point) => roundPoint([...pointToWorld(frame, point)]));
 }
 
 /** The high buildings of the city that are drawn one by one. */

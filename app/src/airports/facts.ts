@@ -5,79 +5,91 @@ import { facts as taichung, capabilities as taichungCapabilities, page as taichu
 import { facts as taoyuan, capabilities as taoyuanCapabilities, page as taoyuanPage } from './taoyuan/facts';
 
 /**
- * What is special about an airport in plain values, for all code that is told an airport's code and nothing else.
- * What its scene is made from stands in its `airport.ts`.
+ * Plain values in which the airports differ, for code that knows only an airport's code. Code and data for the scene
+ * are in each airport's `airport.ts`.
  */
 export type AirportFacts = {
-  /** The files that only its scene reads. A page may keep them for a time without a connection. */
+  /** Files that only this airport's scene loads. The page may store them to work offline for a while. */
   cacheableSceneFiles: readonly string[];
-  /** Under which the review of its buildings is kept. */
+  /** Part of the names of the files with reviewed data about its buildings. */
   reviewName: string;
-  /** Its scene data come in two views: first the airport, then the houses around it. */
+  /** Whether its scene data load in two steps: first the airport, then the buildings around it. */
   hasContextView?: true;
 
-  /** How its builder lays mapped roads over the terrain, so that what stands on a road stands on what is drawn. */
+  /**
+   * How the airport's builder places mapped roads on the terrain. Lamps and vehicles use the same heights, so that they
+   * stand on the drawn surface.
+   */
   roads: {
-    /** Metres above the ground. By eye: a bridge clears a lorry below, its ramps are as steep as motorway ramps get. */
+    /**
+     * Height of bridges above the ground, metres. Estimated: lorries fit below, and the ramps are as steep as those of
+     * motorways.
+     */
     bridge: number;
     pavement: number;
-    /** Ramps fall evenly; else each piece of road lies straight from one map point to the next. */
+    /** Whether ramps descend evenly. Otherwise each segment is straight between its two map points. */
     rampsFallEvenly?: true;
     /**
-     * What becomes of the airport's own roads where the map has more around it: there are only these, or they are drawn
-     * beside the others, at their own heights and level where they have none, or the others take their place.
+     * How the airport's own roads combine with the mapped roads around it:
+     * - only: there are only the airport's own roads
+     * - beside: both are drawn, and the airport's roads have their own heights, or 0 without any
+     * - replaced: the mapped roads replace the airport's own
      */
-    own: 'only' | 'beside' | 'replaced';
-    /** Numbers of the mapped ways that are motorways, where roads come without a class. */
+    ownRoads: 'only' | 'beside' | 'replaced';
+    /** Ids of the mapped ways that are motorways, if the road data has no classes. */
     motorways?: ReadonlySet<string>;
-    /** The lamps of its streets already light the motorways beside them. */
-    streetLampsCount?: true;
+    /** Whether the street lamps also light the motorways beside them, so that these need fewer of their own. */
+    streetLampsLightMotorways?: true;
   };
-  /** Bridges with wheels have a colour for their beam. */
+  /**
+   * Look of the boarding bridges. `wheels` is the colour of the beam above their wheels; without it, they have none.
+   */
   boardingBridges: { cabin: 'round' | 'rectangular'; wheels?: number };
-  /** The sky's light that is left at night. */
-  nightSky: number;
-  /** Its aprons reach along the guide lines of its stands. */
+  /** Brightness of the sky at night. */
+  nightSkyBrightness: number;
+  /** Whether the aprons include a strip along the guide line of each stand. */
   hasPavedGuides?: true;
   traffic: {
-    /** Departures stand at the gate that the schedule names; elsewhere, where their route and type suggest. */
+    /** Whether departing aircraft stand at the gate in the schedule. Otherwise their route and type decide. */
     parksAtGates?: true;
-    /** Gates have other numbers than stands, and texts tell them apart. */
-    hasGatesApart?: true;
-    /** The scheduled time alone says when a flight is called. */
-    callsByTime?: true;
-    /** One registry tells everything on the ground what it must not touch. */
+    /** Whether gates and stands have different numbers, so that texts must name both. */
+    hasSeparateGateNumbers?: true;
+    /** Whether only the scheduled time decides when boarding is announced. */
+    boardsByScheduledTime?: true;
+    /** Whether all ground traffic is registered in one place, so that vehicles and aircraft avoid each other. */
     hasGroundRegistry?: true;
-    /** A change to a receiver that disagrees begins a new track. */
+    /** Whether a track starts again when a new receiver reports a position that doesn't fit the previous ones. */
     restartsTracks?: true;
-    /** The list of flights links to the page that its positions name. */
-    linksToPositions?: true;
+    /** Whether the list of flights links to the source of the positions. */
+    linksToPositionSource?: true;
   };
-  /** Buildings outside its terminals are drawn as plain blocks from afar. */
-  simplifiesOutskirts?: true;
-  /** What the card of a runway tells besides its size. */
+  /** Whether buildings outside the terminals are simplified to plain blocks when they are far away. */
+  simplifiesDistantBuildings?: true;
+  /** Additional lines on a runway's card, below its size. */
   runwayFacts?: readonly (readonly [label: string, value: string])[];
-  /** A guide of its own takes the place of the panel for buses. */
+  /** Whether the airport has its own bus guide, which replaces the bus panel. */
   hasBusGuide?: true;
-  /** Music plays near its terminals. */
+  /** Whether music plays near the terminals. */
   hasAmbience?: true;
 };
 
-/** The words of its page and its entry on the home page. What its page offers follows from its capabilities. */
+/**
+ * Texts of the airport's page and of its entry on the home page. Its capabilities decide which features the page has.
+ */
 export type AirportPage = {
   name: string;
   city: string;
   iata: string;
   lat: number;
   lon: number;
-  /** Corner of its label on the island map, in map units. */
+  /** Position of the top left corner of its label on the island map, in the map's units. */
   islandLabel: readonly [number, number];
   searchHint?: string;
   sources?: string;
   scenarioCaption: string;
   boardingPolicy: string;
   lightingNote?: string;
-  metro: { name: string; list: string; hasExpress?: true };
+  metro: { name: string; listTitle: string; hasExpressTrains?: true };
 };
 
 export const AIRPORT_FACTS: Record<AirportCode, AirportFacts> = {

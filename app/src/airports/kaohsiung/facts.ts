@@ -27,9 +27,9 @@ export const facts: AirportFacts = {
     '/static/data/kaohsiung-ground-cycle.json',
   ],
   reviewName: 'RCKH',
-  roads: { bridge: 8, pavement: 0.1, own: 'replaced', streetLampsCount: true },
+  roads: { bridge: 8, pavement: 0.1, ownRoads: 'replaced', streetLampsLightMotorways: true },
   boardingBridges: { cabin: 'rectangular', wheels: 0xd5ae3e },
-  nightSky: 0.23,
+  nightSkyBrightness: 0.23,
   traffic: { hasGroundRegistry: true },
 };
 
@@ -42,5 +42,5 @@ export const page: AirportPage = {
   islandLabel: [175, 640],
   scenarioCaption: '場景顯示方式',
   boardingPolicy: '官方狀態＋30／10 分鐘提醒',
-  metro: { name: '高雄捷運', list: '場景中的列車' },
+  metro: { name: '高雄捷運', listTitle: '場景中的列車' },
 };

@@ -48,9 +48,9 @@ export const airport: Airport<SongshanInputs> = {
 };
 
 function joinTaipeiRail({ data, metroData }: SharedInputs, rail: TaipeiRegionalRail): void {
-  const known = new Set(metroData.stations.map(({ id }) => id));
+  const knownStations = new Set(metroData.stations.map(({ id }) => id));
   metroData['regional'] = rail;
-  metroData.stations.push(...rail.stations.filter(({ id }) => !known.has(id)));
-  const built = new Set(rail.buildings.map(({ id }) => String(id)));
-  data.context = data.context.filter(({ id }) => !built.has(String(id)));
+  metroData.stations.push(...rail.stations.filter(({ id }) => !knownStations.has(id)));
+  const railBuildings = new Set(rail.buildings.map(({ id }) => String(id)));
+  data.context = data.context.filter(({ id }) => !railBuildings.has(String(id)));
 }

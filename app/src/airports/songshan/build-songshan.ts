@@ -19,7 +19,7 @@ import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from
 import { buildTaipeiLandmarksInSlices } from './landmarks/taipei-landmarks';
 import { buildSongshanForecourtInSlices } from './landside/forecourt';
 import { buildSongshanForecourtLampsInSlices } from './landside/forecourt-lamps';
-import { createSongshanMaterials, switchPalette } from './palette';
+import { createSongshanMaterials, setPaletteNight } from './palette';
 import type { LandmarkSite, SongshanData } from './scene-data';
 import type { SongshanSite } from './site';
 import { buildTaipeiSkylineInSlices } from './skyline/taipei-skyline';
@@ -30,10 +30,10 @@ export type SongshanModel = SceneModel & { landmarkReview: LandmarkReviewEntry[]
 
 const ROAD_GLOW = 0.2;
 
-/** The airport amid its city, by day. */
+/** Builds the airport and the city around it without a pause, in daylight. */
 export const buildSongshan = withoutPauses(buildSongshanInSlices);
 
-/** The same build for a page that has to go on moving meanwhile. Later steps rely on earlier ones. */
+/** Builds the airport and the city in time slices. Later parts are placed on or beside earlier ones. */
 export function* buildSongshanInSlices(
   data: SongshanData,
   { landmarkSites = [] }: SongshanOptions = {},
@@ -91,9 +91,9 @@ export function* buildSongshanInSlices(
   const animated = yield* buildFeaturesInSlices(site);
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
-  const drives = yield* buildSongshanForecourtInSlices(groups.roads, forecourt);
-  look.addGroundDetail(drives.materials.road, 'paving');
-  look.addGroundDetail(drives.materials.white, 'paint');
+  const forecourtModel = yield* buildSongshanForecourtInSlices(groups.roads, forecourt);
+  look.addGroundDetail(forecourtModel.materials.road, 'paving');
+  look.addGroundDetail(forecourtModel.materials.white, 'paint');
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
@@ -127,13 +127,13 @@ export function* buildSongshanInSlices(
     roadParent: groups.roads,
     apronParent: groups.airfield,
     apronMaterial,
-    pavingMaterial: drives.materials.paving,
+    pavingMaterial: forecourtModel.materials.paving,
   });
   yield;
   const switchFacades = collectFacadeLights(root);
 
-  const switched = [drives, airportLamps, ...animated, runwayLights];
-  const moving = [...animated, runwayLights].flatMap(({ update }) => update ?? []);
+  const nightParts = [forecourtModel, airportLamps, ...animated, runwayLights];
+  const updates = [...animated, runwayLights].flatMap(({ update }) => update ?? []);
   const model: SongshanModel = {
     root,
     groups,
@@ -149,7 +149,7 @@ export function* buildSongshanInSlices(
     scenario: (name) => skyline.scenario(name),
     ...createSceneLights(),
     update(dt = 0) {
-      for (let i = 0; i < moving.length; i++) moving[i](dt);
+      for (let i = 0; i < updates.length; i++) updates[i](dt);
     },
   };
   for (const { lighting } of [landmarks, city, skyline, medianLamps, parks]) model.lights.add(lighting);
@@ -159,8 +159,8 @@ export function* buildSongshanInSlices(
     look.setStreetLightLevel(street);
   });
   model.lights.add(({ night }) => {
-    for (const part of switched) part.night(night);
-    switchPalette(mats, night);
+    for (const part of nightParts) part.night(night);
+    setPaletteNight(mats, night);
     switchFacades(night);
   });
   return model;

@@ -9,12 +9,12 @@ import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';
 
-/** What the builders of the airport's features draw with. */
+/** Drawing functions and materials for the builders of the airport's features. */
 export type SongshanBuildTools = { box: typeof box; polygon: typeof polygon; mats: SongshanMaterials };
 
 export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({ box, polygon, mats });
 
-/** A box centred at (x, y, z), added to `parent`. */
+/** Adds a box centred at (x, y, z) to `parent`. */
 export function box(
   parent: Object3D,
   width: number,
@@ -34,7 +34,10 @@ export function box(
   return mesh;
 }
 
-/** A plan outline as a flat face at `base`, or extruded upward from there by `depth`. The caller adds it. */
+/**
+ * Returns a mesh from a plan outline: flat at height `base`, or extruded upward from there by `depth`. The caller adds
+ * it to the scene.
+ */
 function polygon(points: Polyline, material: Material, depth = 0, base = 0): Mesh {
   const isSolid = depth > 0;
   const mesh = new Mesh(
@@ -53,7 +56,7 @@ export function addGroup(parent: Object3D, name = ''): Group {
   return group;
 }
 
-/** Something that lies on the ground: it takes shadows and casts none. */
+/** Adds a mesh that lies on the ground: it receives shadows and casts none. */
 export function addSurface(parent: Object3D, geometry: BufferGeometry, material: Material, name = ''): Mesh {
   const mesh = new Mesh(geometry, material);
   mesh.name = name;
@@ -66,7 +69,10 @@ export const BOTH_SIDES = [-1, 1] as const;
 
 export type SurfaceBatches = ReturnType<typeof createSurfaceBatches>;
 
-/** Collects flat strips and discs (indexed, with normals only): those of one parent and material become one mesh. */
+/**
+ * Collects flat strips and discs, and merges those with the same parent and material into one mesh. Their geometries
+ * must have an index, and normals as their only further attribute.
+ */
 export function createSurfaceBatches() {
   const batches = new Map<string, { parent: Object3D; material: Material; parts: BufferGeometry[] }>();
 
@@ -92,28 +98,28 @@ export function createSurfaceBatches() {
   return { add, ribbon, finish };
 }
 
-/** The moving bridges hide these groups, so each keeps what is in it. */
-const isHiddenLater = ({ userData }: Object3D) =>
+/** Whether the movable boarding bridges hide this group. Its meshes must then stay in it. */
+const isHiddenByMovingBridge = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
 
-/** Joins the meshes under an object into one for each material of the palette, in the object's own frame. */
+/** Merges the meshes below an object into one for each palette material, in the object's own coordinates. */
 export function mergeByPalette(object: Object3D, mats: SongshanMaterials): void {
-  const alike = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
-  const gather = (part: Object3D) => {
-    if (isHiddenLater(part)) return mergeByPalette(part, mats);
-    if (part instanceof Mesh && !part.userData.runtimeLighting) alike.get(part.material)?.push(part);
-    part.children.forEach(gather);
+  const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
+  const collectMeshes = (part: Object3D) => {
+    if (isHiddenByMovingBridge(part)) return mergeByPalette(part, mats);
+    if (part instanceof Mesh && !part.userData.runtimeLighting) meshesByMaterial.get(part.material)?.push(part);
+    part.children.forEach(collectMeshes);
   };
-  object.children.forEach(gather);
+  object.children.forEach(collectMeshes);
 
-  const merged = [...alike.values()].filter((meshes) => meshes.length > 1).flat();
-  if (merged.length === 0) return;
+  const meshesToMerge = [...meshesByMaterial.values()].filter((meshes) => meshes.length > 1).flat();
+  if (meshesToMerge.length === 0) return;
   object.updateWorldMatrix(true, true);
-  const toObject = object.matrixWorld.clone().invert();
+  const worldToObject = object.matrixWorld.clone().invert();
   const placement = new Matrix4();
   const shapes = createMergedShapes(object);
-  for (const mesh of merged) {
-    placement.multiplyMatrices(toObject, mesh.matrixWorld);
+  for (const mesh of meshesToMerge) {
+    placement.multiplyMatrices(worldToObject, mesh.matrixWorld);
     shapes.add(copyGeometry(mesh.geometry).applyMatrix4(placement), mesh.material as Material);
     mesh.geometry.dispose();
     mesh.removeFromParent();

@@ -1,16 +1,19 @@
 import { edgesOf, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 
-/** One side of an outline, as a frame for what is fixed to its wall. */
+/** One side of an outline. Parts of its wall are placed relative to it. */
 export type WallEdge = {
   length: number;
-  /** Turns a box's width along the edge. */
+  /** Rotation of a box whose width lies along the edge. */
   yaw: number;
   normal: readonly [x: number, z: number];
-  /** The place so many metres along the edge and out from it along the normal. */
+  /** Returns the point `along` metres along the edge and `out` metres away from it along the normal. */
   at(along: number, out: number): PlanPoint;
 };
 
-/** The normal of an edge (dx, dz) is (dz, −dx) times `side`: outward where the outline's area has that sign. */
+/**
+ * Returns the sides of an outline. The normal of an edge (dx, dz) is (dz, −dx) times `side`: it points outward if the
+ * outline's signed area has the sign of `side`.
+ */
 export function wallEdges(outline: Polyline, side: 1 | -1 = 1): WallEdge[] {
   return edgesOf(outline).map(([from, to]) => {
     const { length, yaw, ux, uz, toWorld } = planLine(from, to);

@@ -24,10 +24,15 @@ export const capabilities: SceneCapabilities = {
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/data/taipei-rail.json'],
   reviewName: 'RCSS',
-  roads: { bridge: 8, pavement: 0.04, rampsFallEvenly: true, own: 'only', motorways: MOTORWAYS },
+  roads: { bridge: 8, pavement: 0.04, rampsFallEvenly: true, ownRoads: 'only', motorways: MOTORWAYS },
   boardingBridges: { cabin: 'rectangular', wheels: 0x515a61 },
-  nightSky: 0.45, // it lies amid a city that shines back from the sky
-  traffic: { hasGatesApart: true, callsByTime: true, restartsTracks: true, linksToPositions: true },
+  nightSkyBrightness: 0.45, // bright, because the sky reflects the light of the city around the airport
+  traffic: {
+    hasSeparateGateNumbers: true,
+    boardsByScheduledTime: true,
+    restartsTracks: true,
+    linksToPositionSource: true,
+  },
 };
 
 export const page: AirportPage = {
@@ -41,5 +46,5 @@ export const page: AirportPage = {
   scenarioCaption: '機場與城市規劃',
   boardingPolicy: '起飛前30分鐘開始登機廣播',
   lightingNote: '車站與車廂照明依當地時間切換，非實際燈具遙測。',
-  metro: { name: '臺北捷運與機場捷運', list: '到站位置推估' },
+  metro: { name: '臺北捷運與機場捷運', listTitle: '到站位置推估' },
 };

@@ -20,7 +20,7 @@ function instance(root: Object3D, name: string, index: number): Matrix4 {
   return matrix;
 }
 
-test('the wheel turns under a resting root with its gondolas upright on the rim; a bad dt moves nothing', () => {
+test('turns the Ferris wheel with its gondolas upright on the rim, and ignores invalid time steps', () => {
   const group = new Group();
   const wheel = buildMiramarWheel(group, {
     ...feature({}),
@@ -40,7 +40,7 @@ test('the wheel turns under a resting root with its gondolas upright on the rim;
   expect(gondolaTop.distanceTo(new Vector3(35, 60 - 2.15 + 1, 0))).toBeLessThan(1e-4);
 });
 
-test('the clock follows the time of Taipei', () => {
+test('shows the time in Taipei on the clock tower', () => {
   const group = new Group();
   let now = Date.UTC(2026, 0, 1, 1);
   const clock = buildAirportLandmarkClock(group, feature({}), () => now);
@@ -68,7 +68,7 @@ test.each([
   expect(group.children.filter(({ name }) => name.includes('emblem'))).toHaveLength(emblems);
 });
 
-test('the centre line turns red towards the ends of the runway', () => {
+test("colours the runway's centre line red towards its ends", () => {
   const lights = planRunwayLights(
     feature({
       points: [
@@ -83,7 +83,7 @@ test('the centre line turns red towards the ends of the runway', () => {
   expect(lights.filter(({ direction }) => direction)).toHaveLength(24);
 });
 
-test('front stands share the fixed masts, and a stand without room for its own stops the build', () => {
+test('lights stands far from the terminals from shared masts, and throws if another stand has no room for its mast', () => {
   const stand = (x: number, z: number) => feature({ kind: 'stand', center: [x, z] });
   const pools = planSongshanFloodlightPools({
     features: [stand(-70, 300), stand(-205, 300), stand(-206, 300)],
@@ -105,7 +105,7 @@ test('front stands share the fixed masts, and a stand without room for its own s
   expect(() => planSongshanFloodlightPools(walledIn)).toThrow('No clear apron mast position near 0,600');
 });
 
-test('the sights of the city become features: the mall apart from its tower, lights left out of the box', () => {
+test('makes the landmarks selectable features, with the mall separate from its tower, and without lights in their bounds', () => {
   const sight = (parent: Object3D, name: string, height: number, userData = {}) => {
     const group = Object.assign(addGroup(parent, name), { userData });
     box(group, 10, height, 10, new MeshStandardMaterial(), 0, height / 2, 0);

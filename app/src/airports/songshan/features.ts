@@ -26,10 +26,10 @@ const MARKER_COLOURS = { stand: 0xd8ba66, gate: 0x4d95bb };
 const PLAZA_M = [124, 28];
 const FACADE_KINDS = new Set(['building', 'hangar', 'office']);
 
-/** Gives every feature of the airport its group; returns those that move or light up. */
+/** Builds each feature of the airport in a group of its own. Returns those that move or light up. */
 export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureBehaviour[]> {
   const [stand, gate] = [createMarkers(site, 'stand'), createMarkers(site, 'gate')];
-  // The first rule that names a feature's id or kind decides.
+  // The first rule that lists a feature's id or kind applies.
   const rules: readonly FeatureRule[] = [
     { kinds: ['runway'], layer: 'airfield', build: buildRunway },
     { kinds: ['stand'], layer: 'gates', build: stand.add },
@@ -67,7 +67,7 @@ export function* buildFeaturesInSlices(site: SongshanSite): SlicedBuild<FeatureB
   return animated;
 }
 
-/** The discs on the stands or the gates: each can be tapped, all are drawn at once. */
+/** Creates the discs that mark stands or gates. Each can be selected, but all are drawn in one call. */
 function createMarkers({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOURS) {
   const disc = new CircleGeometry(4, 20).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({
@@ -76,15 +76,15 @@ function createMarkers({ groups }: SongshanSite, kind: keyof typeof MARKER_COLOU
     opacity: 0.5,
     depthWrite: false,
   });
-  const together = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
+  const batch = createMeshBatch(groups.gates, `Songshan ${kind} markers`);
   return {
     add(group: Group, { center: [x, z] }: SceneFeature): void {
       const marker = new Mesh(disc, material);
       marker.position.set(x, 0.22, z);
       group.add(marker);
-      together.add(marker);
+      batch.add(marker);
     },
-    finish: together.refresh,
+    finish: batch.refresh,
   };
 }
 
@@ -95,16 +95,16 @@ function addPickBox(
   size: [number, number, number],
   y: number,
 ) {
-  const unseen = new MeshBasicMaterial({ transparent: true, opacity: 0, depthWrite: false });
-  site.box(group, ...size, unseen, center[0], y, center[1]).castShadow = false;
+  const invisible = new MeshBasicMaterial({ transparent: true, opacity: 0, depthWrite: false });
+  site.box(group, ...size, invisible, center[0], y, center[1]).castShadow = false;
 }
 
 function addGroundPickBox(group: Group, feature: SceneFeature, site: SongshanSite): void {
-  const extent = (axis: number) => {
+  const measureExtent = (axis: number) => {
     const values = (feature.points ?? [feature.center]).map((point) => point[axis]);
     return Math.max(...values) - Math.min(...values);
   };
-  const [width, depth] = feature.kind === 'plaza' ? PLAZA_M : [extent(0), extent(1)];
+  const [width, depth] = feature.kind === 'plaza' ? PLAZA_M : [measureExtent(0), measureExtent(1)];
   addPickBox(group, feature, site, [width, 0.08, depth], 0.03);
 }
 

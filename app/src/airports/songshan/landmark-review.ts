@@ -5,7 +5,7 @@ import type { TaipeiLandmarkGroup } from './landmarks/taipei-landmarks';
 import type { TaipeiSkylineContext } from './skyline/taipei-skyline';
 
 type Direction = readonly [x: number, y: number, z: number];
-/** A sight of the city, and from where it is seen best. */
+/** A landmark of the city, and the direction from which it is seen best. */
 export type LandmarkReviewEntry = {
   object: Object3D;
   label: string;
@@ -14,7 +14,7 @@ export type LandmarkReviewEntry = {
   key?: string;
 };
 
-/** By the name of a record's group in the skyline. */
+/** Labels of landmarks, by the name of their group in the skyline. */
 const SKYLINE_NAMES: Record<string, { key: string; label: string }> = {
   臺北車站: { key: 'main-station', label: '臺北車站' },
   新光人壽保險摩天大樓: { key: 'shinkong', label: '新光摩天大樓' },
@@ -43,13 +43,13 @@ const ARCHITECTURE_OF_STATUS: Record<string, string> = {
   'construction-one-third': '圓形樓板與裸露鋼構，顯示約三分之一高度。',
   'architect-design': '依公開設計資料重建外觀。',
 };
-/** The tower would hide its mall from the side of the airport's first view. */
+/** Seen from the usual direction, the tower would hide its mall. */
 const MALL_DIRECTION: Direction = [-1, 0.9, -1];
 const SITE_WITHOUT_FEATURE = 'four-seasons';
 
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
 
-/** The mall comes before the tower that holds it, so that it gets an id of its own. */
+/** Lists all landmarks. The mall stands before the tower that contains it, so that it gets an id of its own. */
 export function listLandmarks(
   { buildings }: Pick<TaipeiLandmarkGroup, 'buildings'>,
   { root, taipei101Mall }: Skyline,
@@ -73,7 +73,7 @@ export function listLandmarks(
   ];
 }
 
-/** Makes the sights of the city features that can be found and tapped. */
+/** Makes the landmarks features of the scene, so that the user can search for and select them. */
 export function addCityLandmarkFeatures(
   review: readonly LandmarkReviewEntry[],
   { taipei101Mall }: Skyline,

@@ -22,7 +22,10 @@ const PALETTE = {
 
 export type SongshanMaterials = Record<keyof typeof PALETTE, MeshStandardMaterial>;
 
-/** Standard materials out of a table; `shared` holds where a row says nothing else. What can glow is dark at first. */
+/**
+ * Creates a standard material for each row of a table. `shared` holds the defaults of all rows. Emissive materials
+ * start dark.
+ */
 export function createMaterials<Key extends string>(
   table: Record<Key, MeshStandardMaterialParameters>,
   shared: MeshStandardMaterialParameters = {},
@@ -35,7 +38,7 @@ export function createMaterials<Key extends string>(
 
 export const createSongshanMaterials = (): SongshanMaterials => createMaterials(PALETTE, { roughness: 0.82 });
 
-export function switchPalette(mats: SongshanMaterials, night: boolean): void {
+export function setPaletteNight(mats: SongshanMaterials, night: boolean): void {
   mats.gold.emissiveIntensity = night ? 1.6 : 0;
   mats.brick.emissiveIntensity = night ? 0.22 : 0;
   mats.glass.emissiveIntensity = night ? 1.15 : 0;

@@ -3,12 +3,12 @@ import type { ElevationGrid } from '../../scene/blocks/geometry/height-grid';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 
 export type PlanBox = readonly [x0: number, z0: number, x1: number, z1: number];
-/** Its straight side runs through the centre. */
+/** Half an ellipse, whose straight side runs through the centre. */
 export type HalfEllipse = { center: readonly [x: number, z: number]; radii: readonly [x: number, z: number] };
 
 export type CarPark = { id: string; bounds: PlanBox; rows_axis: string; entry?: Polyline };
 
-/** The ground before the terminals. */
+/** The area in front of the terminals. */
 export type Forecourt = {
   parking: readonly CarPark[];
   plaza: HalfEllipse;
@@ -16,16 +16,16 @@ export type Forecourt = {
   bus_lanes: readonly { z: number }[];
   bus_extent: readonly [start: number, end: number];
   civic_garden?: HalfEllipse;
-  /** The pavement between the lanes and round the car parks. */
+  /** The paved area between the lanes and around the car parks. */
   paved?: Polyline;
   domestic_drive: { points: Polyline; width: number };
 };
 
-/** A hill that keeps its relief inside the dense city. */
+/** A hill that keeps its height although dense city surrounds it. */
 export type ProtectedHill = { points: Polyline };
-/** A corridor where a tunnel enters a hill; the relief stays near it. */
+/** A corridor along which a tunnel enters a hill. The hill keeps its height near it. */
 export type TunnelSlope = { points: Polyline; radius: number; fade: number };
-/** An open trench that runs in +z into a tunnel's mouth at `center`. */
+/** An open trench for rails that runs towards +z and ends in a tunnel's mouth at `center`. */
 export type RailPortalCutting = {
   center: PlanPoint;
   halfWidth: number;
@@ -44,7 +44,7 @@ export type CityPark = { id: string | number; points: Polyline };
 export type WaterfrontPath = { points: Polyline; width: number; bridge?: boolean };
 export type RoadLightingTrack = { points: readonly (readonly [x: number, y: number, z: number])[] };
 
-/** What /api/airport holds for Songshan beside that of every airport. */
+/** The response of /api/airport for Songshan. */
 export type SongshanData = AirportSceneData & {
   forecourt?: Forecourt;
   terrainElevation?: BasinElevation;
@@ -56,7 +56,7 @@ export type SongshanData = AirportSceneData & {
   waterfront_paths?: readonly WaterfrontPath[];
 };
 
-/** A high building of the skyline. Rings are in scene metres, heights from the ground at its centre. */
+/** A tall building of the skyline. Its outlines are in scene metres, its heights above the ground at its centre. */
 export type CityLandmarkRecord = Pick<SceneFeature, 'id' | 'kind' | 'name' | 'center' | 'points' | 'height'> & {
   source_ids: string[];
   tower_points?: Polyline;
@@ -67,23 +67,26 @@ export type LandmarkStatus =
   'illustrated-exterior' | 'background-exterior' | 'architect-design' | 'construction-one-third';
 export type LandmarkTier = { bottom: number; top: number; ring: Polyline; holes: readonly Polyline[] };
 
-/** A site of /static/data/taipei-landmark-sites.json. Rings have a positive shoelace sum and no repeated point. */
+/**
+ * A landmark site from /static/data/taipei-landmark-sites.json. Its rings have a positive signed area and don't repeat
+ * their first point.
+ */
 export type LandmarkSite = {
   id: string;
   name: string;
-  /** Where its front looks; of any length. */
+  /** Direction that the front faces. Its length doesn't matter. */
   facing: PlanPoint;
-  /** One for each part that is modelled by itself. */
+  /** One outline for each part that has its own model. */
   rings: readonly Polyline[];
-  /** Courtyards of the first ring. */
+  /** Courtyards within the first ring. */
   holes: readonly Polyline[];
-  /** The mapped buildings that it replaces. */
+  /** Ids of the mapped buildings that the landmark replaces. */
   sourceIds: string[];
   status: LandmarkStatus;
   selectable?: boolean;
-  /** Some of its outlines are drawn by eye. */
+  /** Whether some outlines are estimated from photographs instead of mapped. */
   estimate?: boolean;
-  /** Background towers only. */
+  /** Set for background towers only. */
   material?: 'glass' | 'curtainLight' | 'paleGlass' | 'curtainBlue';
   tiers?: LandmarkTier[];
   walkway?: Polyline;

@@ -5,7 +5,7 @@ import type { SongshanBuildTools, SurfaceBatches } from './build-tools';
 import type { BasinHeight } from './city/basin-terrain';
 import type { SongshanData } from './scene-data';
 
-/** The model under construction, as the steps of the build see it. */
+/** The unfinished model and everything that the functions which build it share. */
 export type SongshanSite = SongshanBuildTools & {
   data: SongshanData;
   groups: SceneModel['groups'];
@@ -16,5 +16,5 @@ export type SongshanSite = SongshanBuildTools & {
   look: GroundLook;
 };
 
-/** What a part of the model does at nightfall, and in every frame. */
+/** How a part of the model reacts to nightfall, and moves in each frame. */
 export type FeatureBehaviour = { night(on: boolean): void; update?(dt: number): void };

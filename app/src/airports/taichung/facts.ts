@@ -20,9 +20,9 @@ export const capabilities: SceneCapabilities = {
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/airports/RCMQ/surroundings.json.gz', '/static/airports/RCMQ/transport-guide.json'],
   reviewName: 'RCMQ',
-  roads: { bridge: 5, pavement: 0.1, own: 'replaced' },
+  roads: { bridge: 5, pavement: 0.1, ownRoads: 'replaced' },
   boardingBridges: { cabin: 'rectangular' },
-  nightSky: 0.45,
+  nightSkyBrightness: 0.45,
   traffic: {},
   hasBusGuide: true,
   runwayFacts: [
@@ -42,5 +42,5 @@ export const page: AirportPage = {
     '班表主要使用交通部 TDX 航班資訊；如切換機場官網備援，班表會標示實際來源。航機位置來自 ADS-B 觀測，高度為示意。依低空航向與位置銜接起降及機坪滑行推估，另有班表補位；非實際機位確認。登機通知暫不提供。',
   scenarioCaption: '場景顯示方式',
   boardingPolicy: '暫不提供登機廣播',
-  metro: { name: '捷運', list: '場景中的列車' },
+  metro: { name: '捷運', listTitle: '場景中的列車' },
 };

@@ -10,7 +10,7 @@ export type TaoyuanInputs = { arriving: Partial<ReturnType<typeof startLateFiles
 export const airport: Airport<TaoyuanInputs> = {
   load: async (files) => ({ arriving: startLateFiles(files) }),
   join({ data }) {
-    data.context = []; // they arrive with the context view
+    data.context = []; // the context buildings are loaded later, with the context view
   },
   async openBuild({ data }) {
     const { buildTaoyuanInSlices } = await import('./build-taoyuan');

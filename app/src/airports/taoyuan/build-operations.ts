@@ -6,7 +6,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { TaoyuanMaterials } from './palette';
 
-/** Width, height and depth of a box and its centre, in the frame of the structure. */
+/** Adds a box with the given size and centre, in the coordinates of the structure. */
 export type AddBox = (
   width: number,
   height: number,
@@ -17,9 +17,12 @@ export type AddBox = (
   material: Material,
 ) => void;
 
-/** What every structure builder draws with. Sizes are metres, y is up, yaw turns about the vertical axis. */
+/**
+ * Drawing functions for all builders of structures. Sizes are in metres, y points up, and `yaw` turns about the
+ * vertical axis.
+ */
 export type BuildOperations = {
-  /** A box centred at (x, y, z), added to `parent`. */
+  /** Adds a box centred at (x, y, z) to `parent`. */
   box(
     parent: Object3D,
     width: number,
@@ -32,7 +35,10 @@ export type BuildOperations = {
     yaw?: number,
     featureId?: string | null,
   ): Mesh;
-  /** Queues a box. All queued boxes of one parent and material become one instanced mesh at the end of the build. */
+  /**
+   * Queues a box. At the end of the build, all queued boxes with the same parent and material become one instanced
+   * mesh.
+   */
   batchBox(
     parent: Object3D,
     width: number,
@@ -44,9 +50,12 @@ export type BuildOperations = {
     z: number,
     yaw?: number,
   ): void;
-  /** A plan outline as a flat face at `y`, or extruded upward from `y` by `depth`. The caller adds it. */
+  /**
+   * Returns a mesh from a plan outline: flat at the height `y`, or extruded upward from there by `depth`. The caller
+   * adds it to the scene.
+   */
   polygon(points: Polyline, material: Material, depth?: number, y?: number): Mesh;
-  /** Flat strips along lines as one mesh; none when no line has two points. */
+  /** Adds flat strips along lines as one mesh. Returns undefined if no line has two points. */
   addRibbons(
     parent: Object3D,
     lines: readonly Polyline[],
@@ -56,26 +65,26 @@ export type BuildOperations = {
   ): Mesh | undefined;
 };
 
-/** The model under construction, as the steps of the build see it. */
+/** The unfinished model and everything that the functions which build it share. */
 export type TaoyuanSite = BuildOperations & {
   data: AirportSceneData;
   groups: SceneModel['groups'];
   features: SceneModel['features'];
   selectables: Object3D[];
-  /** What exists in the planned scenario only. */
+  /** Objects that only the planned scenario shows. */
   planned: Object3D[];
   mats: TaoyuanMaterials;
-  /** Walls of plain buildings; glows faintly at night. */
+  /** Material of plain buildings' walls, which glow faintly at night. */
   buildingSteel: Material;
   jetBridgeWindows: Material;
 };
 
 type Batch = { parent: Object3D; material: Material; matrices: number[] };
 
-/** `paint` is the material of flat lines, which take no shadows. */
+/** `paint` is the material of painted lines, which receive no shadows. */
 export function createBuildOperations(paint: Material): BuildOperations & { finishBatches(): InstancedMesh[] } {
   const batches = new Map<Object3D, Map<Material, Batch>>();
-  const inOrder: Batch[] = [];
+  const orderedBatches: Batch[] = [];
 
   const box: BuildOperations['box'] = (parent, width, height, depth, material, x, y, z, yaw = 0, featureId = null) => {
     const mesh = new Mesh(new BoxGeometry(width, height, depth), material);
@@ -89,13 +98,13 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
   };
 
   const batchBox: BuildOperations['batchBox'] = (parent, width, height, depth, material, x, y, z, yaw = 0) => {
-    let ofParent = batches.get(parent);
-    if (!ofParent) batches.set(parent, (ofParent = new Map()));
-    let batch = ofParent.get(material);
+    let parentBatches = batches.get(parent);
+    if (!parentBatches) batches.set(parent, (parentBatches = new Map()));
+    let batch = parentBatches.get(material);
     if (!batch) {
       batch = { parent, material, matrices: [] };
-      ofParent.set(material, batch);
-      inOrder.push(batch);
+      parentBatches.set(material, batch);
+      orderedBatches.push(batch);
     }
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
@@ -126,7 +135,7 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
 
   function finishBatches(): InstancedMesh[] {
     const unitBox = new BoxGeometry(1, 1, 1);
-    return inOrder.splice(0).map(({ parent, material, matrices }) => {
+    return orderedBatches.splice(0).map(({ parent, material, matrices }) => {
       const mesh = new InstancedMesh(unitBox, material, matrices.length / 16);
       mesh.instanceMatrix.array.set(matrices);
       parent.add(mesh);

@@ -47,7 +47,7 @@ const gate = (ref: string, x: number): SceneFeature => ({
   stand: [x, 210],
 });
 
-/** As little as the airport needs; the runways are the real ones. */
+/** The smallest data that the airport can be built from. The runways are the real ones. */
 function airport(more: SceneFeature[] = [], fields: Partial<AirportSceneData> = {}): AirportSceneData {
   const runways: SceneFeature[] = [
     {
@@ -104,13 +104,13 @@ const meshesOf = (root: Object3D): Mesh[] => {
   return found;
 };
 
-test('data of another airport are refused', () => {
+test('rejects the data of another airport', () => {
   const other = airport();
   other.meta.icao = 'RCSS';
   expect(() => buildTaoyuan(other)).toThrow('桃園建模器無法處理此機場');
 });
 
-test('the airport stands without prepared surfaces, and every feature can be selected', () => {
+test('builds the airport without prepared surfaces, and makes every feature selectable', () => {
   const model = buildTaoyuan(airport([building('T1-LINK-A', 'connector', box(800, 60, 10, 30)), gate('B5', 700)]));
   for (const id of ['RWY-05L', 'RWY-05R', 'T1', 'T2', 'T3', 'T1-LINK-A', 'GATE-B5']) {
     expect(model.selectables, id).toContain(model.features.get(id));
@@ -124,7 +124,7 @@ test('the airport stands without prepared surfaces, and every feature can be sel
   expect(model.t1BusStation).toBeNull();
 });
 
-test('Terminal 3 is a wireframe today and gets every material back when it is planned', () => {
+test('shows Terminal 3 as a wireframe in the current scenario, and restores all its materials in the planned one', () => {
   const model = buildTaoyuan(airport());
   const terminal = model.features.get('T3')!;
   const wall = new Mesh(undefined, new MeshStandardMaterial());
@@ -144,7 +144,7 @@ test('Terminal 3 is a wireframe today and gets every material back when it is pl
   expect(meshesOf(terminal).map((mesh) => mesh.material)).toEqual(before);
 });
 
-test('the airfield is dark by day and lit by night, its lamps in one draw', () => {
+test('lights the airfield only at night, and draws all its lamps in one call', () => {
   const taxiway = { id: 'N', points: [[0, 300], [900, 300]] as PlanPoint[], width: 23 }; // biome-ignore format: short
   const model = buildTaoyuan(airport([], { taxiways: [taxiway, { ...taxiway, id: 'again' }] }));
   const lamps = model.groups.airfield.getObjectByName('Night runway and taxiway lighting')!;
@@ -158,7 +158,7 @@ test('the airfield is dark by day and lit by night, its lamps in one draw', () =
   expect(lamps.visible).toBe(false);
 
   const onTaxiway = placesOf(sprites[0]).filter(([, , z]) => z > 280 && z < 320);
-  expect(onTaxiway).toHaveLength(3 * 21); // no second lamp where another taxiway runs over the same ground
+  expect(onTaxiway).toHaveLength(3 * 21); // only one lamp where two taxiways share the same ground
   const realLights: Object3D[] = [];
   model.root.traverse((object) => {
     if (object instanceof SpotLight) realLights.push(object);
@@ -166,7 +166,7 @@ test('the airfield is dark by day and lit by night, its lamps in one draw', () =
   expect(realLights).toHaveLength(6);
 });
 
-test('paint and lights of a displaced threshold stand at the same place', () => {
+test('aligns the paint and the lights of a displaced threshold', () => {
   const model = buildTaoyuan(airport());
   const [lamps] = model.groups.airfield.getObjectByName('Night runway and taxiway lighting')!.children as Points[];
   const [from, to] = [[-1767.38, 920.85], [2029.86, 656.11]]; // biome-ignore format: short
@@ -175,7 +175,7 @@ test('paint and lights of a displaced threshold stand at the same place', () => 
   const stationOf = ([x, , z]: number[]) => (x - from[0]) * axis[0] + (z - from[1]) * axis[1];
   const lateralOf = ([x, , z]: number[]) => (z - from[1]) * axis[0] - (x - from[0]) * axis[1];
 
-  // lamps that shine one way only are those of the thresholds
+  // only threshold lights have a direction
   const direction = lamps.geometry.getAttribute('lightDirection');
   const bars = placesOf(lamps).filter(
     (place, i) => Math.abs(lateralOf(place)) <= 31 && Math.hypot(direction.getX(i), direction.getZ(i)) > 0.5,
@@ -194,7 +194,7 @@ const placesOf = (object: Mesh | Points): number[][] => {
   return Array.from({ length: position.count }, (_, i) => [position.getX(i), position.getY(i), position.getZ(i)]);
 };
 
-test('one gate without ground for a mast does not close the airport', () => {
+test('builds the airport even if one gate has no room for a floodlight mast', () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const concourse = building('B', 'concourse', box(700, 150, 400, 10));
   const hangar = building('H', 'hangar', box(500, 180, 40, 25));
@@ -204,7 +204,7 @@ test('one gate without ground for a mast does not close the airport', () => {
   expect(warned).toHaveBeenCalledOnce();
 });
 
-test('glass turns see-through and hardly glows, lit panels stay solid', () => {
+test('makes glass transparent with a faint glow, and keeps lit panels opaque', () => {
   const { glass, roof } = createTaoyuanMaterials();
   const pane = tagForNight(glass.clone(), { nightGlow: 0.28 });
   const shopWindow = tagForNight(glass.clone(), { glazingNightGlow: 0.45, glazingOpacity: 0.7, nightColor: 0x1769ee });
@@ -218,7 +218,7 @@ test('glass turns see-through and hardly glows, lit panels stay solid', () => {
   expect(materials.map(({ emissiveIntensity }) => emissiveIntensity)).toEqual([0, 0, 0]);
 });
 
-test('queued boxes become one mesh for each parent and material', () => {
+test('merges queued boxes into one mesh for each parent and material', () => {
   const { white, dark, yellow } = createTaoyuanMaterials();
   const { batchBox, finishBatches } = createBuildOperations(yellow);
   const [left, right] = [new Group(), new Group()];
@@ -235,7 +235,7 @@ test('queued boxes become one mesh for each parent and material', () => {
   expect([min.x, max.x, max.y, max.z]).toEqual([9.5, 10.5, 4, 1].map((value) => expect.closeTo(value)));
 });
 
-test('what other builders draw is not drawn twice', () => {
+test("leaves out buildings that are part of another builder's model", () => {
   const parking = [{ id: 'P', name: 'P', points: [], type: 'multi-storey', osm_id: '123' }];
   const link = building('T1-LINK-B', 'connector', box(0, 0, 1, 1));
   expect([...findReplacedBuildings(airport([link], { parking }))].sort()).toEqual([

@@ -30,10 +30,10 @@ import { buildParkingPodium } from './terminals/podiums';
 const RUNWAY_PAINT_Y = 0.32;
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
-/** The whole airport: ground, runways, buildings and gates, in the planned scenario by day. */
+/** Builds the whole airport without a pause. It shows the planned scenario in daylight. */
 export const buildTaoyuan = withoutPauses(buildTaoyuanInSlices);
 
-/** The same build for a page that has to go on moving meanwhile. */
+/** Builds the whole airport in time slices. */
 export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<SceneModel> {
   if (source.meta.icao !== 'RCTP') throw new Error('桃園建模器無法處理此機場');
   const data = { ...source, roads: patchT2ForecourtRoads(source.roads) };
@@ -77,7 +77,7 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   const context = buildContext(site);
   yield;
   buildRunways(site);
-  yield* buildBuildings(site);
+  yield* buildBuildingsInSlices(site);
   yield* buildJetBridgesInSlices(site);
   buildGateGroups(site);
   yield;
@@ -91,9 +91,10 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   }
 
   yield;
-  const nightMaterials = collectNightMaterials(root); // before the lights come, which switch their own
+  // collected before the airfield lights are added, because those switch their own materials
+  const nightMaterials = collectNightMaterials(root);
   const airfieldLights = yield* addAirfieldNightLightsInSlices({
-    data: { ...data, features: data.features.map(displacedInPointOrder) },
+    data: { ...data, features: data.features.map(reorderDisplacedThresholds) },
     groups,
     features: site.features,
     apronMaterials: [mats.concrete, plannedApron],
@@ -122,7 +123,9 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   return model;
 }
 
-/** Grass, concrete and asphalt with their grain, their wear and the light that strays over them at night. */
+/**
+ * Creates the ground's look: the grain and wear of grass, concrete and asphalt, and the faint light on them at night.
+ */
 function* createGroundLookInSlices(
   data: AirportSceneData,
   mats: TaoyuanMaterials,
@@ -165,7 +168,10 @@ function addLayerGroups(root: Group): SceneModel['groups'] {
   };
 }
 
-/** Buildings that the map knows but the airport's own data does not list. The start-up usually adds them later. */
+/**
+ * Builds mapped buildings that are not features of the airport. Usually there are none yet, because they are loaded
+ * later.
+ */
 function buildContext({ data, groups, features, selectables }: TaoyuanSite): ContextBuildingGroup {
   const boundary = data.meta.airport_boundary?.points;
   const outlines = data.features
@@ -195,14 +201,14 @@ function buildRunways(site: TaoyuanSite): void {
     surface.receiveShadow = true;
     surface.userData.featureId = runway.id;
     group.add(surface);
-    // the runways' points run from their 23 ends, their names from 05
+    // runway points start at the 23 end, but runway names start with 05
     buildRunwayMarkings(group, runway, mats.white, { reverse: true, height: RUNWAY_PAINT_Y });
     buildTaoyuanRunwayEndPaving(group, runway, mats.yellow);
     addRunwayEdgeLights(group, runway, mats);
   }
 }
 
-function* buildBuildings(site: TaoyuanSite): SlicedBuild<void> {
+function* buildBuildingsInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const replaced = findReplacedBuildings(site.data);
   for (const feature of site.data.features) {
     if (!BUILDING_KINDS.has(feature.kind) || replaced.has(feature.id)) continue;
@@ -223,8 +229,11 @@ function addFeatureGroup({ features, selectables }: TaoyuanSite, parent: Object3
   return group;
 }
 
-/** Lights are placed from a runway's first point on, which is the end that its name calls second. */
-function displacedInPointOrder(feature: SceneFeature): SceneFeature {
+/**
+ * Swaps a runway's displaced thresholds. The data lists them in the order of the runway's name, which is opposite to
+ * the order of its points.
+ */
+function reorderDisplacedThresholds(feature: SceneFeature): SceneFeature {
   if (feature.kind !== 'runway' || !feature.displaced) return feature;
   const [first, second] = feature.displaced;
   return { ...feature, displaced: [second, first] };

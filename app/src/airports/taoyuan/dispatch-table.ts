@@ -45,57 +45,60 @@ const terraceFeatureIds: ReadonlySet<string> = new Set([
 const LONE_CANOPY_ID = 'OSM-1461638614';
 
 type BuildingRow = {
-  when(feature: SceneFeature): boolean;
+  matches(feature: SceneFeature): boolean;
   build?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void;
-  /** In place of `build` for what takes long. */
+  /** Replaces `build` for builders that take long. */
   buildInSlices?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): SlicedBuild<unknown>;
 };
 
-// The first row that fits builds the feature.
+// The first row whose `matches` returns true builds the feature.
 const BUILDERS: readonly BuildingRow[] = [
-  { when: ({ id, structure }) => structure === 'driveway-canopy' || id === LONE_CANOPY_ID, build: buildCanopy },
+  { matches: ({ id, structure }) => structure === 'driveway-canopy' || id === LONE_CANOPY_ID, build: buildCanopy },
   {
-    when: ({ kind }) => kind === 'tower',
+    matches: ({ kind }) => kind === 'tower',
     buildInSlices: ({ data }, group, feature) => buildControlTowerInSlices(group, feature, data.meta.bearing),
   },
   {
-    when: ({ id }) => towerCompoundIds.has(id),
+    matches: ({ id }) => towerCompoundIds.has(id),
     build: (_, group, feature) => buildTowerCompoundBuilding(group, feature),
   },
-  { when: ({ name }) => name === OLD_TOWER_NAME, build: (_, group, feature) => buildOldControlTower(group, feature) },
-  { when: ({ id }) => id === 'T3', buildInSlices: (_, group, feature) => buildT3WaveRoofInSlices(group, feature) },
   {
-    when: ({ id }) => id === 'MFB',
+    matches: ({ name }) => name === OLD_TOWER_NAME,
+    build: (_, group, feature) => buildOldControlTower(group, feature),
+  },
+  { matches: ({ id }) => id === 'T3', buildInSlices: (_, group, feature) => buildT3WaveRoofInSlices(group, feature) },
+  {
+    matches: ({ id }) => id === 'MFB',
     build: ({ batchBox }, group, feature) => buildAirportHeadquarters(group, feature, batchBox),
   },
-  { when: ({ id }) => id.startsWith('T1-LINK'), build: (_, group, feature) => buildT1Link(group, feature) },
-  { when: ({ id }) => id.startsWith('T3-LINK'), build: (_, group, feature) => buildT3LinkBridge(group, feature) },
+  { matches: ({ id }) => id.startsWith('T1-LINK'), build: (_, group, feature) => buildT1Link(group, feature) },
+  { matches: ({ id }) => id.startsWith('T3-LINK'), build: (_, group, feature) => buildT3LinkBridge(group, feature) },
   {
-    when: ({ id }) => terraceFeatureIds.has(id),
+    matches: ({ id }) => terraceFeatureIds.has(id),
     build: (_, group, feature) => buildObservationTerrace(group, feature),
   },
   {
-    when: ({ id }) => id === 'T1' || id === 'T2',
+    matches: ({ id }) => id === 'T1' || id === 'T2',
     buildInSlices: (_, group, feature) => buildTerminalBodyInSlices(group, feature),
   },
-  { when: () => true, buildInSlices: buildGenericBuildingInSlices },
+  { matches: () => true, buildInSlices: buildGenericBuildingInSlices },
 ];
 
 export function* buildBuildingInSlices(site: TaoyuanSite, group: Object3D, feature: SceneFeature): SlicedBuild<void> {
-  const { build, buildInSlices } = BUILDERS.find((row) => row.when(feature))!;
+  const { build, buildInSlices } = BUILDERS.find((row) => row.matches(feature))!;
   build?.(site, group, feature);
   if (buildInSlices) yield* buildInSlices(site, group, feature);
   yield;
 }
 
-/** Mapped buildings that another builder draws. */
+/** Returns the ids of mapped buildings that are part of another builder's model. */
 export function findReplacedBuildings({ features, parking }: AirportSceneData): Set<string> {
   const replaced = new Set(['OSM-1329835754']);
   for (const { type, osm_id, annex } of parking) {
     if (type === 'multi-storey') replaced.add(`OSM-${osm_id}`);
     if (annex) replaced.add('OSM-1138236930');
   }
-  // the modelled links of Terminal 1 stand where the map has plain ones
+  // the map has the links of Terminal 1 as plain buildings, too
   if (features.some(({ id }) => id === 'T1-LINK-B')) replaced.add('OSM-256728261');
   if (features.some(({ id }) => id === 'T1-LINK-A')) replaced.add('OSM-256728262');
   return replaced;

@@ -20,12 +20,12 @@ export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/data/taoyuan-surroundings.json'],
   reviewName: 'taoyuan',
   hasContextView: true,
-  roads: { bridge: 8, pavement: 0.1, own: 'beside' },
+  roads: { bridge: 8, pavement: 0.1, ownRoads: 'beside' },
   boardingBridges: { cabin: 'round' },
-  nightSky: 0.23,
+  nightSkyBrightness: 0.23,
   hasPavedGuides: true,
-  traffic: { parksAtGates: true, hasGroundRegistry: true, restartsTracks: true, linksToPositions: true },
-  simplifiesOutskirts: true,
+  traffic: { parksAtGates: true, hasGroundRegistry: true, restartsTracks: true, linksToPositionSource: true },
+  simplifiesDistantBuildings: true,
   hasAmbience: true,
 };
 
@@ -38,5 +38,5 @@ export const page: AirportPage = {
   islandLabel: [220, 75],
   scenarioCaption: '第三航廈顯示方式',
   boardingPolicy: '官方狀態＋30／10 分鐘提醒',
-  metro: { name: '機場捷運', list: '場景中的列車', hasExpress: true },
+  metro: { name: '機場捷運', listTitle: '場景中的列車', hasExpressTrains: true },
 };

@@ -12,7 +12,7 @@ import type { NightTags } from './palette';
 const WARM_WHITE = 0xffe7c6;
 const GLAZING = { opacity: 0.43, nightGlow: 0.025 };
 
-/** Every material below `root` that lights up at night, each once. */
+/** Returns all materials below `root` that glow at night. */
 export function collectNightMaterials(root: Object3D): Set<MeshStandardMaterial> {
   const found = new Set<MeshStandardMaterial>();
   root.traverse((object) => {
@@ -24,7 +24,7 @@ export function collectNightMaterials(root: Object3D): Set<MeshStandardMaterial>
   return found;
 }
 
-/** Turns panes into see-through glass; lit surfaces and interiors stay opaque. */
+/** Makes window panes transparent. Lit surfaces and interiors stay opaque. */
 export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial>): void {
   for (const material of materials) {
     const tags = material.userData as NightTags;
@@ -38,16 +38,19 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
       roughness: 0.22,
     });
     material.userData.glazing = true;
-    // one program for all glazing
-    material.onBeforeCompile = lightRooms;
+    // the same key for all materials, so that they share one shader program
+    material.onBeforeCompile = addRoomLightShader;
     material.customProgramCacheKey = () => 'transparent-glazing-v2';
     markScenePositionOnly(material);
     material.needsUpdate = true;
   }
 }
 
-/** The glow of a pane comes from rooms behind it: unequally lit, brightest under the ceiling, whiter than the glass. */
-function lightRooms(shader: WebGLProgramParametersWithUniforms): void {
+/**
+ * Makes a pane glow as if lit rooms lay behind it: with unequal brightness, brightest below the ceiling, and whiter
+ * than the glass.
+ */
+function addRoomLightShader(shader: WebGLProgramParametersWithUniforms): void {
   passScenePosition(shader);
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <emissivemap_fragment>',

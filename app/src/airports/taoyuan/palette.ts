@@ -1,6 +1,6 @@
 import { type Material, MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
 
-/** The colours that the airport's surfaces and buildings share. */
+/** Colours that the airport's surfaces and buildings share. */
 const taoyuanPalette = {
   grass: 0x6b7c45,
   concrete: 0xbfc1c3,
@@ -18,28 +18,28 @@ const taoyuanPalette = {
   light: 0xffecd0,
 } as const;
 
-const STRAY_LIGHT = { nightGlow: 0.05, nightColor: 0xffe2bd }; // by eye
+const STRAY_LIGHT = { nightGlow: 0.05, nightColor: 0xffe2bd }; // estimated
 
 export type TaoyuanMaterials = Record<keyof typeof taoyuanPalette, MeshStandardMaterial>;
 
 /**
- * How a material looks at night. Builders mark their materials with these tags (`tagForNight`) and the assembler acts
- * on them once the model is complete: what carries `nightGlow` lights up, and becomes see-through glazing unless it is
- * a surface light or an interior light.
+ * How a material looks at night. Builders set these tags with `tagForNight`, and they are applied when the model is
+ * complete. A material with `nightGlow` lights up and becomes transparent glazing, unless it is a surface light or an
+ * interior light.
  */
 export type NightTags = {
-  /** Above 0: the material takes part. */
+  /** Brightness at night. Materials without it, or with 0, don't change. */
   nightGlow?: number;
-  /** Its emissive colour at night; warm white by default. */
+  /** Emissive colour at night. Defaults to warm white. */
   nightColor?: number;
-  /** How strongly an opaque surface glows by day. */
+  /** Brightness of an opaque surface by day. */
   dayGlow?: number;
-  /** A lit surface inside a building (floor, ceiling, lamp): stays opaque. */
+  /** Whether this is a lit surface inside a building, such as a floor, ceiling or lamp. It stays opaque. */
   interiorLight?: boolean;
-  /** A lit opaque surface (roof, lit panel). */
+  /** Whether this is a lit opaque surface outside, such as a roof or panel. */
   surfaceLight?: boolean;
   glazingOpacity?: number;
-  /** How strongly the material glows once it is glazing; plain glazing hardly does. */
+  /** Brightness at night of transparent glazing. Defaults to a very faint glow. */
   glazingNightGlow?: number;
 };
 
@@ -52,21 +52,21 @@ export function paletteMaterial(color: number, overrides: MeshStandardMaterialPa
   return new MeshStandardMaterial({ color, roughness: 0.8, metalness: 0, ...overrides });
 }
 
-/** Names tell people who look into the model what a surface is. */
+/** Creates a material whose name tells what the surface is, for those who inspect the model. */
 export function namedMaterial(name: string, color: number, roughness: number, metalness = 0.06): MeshStandardMaterial {
   const material = paletteMaterial(color, { roughness, metalness });
   material.name = name;
   return material;
 }
 
-/** One material for each colour of the palette, made anew for each model. */
+/** Creates one material for each colour of the palette. Each model gets its own. */
 export function createTaoyuanMaterials(): TaoyuanMaterials {
   const materials = Object.fromEntries(
     Object.entries(taoyuanPalette).map(([key, color]) => [key, paletteMaterial(color)]),
   ) as TaoyuanMaterials;
   const { roof, white, glass, light } = materials;
   tagForNight(roof, { surfaceLight: true, nightGlow: 0.025, nightColor: 0xc5d3e3 });
-  tagForNight(white, { surfaceLight: true, ...STRAY_LIGHT }); // walls before the floodlit aprons, and paint
+  tagForNight(white, { surfaceLight: true, ...STRAY_LIGHT }); // walls that face the floodlit aprons, and paint
   tagForNight(glass, { nightGlow: 0.4 }).setValues({ metalness: 0.23, roughness: 0.3 });
   tagForNight(light, { surfaceLight: true, nightGlow: 0.8, nightColor: 0xffe4b5, dayGlow: 0.05 });
   return materials;

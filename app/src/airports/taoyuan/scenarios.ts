@@ -3,8 +3,8 @@ import type { ScenarioName } from '../../core/capabilities';
 import { paletteMaterial } from './palette';
 
 /**
- * The switch between the airport as it stands and as it is planned: planned things come and go, and Terminal 3, which
- * is being built, stands as a wireframe until it is planned to be whole.
+ * Creates the switch between the airport as it is now and as it is planned. Planned objects are shown or hidden.
+ * Terminal 3, which is under construction, is a wireframe in the current scenario and solid in the planned one.
  */
 export function createScenarioSwitch(
   planned: readonly Object3D[],

@@ -44,7 +44,7 @@ export function sceneLightLevels(
     elevation,
     golden,
     ambient:
-      (AIRPORT_FACTS[airport].nightSky + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) *
+      (AIRPORT_FACTS[airport].nightSkyBrightness + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) *
       (1 - 0.55 * golden * (1 - 0.35 * cover)),
     direct: sun * 3 * (1 - 0.65 * cover) * lit,
     exposure: 0.92 + (0.16 * day + 0.12 * elevation) * lit,

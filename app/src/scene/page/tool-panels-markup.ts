@@ -65,7 +65,7 @@ export const renderEnvironmentPanel = ({
 
 /** Every page has the frame, since other layers close it; only airports with a metro offer its button. */
 export function renderMetroPanel({ icao }: PageAirport): string {
-  const { name, list, hasExpress } = AIRPORT_PAGES[icao].metro;
+  const { name, listTitle, hasExpressTrains } = AIRPORT_PAGES[icao].metro;
   return `<section id="metro-panel" class="tool-panel metro-panel glass" aria-label="${name}資訊" hidden>
       ${panelHeading(name, 'close-metro', iconButton('metro-refresh', '更新捷運動態', 'refresh'))}
       <p id="metro-status" class="metro-quality" role="status">讀取官方動態…</p>
@@ -74,13 +74,13 @@ export function renderMetroPanel({ icao }: PageAirport): string {
         <button type="button" id="metro-overview" class="button">${icon('route')}路線全景</button>
         <label><input type="checkbox" id="metro-xray" checked />地下透視</label>
       </div>
-      <div class="metro-filters segmented" role="group" aria-label="列車種類"${hasExpress ? '' : ' hidden'}>
+      <div class="metro-filters segmented" role="group" aria-label="列車種類"${hasExpressTrains ? '' : ' hidden'}>
         <button type="button" data-metro-filter="all" class="active">全部</button>
         <button type="button" data-metro-filter="commuter">普通車</button>
         <button type="button" data-metro-filter="express">直達車</button>
       </div>
       <div id="metro-stations" class="metro-stations row-list"></div>
-      <div class="metro-list-heading"><strong>${list}</strong><small id="metro-train-count"></small></div>
+      <div class="metro-list-heading"><strong>${listTitle}</strong><small id="metro-train-count"></small></div>
       <div id="metro-trains" class="row-list"></div>
       <p class="metro-footnote note">列車位置依官方區間與時刻推估，非 GPS 定位。</p>
       <a class="metro-model-link source-line" href="/metro-models" target="_blank" rel="noopener noreferrer">列車模型檢視 ↗</a>

@@ -53,7 +53,7 @@ export function createPeripheralBuildingLod({
   height = () => globalThis.innerHeight || 900,
   isFocused = () => false,
 }: PeripheralBuildingOptions) {
-  const entries = AIRPORT_FACTS[data.meta.icao].simplifiesOutskirts
+  const entries = AIRPORT_FACTS[data.meta.icao].simplifiesDistantBuildings
     ? findPeripheralBuildings(data.features, airport.features)
     : [];
   const stats = { registered: entries.length, full: entries.length, simple: 0, hidden: 0 };

@@ -115,7 +115,7 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
   return callsign ? '航班未配對' : '暫無航班識別';
 }
 
-const hasGatesApart = ({ traffic }: Subject) => AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasGatesApart;
+const hasGatesApart = ({ traffic }: Subject) => AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
 /** A model moves it, after a landing or along the runway. */
 const isMovedByModel = ({ pose }: Subject) => Boolean(pose.inferredArrival || pose.runwayControlled);
 

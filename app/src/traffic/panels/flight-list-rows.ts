@@ -119,12 +119,12 @@ function standsContent(traffic: TrafficView): ListContent {
       aircraft.arrivalPlan?.parkedAt &&
       traffic.goesOnWithoutReports(aircraft),
   );
-  const { hasGatesApart } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
+  const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
     ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
     ...shown.filter(isCarriedOn).map((aircraft) => () => carriedOnRow(aircraft, traffic)),
     ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
-    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasGatesApart)),
+    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasSeparateGateNumbers)),
   ];
   const none = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
   return { rows, empty: rows.length ? '' : `${none}；接收器不一定涵蓋所有停機坪航機。` };
@@ -190,8 +190,10 @@ function parkedRow(key: string, parked: ParkedAircraft, hasGatesApart = false): 
 function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView): ListContent {
   const schedule = getSchedule();
   const note = scheduleCoverageNote(schedule);
-  const { hasGatesApart } = AIRPORT_FACTS[data.meta.icao].traffic;
-  const rows = scheduleRowsForToday(schedule, now()).map((row) => () => scheduleRow(row, schedule, hasGatesApart));
+  const { hasSeparateGateNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const rows = scheduleRowsForToday(schedule, now()).map(
+    (row) => () => scheduleRow(row, schedule, hasSeparateGateNumbers),
+  );
   return {
     rows: note ? [() => note, ...rows] : rows,
     empty: rows.length ? '' : schedule?.message || `讀取${capabilities.airportName}官方航班資料…`,

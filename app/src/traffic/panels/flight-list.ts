@@ -146,7 +146,7 @@ function sourceOf(
     return { text: `${isOfSchedule ? '班表：' : '停靠推定依據：'}${label} ↗`, url };
   }
   const snapshot = getSnapshot();
-  const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositions || capabilities.observedOnly;
+  const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositionSource || capabilities.observedOnly;
   const own = isLinked ? snapshot?.source_url : undefined;
   return { text: positionSourceLine(snapshot), url: own || POSITION_SOURCES.aggregator.url };
 }

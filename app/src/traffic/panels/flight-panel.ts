@@ -104,14 +104,14 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   // ── Boarding ──
 
-  const { hasGatesApart } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const { hasSeparateGateNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
 
   function selectBoarding(key: string, row?: ScheduleRow): void {
     const state = parking.states.get(key);
     const { boards } = freshBoardingNotices(getSchedule(), now());
     const notice = boards.find((board) => board.key === key);
     const isParked = parking.parked.has(key);
-    const standsNowhere = hasGatesApart && !state?.flightId && !isParked;
+    const standsNowhere = hasSeparateGateNumbers && !state?.flightId && !isParked;
     if (notice && (!traffic.capabilities.ground || standsNowhere)) selectScheduleService(serviceIdOf(notice));
     else if (state?.flightId) selectEntity('flight', state.flightId);
     else if (isParked) selectEntity('parked', key);

@@ -161,7 +161,7 @@ function createLiveBar(
   { data, scheduleReady = true, announcementsReady = true, onFlight, onSchedule, onBoarding }: OperationsBarOptions,
 ): OperationsBar {
   const { traffic } = AIRPORT_FACTS[data.meta.icao];
-  const policy = traffic.callsByTime ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
+  const policy = traffic.boardsByScheduledTime ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
   const announcer = scheduleReady && announcementsReady ? createBoardingAnnouncer({ onSelect: onBoarding }) : undefined;
   const events = createBoardingEvents();
   const frame = bindOperationsFrame({ bar, labels: LIVE_LABELS, hasAnnouncer: announcer !== undefined });
@@ -219,7 +219,9 @@ function createLiveBar(
     if (!scheduleReady) return ['暫無班表', '可查看航機位置。'];
     if (unknownDate) return ['服務日期未提供', '登機提醒暫停。'];
     if (active) {
-      const note = traffic.callsByTime ? '表訂起飛前30分鐘一般登機、10分鐘最後登機' : '起飛前 30／10 分鐘提供系統提醒';
+      const note = traffic.boardsByScheduledTime
+        ? '表訂起飛前30分鐘一般登機、10分鐘最後登機'
+        : '起飛前 30／10 分鐘提供系統提醒';
       return ['目前沒有登機通知', note];
     }
     const text = schedule ? '航班資料暫無法更新' : `讀取${data.meta.short_name ?? ''}官方航班資料…`;

@@ -73,11 +73,14 @@ function scheduledCard({ row, state }: ScheduledMovement, kind: OperationKind): 
 
 // ── Boarding ──
 
-export function boardingCard(notice: BoardingNotice, { callsByTime, hasGatesApart }: AirportFacts['traffic']): string {
+export function boardingCard(
+  notice: BoardingNotice,
+  { boardsByScheduledTime, hasSeparateGateNumbers }: AirportFacts['traffic'],
+): string {
   const { key, code, aliases, airlines, official, state, scheduled, lounge, gate } = notice;
   const reason = official
     ? '官方登機狀態'
-    : callsByTime
+    : boardsByScheduledTime
       ? '依表訂起飛時間安排的系統提醒'
       : '依預計起飛時間推算的系統提醒';
   const more = aliases.length > 1 ? `<em>+${aliases.length - 1}</em>` : '';
@@ -90,7 +93,7 @@ export function boardingCard(notice: BoardingNotice, { callsByTime, hasGatesApar
     badge: tailBadgeMarkup(notice),
     body: `${escapeHtml(official ? state : `${state} · 系統`)}<time datetime="${escapeHtml(scheduled)}">${announcementScheduledLabel(notice)}</time>`,
     foot: routePlaceMarkup(notice, prefixOf('departure')),
-    chip: hasGatesApart ? gateDisplay(notice).compact : lounge || gate || '門未定',
+    chip: hasSeparateGateNumbers ? gateDisplay(notice).compact : lounge || gate || '門未定',
   });
 }
 

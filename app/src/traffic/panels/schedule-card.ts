@@ -48,9 +48,10 @@ function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, 
 
 function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const place = row.lounge || row.gate;
-  const { hasGatesApart } = AIRPORT_FACTS[icao].traffic;
-  const label = row.boarding_location_type === 'lounge' ? '候機室' : hasGatesApart ? '登機門' : '登機門（班表）';
-  return [label, place && hasGatesApart ? gateDisplay(row).display : place];
+  const { hasSeparateGateNumbers } = AIRPORT_FACTS[icao].traffic;
+  const label =
+    row.boarding_location_type === 'lounge' ? '候機室' : hasSeparateGateNumbers ? '登機門' : '登機門（班表）';
+  return [label, place && hasSeparateGateNumbers ? gateDisplay(row).display : place];
 }
 
 function fetchedText({ source_feed }: ScheduleRow, schedule: SchedulePayload | undefined): string {

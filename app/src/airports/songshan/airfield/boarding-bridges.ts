@@ -5,11 +5,14 @@ import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES, box, type SongshanBuildTools } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
 
-const USUAL_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
+const DEFAULT_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
 const MIN_SEGMENT_M = 0.1;
-const FRAMED_FROM_M = 10;
+const MIN_FRAMED_LENGTH_M = 10;
 
-/** The bridges at rest. The moving set hides their last segments and their cabins by the tags given here. */
+/**
+ * Builds the boarding bridges in their rest position. The movable bridges are built elsewhere and hide the last tunnels
+ * and the cabins, which they find by the `userData` set here.
+ */
 export function buildSongshanBoardingBridges(
   gates: Object3D,
   bridges: readonly BridgeLine[],
@@ -17,31 +20,31 @@ export function buildSongshanBoardingBridges(
 ): void {
   const rotundas = new Set<string>();
   for (const bridge of bridges) {
-    const { id, points, floor_height = USUAL_FLOOR_M.terminal, end_floor_height = USUAL_FLOOR_M.cabin } = bridge;
+    const { id, points, floor_height = DEFAULT_FLOOR_M.terminal, end_floor_height = DEFAULT_FLOOR_M.cabin } = bridge;
     if (points.length < 2) continue;
     const group = addGroup(gates, `Songshan boarding bridge ${id}`);
     Object.assign(group.userData, { bridgeId: id, floorHeight: floor_height, endFloorHeight: end_floor_height });
     let length = 0;
-    const floors = points
+    const floorHeights = points
       .map((point, i) => (length += i > 0 ? distance(points[i - 1], point) : 0))
       .map((along) => floor_height + ((end_floor_height - floor_height) * along) / (length || 1));
 
     for (let i = 1; i < points.length; i++) {
-      addTunnel(group, points[i - 1], points[i], floors[i - 1], floors[i], mats);
-      const cell = points[i - 1].map((metres) => Math.round(metres * 2)).join();
-      if (!rotundas.has(cell)) addRotunda(group, points[i - 1], floors[i - 1], mats);
-      rotundas.add(cell);
+      addTunnel(group, points[i - 1], points[i], floorHeights[i - 1], floorHeights[i], mats);
+      const rotundaKey = points[i - 1].map((metres) => Math.round(metres * 2)).join();
+      if (!rotundas.has(rotundaKey)) addRotunda(group, points[i - 1], floorHeights[i - 1], mats);
+      rotundas.add(rotundaKey);
     }
     const cabin = addGroup(group);
-    const [before, last] = points.slice(-2);
+    const [previous, last] = points.slice(-2);
     cabin.position.set(last[0], end_floor_height, last[1]);
-    cabin.rotation.y = headingOf(before, last);
+    cabin.rotation.y = yawBetween(previous, last);
     cabin.userData.boardingBridgeStaticCabin = id;
-    fillCabin(cabin, end_floor_height, mats);
+    addCabinParts(cabin, end_floor_height, mats);
   }
 }
 
-const headingOf = (from: PlanPoint, to: PlanPoint) => -Math.atan2(to[1] - from[1], to[0] - from[0]);
+const yawBetween = (from: PlanPoint, to: PlanPoint) => -Math.atan2(to[1] - from[1], to[0] - from[0]);
 
 function addTunnel(
   parent: Object3D,
@@ -55,12 +58,12 @@ function addTunnel(
   if (run < MIN_SEGMENT_M) return;
   const tunnel = addGroup(parent);
   tunnel.position.set((from[0] + to[0]) / 2, (fromY + toY) / 2, (from[1] + to[1]) / 2);
-  tunnel.rotation.set(0, headingOf(from, to), Math.atan2(toY - fromY, run), 'YZX');
+  tunnel.rotation.set(0, yawBetween(from, to), Math.atan2(toY - fromY, run), 'YZX');
   tunnel.userData.boardingSegment = bridgeSegmentKey(from, to);
 
   const { white } = mats;
   const length = Math.hypot(run, toY - fromY);
-  const frames = length > FRAMED_FROM_M ? [-0.1 * length, 0.15 * length] : [];
+  const frames = length > MIN_FRAMED_LENGTH_M ? [-0.1 * length, 0.15 * length] : [];
   box(tunnel, length, 0.25, 2.7, mats.dark, 0, 0, 0);
   box(tunnel, length, 0.22, 2.95, white, 0, 2.6, 0);
   for (const x of frames) box(tunnel, 0.22, 0.17, 2.95, white, x, 2.65, 0);
@@ -73,7 +76,7 @@ function addTunnel(
   }
 }
 
-function addRound(parent: Object3D, shape: CylinderGeometry, material: Material, x: number, y: number, z: number) {
+function addCylinder(parent: Object3D, shape: CylinderGeometry, material: Material, x: number, y: number, z: number) {
   const mesh = new Mesh(shape, material);
   mesh.position.set(x, y, z);
   mesh.castShadow = true;
@@ -81,12 +84,12 @@ function addRound(parent: Object3D, shape: CylinderGeometry, material: Material,
 }
 
 function addRotunda(parent: Object3D, [x, z]: PlanPoint, floor: number, mats: SongshanMaterials): void {
-  addRound(parent, new CylinderGeometry(1.52, 1.52, 2.85, 16), mats.white, x, floor + 1.3, z);
-  addRound(parent, new CylinderGeometry(1.6, 1.6, 0.18, 16), mats.roof, x, floor + 2.8, z);
-  addRound(parent, new CylinderGeometry(0.25, 0.32, floor, 8), mats.dark, x, floor / 2, z);
+  addCylinder(parent, new CylinderGeometry(1.52, 1.52, 2.85, 16), mats.white, x, floor + 1.3, z);
+  addCylinder(parent, new CylinderGeometry(1.6, 1.6, 0.18, 16), mats.roof, x, floor + 2.8, z);
+  addCylinder(parent, new CylinderGeometry(0.25, 0.32, floor, 8), mats.dark, x, floor / 2, z);
 }
 
-function fillCabin(cabin: Object3D, floor: number, { dark, roof, glass }: SongshanMaterials): void {
+function addCabinParts(cabin: Object3D, floor: number, { dark, roof, glass }: SongshanMaterials): void {
   const bellows = Array.from({ length: 7 }, (_, k) => 1.4 + 0.14 * k);
   box(cabin, 2.7, 0.3, 3.5, dark, 0, 0, 0);
   box(cabin, 2.7, 0.25, 3.5, roof, 0, 2.65, 0);
@@ -95,6 +98,13 @@ function fillCabin(cabin: Object3D, floor: number, { dark, roof, glass }: Songsh
   for (const side of BOTH_SIDES) {
     box(cabin, 2.7, 2.3, 0.16, glass, 0, 1.35, side * 1.65);
     for (const x of bellows) box(cabin, 0.09, 2.45, 0.16, dark, x, 1.25, side * 1.52);
-    addRound(cabin, new CylinderGeometry(0.4, 0.4, 0.22, 12).rotateX(Math.PI / 2), dark, -0.4, 0.4 - floor, side * 0.8);
+    addCylinder(
+      cabin,
+      new CylinderGeometry(0.4, 0.4, 0.22, 12).rotateX(Math.PI / 2),
+      dark,
+      -0.4,
+      0.4 - floor,
+      side * 0.8,
+    );
   }
 }

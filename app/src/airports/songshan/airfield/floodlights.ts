@@ -10,26 +10,32 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 
 type Apron = Pick<AirportSceneData, 'features' | 'bridges'>;
 
-/** The stands far from the terminals share five masts in one row. */
-const FRONT_MASTS = { z: 245, heightM: 30, west: [-440, -280, -130], east: [70, 220], partedAtX: -70, toZ: 400 };
+/** The stands far from the terminals (z below `maxStandZ`) share five masts, which stand in one row. */
+const SHARED_MASTS = { z: 245, heightM: 30, west: [-440, -280, -130], east: [70, 220], splitX: -70, maxStandZ: 400 };
 const TERMINAL_MAST_M = 28;
 const POOL_M = { length: 65, width: 36 };
 
-/** One pool for each stand. Throws when a stand by the terminals finds no free place for its mast. */
+/**
+ * Plans one pool of light for each stand. Throws if there is no free spot for the mast of a stand beside a terminal.
+ */
 export function planSongshanFloodlightPools(data: Apron): ApronFloodlightPool[] {
   const terminals = data.features.filter(({ kind, points }) => kind === 'terminal' && points?.length);
   return data.features.flatMap(({ kind, id, center }): ApronFloodlightPool[] => {
     if (kind !== 'stand') return [];
     const [x, z] = center;
-    const isFront = z < FRONT_MASTS.toZ;
-    const places = isFront
-      ? FRONT_MASTS[x < FRONT_MASTS.partedAtX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, FRONT_MASTS.z])
+    const usesSharedMast = z < SHARED_MASTS.maxStandZ;
+    const mastCandidates = usesSharedMast
+      ? SHARED_MASTS[x < SHARED_MASTS.splitX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, SHARED_MASTS.z])
       : terminals.map(({ points = [] }) => nearestPointOnPolyline([...points, points[0]], center).point);
-    const origin = places.reduce((best, place) => (distance(place, center) <= distance(best, center) ? place : best));
-    const throwM = distance(origin, center) || 1;
-    const [dx, dz] = [(x - origin[0]) / throwM, (z - origin[1]) / throwM];
-    const mast = isFront ? origin : findApronMastSpot(data, [origin[0], origin[1]], dx, dz);
-    return [{ gate: id, x, z, dx, dz, source: [mast[0], isFront ? FRONT_MASTS.heightM : TERMINAL_MAST_M, mast[1]] }];
+    const nearest = mastCandidates.reduce((best, candidate) =>
+      distance(candidate, center) <= distance(best, center) ? candidate : best,
+    );
+    const distanceM = distance(nearest, center) || 1;
+    const [dx, dz] = [(x - nearest[0]) / distanceM, (z - nearest[1]) / distanceM];
+    const mast = usesSharedMast ? nearest : findApronMastSpot(data, [nearest[0], nearest[1]], dx, dz);
+    return [
+      { gate: id, x, z, dx, dz, source: [mast[0], usesSharedMast ? SHARED_MASTS.heightM : TERMINAL_MAST_M, mast[1]] },
+    ];
   });
 }
 

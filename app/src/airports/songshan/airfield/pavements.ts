@@ -7,16 +7,16 @@ import type { SongshanSite } from '../site';
 const Y = { apron: 0, taxiway: 0.1, centreLine: 0.14, standLine: 0.18 };
 const LINE_M = { centre: 0.55, stand: 0.45 };
 
-/** Aprons, taxiways and the lines on them; returns the aprons' material. */
+/** Builds the aprons, the taxiways and their painted lines. Returns the material of the aprons. */
 export function buildPavements({ data, groups: { airfield, gates }, mats, batches, look }: SongshanSite): Material {
-  const panels = look.addGroundDetail(createApronPanelMaterial(mats.concrete), 'panels');
-  const among = (taxiways: boolean) =>
-    data.aprons.filter(({ amongTaxiways = false }) => amongTaxiways === taxiways).map(({ points }) => [points]);
-  addSurface(airfield, buildPolygonGeometry(among(false), Y.apron), panels, 'Songshan aprons');
+  const apronMaterial = look.addGroundDetail(createApronPanelMaterial(mats.concrete), 'panels');
+  const selectAprons = (isAmongTaxiways: boolean) =>
+    data.aprons.filter(({ amongTaxiways = false }) => amongTaxiways === isAmongTaxiways).map(({ points }) => [points]);
+  addSurface(airfield, buildPolygonGeometry(selectAprons(false), Y.apron), apronMaterial, 'Songshan aprons');
 
   if (data.taxiwaySurface) {
     const { centerlines } = data.taxiwaySurface;
-    const pavement = [...data.taxiwaySurface.pavement, ...among(true)];
+    const pavement = [...data.taxiwaySurface.pavement, ...selectAprons(true)];
     addSurface(airfield, buildPolygonGeometry(pavement, Y.taxiway), mats.taxi, 'Unified Songshan taxiway pavement');
     addSurface(
       airfield,
@@ -31,5 +31,5 @@ export function buildPavements({ data, groups: { airfield, gates }, mats, batche
     }
   }
   for (const { points } of data.stands) batches.ribbon(gates, mats.yellow, points, LINE_M.stand, Y.standLine);
-  return panels;
+  return apronMaterial;
 }

@@ -15,9 +15,9 @@ import { BOTH_SIDES } from '../build-tools';
 import type { FeatureBehaviour, SongshanSite } from '../site';
 
 const COLOURS = { edge: 0xfff1d7, white: 0xfff3df, red: 0xff3024, green: 0x42e88b };
-const EDGE = { everyM: 60, asideM: 31 };
-const CENTRE = { everyM: 30, redM: 300, alternatingM: 900 };
-const END_BAR_M = rangeInclusive(-29, 29, 10);
+const EDGE = { spacingM: 60, offsetM: 31 };
+const CENTRE = { spacingM: 30, redWithinM: 300, alternatingWithinM: 900 };
+const END_LIGHT_OFFSETS_M = rangeInclusive(-29, 29, 10);
 const LIGHT_LIFT_M = 0.72;
 const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
 
@@ -32,30 +32,32 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
   const [from, to] = points;
   const { length, ux, uz, toWorld } = planLine(from, to);
   const lights: SoftLightSource[] = [];
-  const add = (along: number, aside: number, color: number, facing = 0) => {
+  const addLight = (along: number, aside: number, color: number, facing = 0) => {
     const [x, z] = toWorld(along, aside);
     const position = [x, height(x, z) + LIGHT_LIFT_M, z] as const;
     lights.push(facing ? { position, color, direction: [ux * facing, 0, uz * facing] } : { position, color });
   };
 
-  for (const along of rangeInclusive(0, length, EDGE.everyM)) {
-    for (const side of BOTH_SIDES) add(along, side * EDGE.asideM, COLOURS.edge);
+  for (const along of rangeInclusive(0, length, EDGE.spacingM)) {
+    for (const side of BOTH_SIDES) addLight(along, side * EDGE.offsetM, COLOURS.edge);
   }
-  for (const along of rangeInclusive(0, length, CENTRE.everyM)) {
-    const toEnd = Math.min(along, length - along);
-    const isRed = toEnd < CENTRE.redM || (toEnd < CENTRE.alternatingM && Math.floor(toEnd / CENTRE.everyM) % 2 === 1);
-    add(along, 0, isRed ? COLOURS.red : COLOURS.white);
+  for (const along of rangeInclusive(0, length, CENTRE.spacingM)) {
+    const distanceToEnd = Math.min(along, length - along);
+    const isRed =
+      distanceToEnd < CENTRE.redWithinM ||
+      (distanceToEnd < CENTRE.alternatingWithinM && Math.floor(distanceToEnd / CENTRE.spacingM) % 2 === 1);
+    addLight(along, 0, isRed ? COLOURS.red : COLOURS.white);
   }
   for (const outward of BOTH_SIDES) {
-    for (const aside of END_BAR_M) {
-      add(outward < 0 ? 0 : length, aside, COLOURS.green, outward);
-      add(outward < 0 ? 0 : length, aside, COLOURS.red, -outward);
+    for (const aside of END_LIGHT_OFFSETS_M) {
+      addLight(outward < 0 ? 0 : length, aside, COLOURS.green, outward);
+      addLight(outward < 0 ? 0 : length, aside, COLOURS.red, -outward);
     }
   }
   return lights;
 }
 
-/** The steady lights of the runway, the flash that leads to 10, and the two that mark 28. */
+/** Adds the steady runway lights, the approach lights of runway 10 and the threshold flashers of runway 28. */
 export function addRunwayLights({ data, groups: { airfield }, height }: SongshanSite): Required<FeatureBehaviour> {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const steady = createSoftLights(

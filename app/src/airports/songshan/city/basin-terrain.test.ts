@@ -66,7 +66,7 @@ test.each([
   expect(height(x, z)).toBeCloseTo(expected, 3);
 });
 
-test('heights lie on the drawn triangles, and a trench leads into an open mouth under a headwall', () => {
+test('the height function matches the drawn triangles, and a trench leads to an open tunnel mouth below a headwall', () => {
   const portal = {
     center: [3001, 3050] as [number, number],
     halfWidth: 8,

@@ -17,26 +17,30 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
-import { type Cutting, digCutting } from './portal-cutting';
+import { type Cutting, createCutting } from './portal-cutting';
 
-/** A place whose relief stays although the city stands dense around it. */
+/** An area that keeps its hills although dense city surrounds it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
-/** Metres above the airport; `grid` tells where the surface folds. */
+/** Metres above the airport. `grid` is the terrain's grid; the surface folds along its lines and diagonals. */
 export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
 export type TerrainHeightField = {
   height: BasinHeight;
-  /** Adds the hills, which wear a coloured copy of the material. */
+  /** Adds the mesh of the hills, with a vertex-coloured copy of the material. */
   add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh | undefined>;
 };
 
-const LOW_RELIEF_M = [25, 45] as const; // vanishes below the first, stays whole above the second
-const CITY_RELIEF_M = [70, 100] as const; // the same amid buildings
+// hills up to the first height are levelled, from the second on they keep their shape
+const HILL_HEIGHTS_M = [25, 45] as const;
+const CITY_HILL_HEIGHTS_M = [70, 100] as const; // the limits for hills between dense buildings
 const DENSITY = { cellM: 400, dense: 8 };
 const PROTECTED_M = 80;
 const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
 const RIM_M = 1200;
 
-/** The floor of the basin is level; only real hills keep their shape. Without a grid all is flat. */
+/**
+ * Models the terrain of the Taipei basin: a level floor, and hills that keep their shape. Without elevation data
+ * everything is flat.
+ */
 export function* createTaipeiBasinTerrainInSlices(
   elevation: BasinElevation | undefined,
   waterPolygons: PolygonSet = [],
@@ -50,25 +54,25 @@ export function* createTaipeiBasinTerrainInSlices(
     elevation,
     grid,
     waterPolygons,
-    countNeighbours(contextBuildings),
+    createBuildingCounter(contextBuildings),
     keepZones,
   );
-  const uncut: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
-  const cuttings: Cutting[] = railPortalCuttings.map((portal) => digCutting(portal, grid, uncut));
+  const heightWithoutCuttings: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
+  const cuttings: Cutting[] = railPortalCuttings.map((portal) => createCutting(portal, grid, heightWithoutCuttings));
 
   function height(x: number, z: number): number {
     for (let i = 0; i < cuttings.length; i++) {
       const cut = cuttings[i].height(x, z);
       if (!Number.isNaN(cut)) return cut;
     }
-    return uncut(x, z);
+    return heightWithoutCuttings(x, z);
   }
 
   function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
     const ground = material.clone();
     ground.color.setHex(0xffffff);
     ground.vertexColors = true;
-    const geometry = yield* buildHillGeometryInSlices(grid, values, cuttings, uncut);
+    const geometry = yield* buildHillGeometryInSlices(grid, values, cuttings, heightWithoutCuttings);
     const mesh = addSurface(group, geometry, ground, 'Mapped Taipei basin hills · MOI 20 m terrain model');
     mesh.userData.terrainSource = source;
     return mesh;
@@ -85,48 +89,57 @@ function* shapeReliefInSlices(
   { bounds, heights, airport_elevation, protectedHills = [], mountainTunnelSlopes = [] }: BasinElevation,
   grid: PlanGrid,
   water: PolygonSet,
-  density: (x: number, z: number) => number,
+  countBuildingsNear: (x: number, z: number) => number,
   keepZones: readonly TerrainKeepZone[],
 ): SlicedBuild<Float32Array> {
   const [minX, maxX, minZ, maxZ] = bounds;
   const values = new Float32Array(grid.columns * grid.rows);
-  const wet = new Uint8Array(values.length);
-  markInsidePolygons(wet, grid, water);
-  const protections = protectedHills.map(({ points }) => createProtection(points));
+  const isWater = new Uint8Array(values.length);
+  markInsidePolygons(isWater, grid, water);
+  const protectedAreaTests = protectedHills.map(({ points }) => createProtectedAreaTest(points));
 
-  for (let at = 0; at < values.length; at++) {
-    if (at % grid.columns === 0) yield;
-    const relief = Math.max(0, heights[at] - airport_elevation);
-    if (relief <= LOW_RELIEF_M[0] || wet[at]) continue;
-    const x = minX + (at % grid.columns) * grid.step;
-    const z = minZ + Math.floor(at / grid.columns) * grid.step;
-    let shaped = relief * smoothstep(...LOW_RELIEF_M, relief);
-    if (relief < CITY_RELIEF_M[1] && density(x, z) >= DENSITY.dense && !protections.some((holds) => holds(x, z))) {
-      const kept = keepZones.map(({ center, radius, fade }) =>
-        nearness(Math.hypot(x - center[0], z - center[1]), radius, fade),
+  for (let index = 0; index < values.length; index++) {
+    if (index % grid.columns === 0) yield;
+    const relief = Math.max(0, heights[index] - airport_elevation);
+    if (relief <= HILL_HEIGHTS_M[0] || isWater[index]) continue;
+    const x = minX + (index % grid.columns) * grid.step;
+    const z = minZ + Math.floor(index / grid.columns) * grid.step;
+    let shaped = relief * smoothstep(...HILL_HEIGHTS_M, relief);
+    if (
+      relief < CITY_HILL_HEIGHTS_M[1] &&
+      countBuildingsNear(x, z) >= DENSITY.dense &&
+      !protectedAreaTests.some((isProtected) => isProtected(x, z))
+    ) {
+      const keepWeights = keepZones.map(({ center, radius, fade }) =>
+        fadeOutBeyond(Math.hypot(x - center[0], z - center[1]), radius, fade),
       );
-      shaped *= Math.max(smoothstep(...CITY_RELIEF_M, relief), tunnelWeight(mountainTunnelSlopes, x, z), ...kept);
+      shaped *= Math.max(
+        smoothstep(...CITY_HILL_HEIGHTS_M, relief),
+        tunnelWeight(mountainTunnelSlopes, x, z),
+        ...keepWeights,
+      );
     }
-    const outside = Math.max(AIRPORT.minX - x, x - AIRPORT.maxX, AIRPORT.minZ - z, z - AIRPORT.maxZ, 0);
-    const toRim = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-    values[at] = shaped * smoothstep(0, AIRPORT.fadeM, outside) * smoothstep(0, RIM_M, toRim);
+    const distanceToAirport = Math.max(AIRPORT.minX - x, x - AIRPORT.maxX, AIRPORT.minZ - z, z - AIRPORT.maxZ, 0);
+    const distanceToRim = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+    values[index] = shaped * smoothstep(0, AIRPORT.fadeM, distanceToAirport) * smoothstep(0, RIM_M, distanceToRim);
   }
   return values;
 }
 
-const nearness = (distance: number, radius: number, fade: number) => 1 - smoothstep(radius, radius + fade, distance);
+const fadeOutBeyond = (distance: number, radius: number, fade: number) =>
+  1 - smoothstep(radius, radius + fade, distance);
 
 function tunnelWeight(slopes: readonly TunnelSlope[], x: number, z: number): number {
   let weight = 0;
   for (const { points, radius, fade } of slopes) {
     for (let i = 1; i < points.length; i++) {
-      weight = Math.max(weight, nearness(distanceToSegment(points[i - 1], points[i], x, z), radius, fade));
+      weight = Math.max(weight, fadeOutBeyond(distanceToSegment(points[i - 1], points[i], x, z), radius, fade));
     }
   }
   return weight;
 }
 
-function createProtection(ring: Polyline): (x: number, z: number) => boolean {
+function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => boolean {
   const [minX, maxX, minZ, maxZ] = boundsOf(ring, PROTECTED_M);
   const edges = edgesOf(ring);
   return (x, z) => {
@@ -135,14 +148,14 @@ function createProtection(ring: Polyline): (x: number, z: number) => boolean {
   };
 }
 
-/** Tells how many buildings stand in a place's cell and the eight around it. */
-function countNeighbours(buildings: readonly { center: PlanPoint }[]): (x: number, z: number) => number {
-  const cellOf = (x: number, z: number) => Math.floor(x / DENSITY.cellM) * 4096 + Math.floor(z / DENSITY.cellM);
-  const around = [-4097, -4096, -4095, -1, 0, 1, 4095, 4096, 4097];
+/** Returns a function that counts the buildings in the cell of a point and the eight cells around it. */
+function createBuildingCounter(buildings: readonly { center: PlanPoint }[]): (x: number, z: number) => number {
+  const cellKeyAt = (x: number, z: number) => Math.floor(x / DENSITY.cellM) * 4096 + Math.floor(z / DENSITY.cellM);
+  const neighbourOffsets = [-4097, -4096, -4095, -1, 0, 1, 4095, 4096, 4097];
   const counts = new Map<number, number>();
   const add = (cell: number, count: number, to: Map<number, number>) => to.set(cell, (to.get(cell) ?? 0) + count);
-  for (const { center } of buildings) add(cellOf(center[0], center[1]), 1, counts);
+  for (const { center } of buildings) add(cellKeyAt(center[0], center[1]), 1, counts);
   const sums = new Map<number, number>();
-  for (const [cell, count] of counts) for (const offset of around) add(cell + offset, count, sums);
-  return (x, z) => sums.get(cellOf(x, z)) ?? 0;
+  for (const [cell, count] of counts) for (const offset of neighbourOffsets) add(cell + offset, count, sums);
+  return (x, z) => sums.get(cellKeyAt(x, z)) ?? 0;
 }

@@ -4,13 +4,13 @@ import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-
 import { createTrackPath } from '../../../transit/kit/track-path';
 import type { DrapedLine } from './draping';
 
-/** The middle line of a bridge's deck, as a frame for its structure. */
+/** The centre line of a bridge's deck. The bridge's structure is positioned relative to it. */
 export type DeckLine = {
   length: number;
-  /** So far along the deck, aside along the normal (−dz, dx), and above it. */
+  /** Returns the point `along` metres along the deck, `aside` metres to its right and `lift` metres above it. */
   at(along: number, aside?: number, lift?: number): Point;
-  /** How far along the deck its point lies that is nearest to a place. */
-  nearest(place: PlanPoint): number;
+  /** Returns the distance along the deck of the vertex that is nearest to a point. */
+  distanceAlong(target: PlanPoint): number;
 };
 
 const TANGENT_M = 2;
@@ -28,8 +28,8 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
       const reach = aside / (Math.hypot(dx, dz) || 1);
       return [x - dz * reach, y + lift, z + dx * reach];
     },
-    nearest(place) {
-      const distances = points.map((point) => distance(point, place));
+    distanceAlong(target) {
+      const distances = points.map((point) => distance(point, target));
       return path.distances[distances.indexOf(Math.min(...distances))];
     },
   };
@@ -37,24 +37,24 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
 
 export type BridgeMembers = ReturnType<typeof createBridgeMembers>;
 
-/** Beams and rods that are stretched between two points. */
+/** Creates functions that stretch beams and rods between two points. */
 export function createBridgeMembers(shapes: MergedShapes) {
-  const [axis, corner, turn] = [new Vector3(), new Vector3(), new Quaternion()];
-  const span = (a: Point, b: Point) => axis.set(b[0] - a[0], b[1] - a[1], b[2] - a[2]).length();
+  const [axis, corner, rotation] = [new Vector3(), new Vector3(), new Quaternion()];
+  const measureSpan = (a: Point, b: Point) => axis.set(b[0] - a[0], b[1] - a[1], b[2] - a[2]).length();
 
-  function beam(a: Point, b: Point, width: number, depth: number, material: Material): void {
-    const length = span(a, b);
+  function addBeam(a: Point, b: Point, width: number, depth: number, material: Material): void {
+    const length = measureSpan(a, b);
     if (length < MIN_MEMBER_M) return;
-    turn.setFromUnitVectors(UP, axis.normalize());
+    rotation.setFromUnitVectors(UP, axis.normalize());
     shapes.hexahedron((x, y, z) => {
-      corner.set((x - 0.5) * width, y * length, (z - 0.5) * depth).applyQuaternion(turn);
+      corner.set((x - 0.5) * width, y * length, (z - 0.5) * depth).applyQuaternion(rotation);
       return [a[0] + corner.x, a[1] + corner.y, a[2] + corner.z];
     }, material);
   }
 
-  function rod(a: Point, b: Point, diameter: number, material: Material): void {
-    if (span(a, b) >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
+  function addRod(a: Point, b: Point, diameter: number, material: Material): void {
+    if (measureSpan(a, b) >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
   }
 
-  return { beam, rod, surface: shapes.add };
+  return { addBeam, addRod, addGeometry: shapes.add };
 }

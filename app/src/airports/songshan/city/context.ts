@@ -6,7 +6,7 @@ import { GRAND_HOTEL_ID, NANSHAN_PLAZA_ID, nangangStationRecords, taipeiStationP
 
 const NO_OUTLINE_KINDS = new Set(['runway', 'gate', 'stand', 'river', 'plaza']);
 
-/** The high buildings that the skyline draws one by one. */
+/** The landmark towers, which the skyline models one by one. */
 export function skylineRecords({ city_landmarks = [], context }: SongshanData): CityLandmarkRecord[] {
   const hotel = context
     .filter(({ id }) => String(id) === GRAND_HOTEL_ID)
@@ -30,7 +30,7 @@ export function skylineRecords({ city_landmarks = [], context }: SongshanData): 
   ];
 }
 
-/** The plain blocks of the city, but for those in whose place something finer stands. */
+/** Builds the city's buildings as plain blocks, except those that have a model of their own. */
 export function buildCityInSlices({ data, groups, height }: SongshanSite, replacedIds: ReadonlySet<string>) {
   const utilities = (taipeiStationPlazas.utilities ?? []).map(({ id }) => id);
   const modelled = new Set([...replacedIds, ...utilities, GRAND_HOTEL_ID, NANSHAN_PLAZA_ID]);

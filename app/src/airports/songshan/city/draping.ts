@@ -6,16 +6,16 @@ import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
 import { SAME_POINT_M } from './round-corners';
 
-/** A line in short pieces with the height of each cross-section. */
+/** A line divided into short segments, with the height of each point. */
 export type DrapedLine = { points: Polyline; elevations: number[] };
 export type DrapedRibbon = DrapedLine & { geometry: BufferGeometry };
-/** Above the terrain: one number, or one for each point. */
+/** Metres above the terrain: one number for the whole line, or one for each point. */
 type Elevation = number | readonly number[];
 
 const CLEARANCE_M = 0.06;
 const FIXED_SHARES = [0.25, 0.5, 0.75];
 
-/** A strip that is level across and whose edges clear the terrain everywhere. */
+/** Builds a strip that is level across and clears the terrain everywhere. */
 export function drapeRibbonOnTerrain(
   points: Polyline,
   width: number,
@@ -26,7 +26,7 @@ export function drapeRibbonOnTerrain(
   return { ...line, geometry: buildRibbonGeometry(line.points, width, line.elevations) };
 }
 
-/** The course of such a strip, for those who draw it otherwise or not at all. */
+/** Computes the centre line of a strip that is level across and clears the terrain everywhere. */
 export function drapeLine(line: Polyline, width: number, elevation: Elevation, height: BasinHeight): DrapedLine {
   const { points, elevations: lifts } = resample(line, elevation);
   const corners = ribbonCorners(points, width, 0);
@@ -41,10 +41,10 @@ export function drapeLine(line: Polyline, width: number, elevation: Elevation, h
     for (let at = i * 6; at <= i * 6 + 3; at += 3) {
       const [x, z] = [corners[at], corners[at + 2]];
       const [dx, dz] = [corners[at + 6] - x, corners[at + 8] - z];
-      writeTestedShares(shares, x, z, dx, dz, height.grid);
+      collectTestedShares(shares, x, z, dx, dz, height.grid);
       for (const share of shares) {
-        const needed = height(x + dx * share, z + dz * share) + lifts[i] + (lifts[i + 1] - lifts[i]) * share;
-        raise = Math.max(raise, needed + CLEARANCE_M - elevations[i] - (elevations[i + 1] - elevations[i]) * share);
+        const minHeight = height(x + dx * share, z + dz * share) + lifts[i] + (lifts[i + 1] - lifts[i]) * share;
+        raise = Math.max(raise, minHeight + CLEARANCE_M - elevations[i] - (elevations[i + 1] - elevations[i]) * share);
       }
     }
     elevations[i] += raise;
@@ -71,8 +71,18 @@ function resample(line: Polyline, elevation: Elevation): DrapedLine {
   return { points, elevations };
 }
 
-/** Where an edge is tested: besides fixed places, wherever it crosses a fold of the terrain. */
-function writeTestedShares(shares: number[], x: number, z: number, dx: number, dz: number, grid: BasinHeight['grid']) {
+/**
+ * Collects the positions along an edge (0 to 1) where its height is compared with the terrain: three fixed ones, and
+ * wherever the edge crosses a line or diagonal of the terrain's grid.
+ */
+function collectTestedShares(
+  shares: number[],
+  x: number,
+  z: number,
+  dx: number,
+  dz: number,
+  grid: BasinHeight['grid'],
+) {
   shares.length = 0;
   shares.push(...FIXED_SHARES);
   if (!grid) return;
@@ -84,16 +94,19 @@ function writeTestedShares(shares: number[], x: number, z: number, dx: number, d
 
 function addCrossings(shares: number[], from: number, change: number): void {
   const high = Math.max(from, from + change);
-  for (let fold = Math.floor(Math.min(from, from + change)) + 1; fold < high; fold++)
-    shares.push((fold - from) / change);
+  for (let gridLine = Math.floor(Math.min(from, from + change)) + 1; gridLine < high; gridLine++)
+    shares.push((gridLine - from) / change);
 }
 
-/** How far the drawn line may leave the draped one. Less in height than the clearance, so nothing sinks in. */
-const UNSEEN_M = { plan: 0.12, height: 0.03 };
+/**
+ * Maximum deviation of the thinned line from the draped one, metres. The height may deviate by less than `CLEARANCE_M`,
+ * so that the line stays above the ground.
+ */
+const MAX_DEVIATION_M = { plan: 0.12, height: 0.03 };
 
-/** The same line without the points that change nothing: on level ground a straight street keeps only its ends. */
+/** Removes points that make no visible difference: a straight street on level ground keeps only its ends. */
 export function thinDrapedLine({ points, elevations }: DrapedLine, height: BasinHeight): DrapedLine {
-  // On a slope the sections stay short: the ground beside the line rises and falls by itself.
+  // On a slope the segments stay short, because the ground beside the line has bumps that the line lacks.
   let lastKept = points[0];
   const kept = Uint8Array.from(points, (point, i) => {
     const next = points[i + 1];
@@ -101,6 +114,6 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
     if (isKept) lastKept = point;
     return Number(isKept);
   });
-  markBends([points], elevations, kept, UNSEEN_M);
+  markBends([points], elevations, kept, MAX_DEVIATION_M);
   return { points: points.filter((_, i) => kept[i]), elevations: elevations.filter((_, i) => kept[i]) };
 }

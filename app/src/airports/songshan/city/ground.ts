@@ -17,11 +17,14 @@ import type { TerrainHeightField } from './basin-terrain';
 import { buildCivicSquares } from './civic-squares';
 import { nangangStationRecords, taipeiEastRiverReach } from './tables';
 
-// The mapped rivers lie in gaps of the ground; the eastern reach lies on top of the ground beyond the map.
+// The mapped rivers lie in gaps of the ground. The eastern reach lies beyond the map, where the ground has no gap.
 const Y = { ground: -0.04, river: -0.12, reach: 0.07, bank: -0.02 };
 const BANK_M = 3;
 
-/** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
+/**
+ * Creates the ground's look: the grain and wear of its surfaces and the glow of the city at night. It also prevents
+ * flat layers from showing through each other at a distance.
+ */
 export function* createGroundLookInSlices(data: SongshanData, mats: SongshanMaterials): SlicedBuild<GroundLook> {
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
   look.addGroundDetail(mats.grass, 'basin');
@@ -44,7 +47,7 @@ export function* createGroundLookInSlices(data: SongshanData, mats: SongshanMate
   return look;
 }
 
-/** Hills, squares, the level ground out to the horizon, and the rivers with their banks. */
+/** Builds the hills, the civic squares, the level ground out to the horizon, and the rivers with their banks. */
 export function* buildGroundInSlices(site: SongshanSite, hills: TerrainHeightField): SlicedBuild<void> {
   const { data, groups, mats, height, batches, look } = site;
   const { terrain } = groups;

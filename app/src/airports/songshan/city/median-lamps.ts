@@ -29,16 +29,16 @@ export type MedianLampSite = {
   dx: number;
   dz: number;
   medianRow?: string;
-  /** Where the lamp stands when its median has no room for it. */
+  /** Where the lamp stands if the median has no room for it. */
   kerb?: PlanPoint;
 };
 
 const ARTERIAL = { minWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
-/** Mapped as three carriageways side by side, with a median between each two. */
+/** This road is mapped as three parallel carriageways, with a median between each two. */
 const DUNHUA = { name: '敦化北路', rowsZ: rangeInclusive(850, 2390, 70), sameCrossingM: 8, gapM: { min: 18, max: 42 } };
 const SPACING_M = { first: 32, every: 80, min: 60 };
 const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, minWidths: 0.7 };
-const LONE_ROAD_WIDTH_M = 20; // without a twin, only so wide a road has a median
+const MIN_SINGLE_ROAD_WIDTH_M = 20; // a road mapped as a single carriageway has a median only if it is at least this wide
 const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
 const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
 const RAISED_TRACK_M = 3;
@@ -53,34 +53,34 @@ const segmentsOf = ({ points, name = '' }: RoadSegment): Segment[] =>
 const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
 
-/** Where double lamps stand between the carriageways of the arterial roads: first those of Dunhua North Road. */
+/** Plans the double-armed lamps on the medians of arterial roads, beginning with Dunhua North Road. */
 export function* planMedianLampSitesInSlices(
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
 ): SlicedBuild<MedianLampSite[]> {
-  const open = roads
+  const openRoads = roads
     .filter((road) => !isInTunnel(road) && road.points.length > 1)
-    // A carriageway that is narrow here still has its median.
+    // The median continues where a carriageway narrows, so the usual width counts.
     .map((road) => (road.oneway && road.usualWidth ? { ...road, width: road.usualWidth } : road));
-  const streets = open.filter(({ bridge }) => !bridge);
+  const streets = openRoads.filter(({ bridge }) => !bridge);
   const arterials = streets.filter(
     ({ width = 0, name = '' }) => width >= ARTERIAL.minWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
   );
   const byName = groupBy(arterials, ({ name }) => name);
   const sites = planDunhuaRows((byName.get(DUNHUA.name) ?? []).flatMap(segmentsOf), height);
 
-  const ending = new Map<number, number>();
-  for (const key of streets.flatMap(endsOf).map(junctionKey)) ending.set(key, (ending.get(key) ?? 0) + 1);
-  const isByJunction = (end: PlanPoint, place: PlanPoint) =>
-    (ending.get(junctionKey(end)) ?? 0) > 2 && distance(end, place) < CLEAR_M.junction;
-  const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, open.filter(({ bridge }) => bridge).flatMap(endsOf));
-  const raised = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
+  const roadEndCounts = new Map<number, number>();
+  for (const key of streets.flatMap(endsOf).map(junctionKey)) roadEndCounts.set(key, (roadEndCounts.get(key) ?? 0) + 1);
+  const isNearJunction = (end: PlanPoint, place: PlanPoint) =>
+    (roadEndCounts.get(junctionKey(end)) ?? 0) > 2 && distance(end, place) < CLEAR_M.junction;
+  const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, openRoads.filter(({ bridge }) => bridge).flatMap(endsOf));
+  const raisedTracks = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
   const viaducts = createProximity(
     CLEAR_M.viaduct,
-    raised.map(([x, , z]): PlanPoint => [x, z]),
+    raisedTracks.map(([x, , z]): PlanPoint => [x, z]),
   );
-  const placed = createProximity(
+  const occupied = createProximity(
     SPACING_M.min,
     sites.map(({ x, z }): PlanPoint => [x, z]),
   );
@@ -90,49 +90,50 @@ export function* planMedianLampSitesInSlices(
   const isLit = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
-  function place(station: PointOnLine, name: string, width: number): void {
-    const { point: due, direction, from, to } = station;
-    const namesakes = segments.at(...due).filter((segment) => segment.name === name);
-    const twin = nearestTwin(namesakes, station, width);
-    if (!twin && width < LONE_ROAD_WIDTH_M) return;
-    let [x, z] = midpoint(due, twin ?? due);
+  function addSite(station: PointOnLine, name: string, width: number): void {
+    const { point: roadPoint, direction, from, to } = station;
+    const namesakes = segments.at(...roadPoint).filter((segment) => segment.name === name);
+    const oppositePoint = findOppositeCarriageway(namesakes, station, width);
+    if (!oppositePoint && width < MIN_SINGLE_ROAD_WIDTH_M) return;
+    let [x, z] = midpoint(roadPoint, oppositePoint ?? roadPoint);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
-    if (isByJunction(from, due) || isByJunction(to, due)) return;
-    const kerb = offsetPoint([x, z], direction, 0, distance(due, twin ?? due) / 2 + width / 2 + 1);
+    if (isNearJunction(from, roadPoint) || isNearJunction(to, roadPoint)) return;
+    const kerb = offsetPoint([x, z], direction, 0, distance(roadPoint, oppositePoint ?? roadPoint) / 2 + width / 2 + 1);
     if (viaducts.isNear(x, z)) {
       [x, z] = kerb;
       if (!isLit(x, z)) return;
     }
-    if (placed.isNear(x, z)) return;
-    placed.add([x, z]);
+    if (occupied.isNear(x, z)) return;
+    occupied.add([x, z]);
     sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1], kerb });
   }
 
   for (const [name, pieces] of byName) {
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
-      for (const station of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every)) place(station, name, width);
+      for (const station of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
+        addSite(station, name, width);
     }
   }
   return sites;
 }
 
-/** The nearest point of the carriageway that runs beside this one. */
-function nearestTwin(
+/** Returns the nearest point of the opposite carriageway, which has the same name and runs parallel. */
+function findOppositeCarriageway(
   namesakes: readonly Segment[],
-  { point: place, direction: [dx, dz] }: PointOnLine,
+  { point: roadPoint, direction: [dx, dz] }: PointOnLine,
   width: number,
 ): PlanPoint | undefined {
-  let twin: PlanPoint | undefined;
+  let oppositePoint: PlanPoint | undefined;
   let nearest: number = TWIN.reachM;
   for (const { from, to, length } of namesakes) {
     if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
-    const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...place));
-    const across = Math.abs((point[1] - place[1]) * dx - (point[0] - place[0]) * dz);
-    const apart = distance(point, place);
-    if (across >= TWIN.minWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
+    const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...roadPoint));
+    const across = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
+    const distanceM = distance(point, roadPoint);
+    if (across >= TWIN.minWidths * width && distanceM <= nearest) [oppositePoint, nearest] = [point, distanceM];
   }
-  return twin;
+  return oppositePoint;
 }
 
 function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {
@@ -157,7 +158,7 @@ function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): Med
   });
 }
 
-/** `group` holds the city's roads already. */
+/** `group` must contain the city's roads already: lamps are placed clear of them. */
 export function* buildMedianLampsInSlices(
   group: Object3D,
   roads: readonly RoadSegment[],
@@ -166,7 +167,7 @@ export function* buildMedianLampsInSlices(
   houses: readonly Polyline[] = [],
 ): SlicedBuild<RoadLampNetwork> {
   const sites = yield* planMedianLampSitesInSlices(roads, height, tracks);
-  const places = sites.map(
+  const lampsToPlace = sites.map(
     ({ x, y, z, kerb }): LampToPlace => ({
       candidates: kerb ? [[x, z], kerb] : [[x, z]],
       y,
@@ -174,19 +175,19 @@ export function* buildMedianLampsInSlices(
       onMedian: true,
     }),
   );
-  const stands = yield* placeLampsInSlices(places, { roads: group, houses });
+  const placements = yield* placeLampsInSlices(lampsToPlace, { roads: group, houses });
   const lamps = sites.flatMap((site, i) => {
-    const stand = stands[i];
-    if (!stand) return [];
-    const [x, z] = stand.foot;
-    return lampOf({ ...site, x, y: height(x, z) + MEDIAN_LIFT_M, z });
+    const placement = placements[i];
+    if (!placement) return [];
+    const [x, z] = placement.foot;
+    return createLampSite({ ...site, x, y: height(x, z) + MEDIAN_LIFT_M, z });
   });
   const network = yield* buildRoadLampSteps(group, lamps);
   network.root.name = 'City arterial median curved LED lamps';
   return network;
 }
 
-function lampOf({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
+function createLampSite({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
   const length = Math.hypot(dx, dz);
   const [ux, uz] = [dx / length, dz / length];
   return {

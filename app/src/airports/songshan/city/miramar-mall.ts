@@ -18,10 +18,10 @@ export type MallMaterials = Record<'cream' | 'roof' | 'green' | 'glass' | 'steel
 
 const PODIUM_M = 8;
 const CINEMA = { topM: 39, fromZ: -1490 };
-/** A lane parts the block under the wheel from the one with the green roof. */
+/** A lane separates the block below the Ferris wheel from the block with the green roof. */
 const BLOCKS_X = { westTo: 486, eastFrom: 489 };
 const OPENING = { x: 526, z: -1504, radiusX: 22, radiusZ: 30 };
-const SKIN_M = 0.15;
+const ROOF_COVER_M = 0.15;
 
 const slopingRoof: GroundHeight = (x, z) =>
   14 + 15 * MathUtils.clamp((z + 1559) / 105, 0, 1) + 1.5 * Math.sin(((x - BLOCKS_X.eastFrom) / 94) * Math.PI);
@@ -33,29 +33,35 @@ export function buildMiramarMall(
 ): void {
   const { cream, roof, green } = materials;
   const shapes = createMergedShapes(group);
-  function block(outline: Polyline, base: number, top: GroundHeight, skin: Material, holes: Polyline[] = []): void {
+  function addBlock(
+    outline: Polyline,
+    base: number,
+    top: GroundHeight,
+    roofMaterial: Material,
+    holes: Polyline[] = [],
+  ): void {
     if (outline.length < 3) return;
     shapes.add(
-      lift(extrudeOutline(outline, 1, 0, holes), (x, y, z) => (y > 0 ? top(x, z) : base)),
+      setVertexHeights(extrudeOutline(outline, 1, 0, holes), (x, y, z) => (y > 0 ? top(x, z) : base)),
       cream,
     );
     shapes.add(
-      lift(buildPolygonGeometry([[outline, ...holes]], 0), (x, _, z) => top(x, z) + SKIN_M),
-      skin,
+      setVertexHeights(buildPolygonGeometry([[outline, ...holes]], 0), (x, _, z) => top(x, z) + ROOF_COVER_M),
+      roofMaterial,
     );
   }
 
   const west = clipRing(points, ([x]) => BLOCKS_X.westTo - x);
   const east = clipRing(points, ([x]) => x - BLOCKS_X.eastFrom);
-  block(points, 0, () => PODIUM_M, roof);
-  block(west, PODIUM_M, () => deckY, roof);
-  block(
+  addBlock(points, 0, () => PODIUM_M, roof);
+  addBlock(west, PODIUM_M, () => deckY, roof);
+  addBlock(
     clipRing(west, ([, z]) => z - CINEMA.fromZ),
     deckY,
     () => CINEMA.topM,
     roof,
   );
-  block(east, PODIUM_M, slopingRoof, green, [openingRing(0)]);
+  addBlock(east, PODIUM_M, slopingRoof, green, [openingRing(0)]);
   const floor = new MeshStandardMaterial({ color: 0x6c746e, roughness: 1 });
   shapes.add(buildPolygonGeometry([[openingRing(0.2)]], 8.2), floor);
   addTerraces(shapes, materials);
@@ -74,7 +80,10 @@ export function buildMiramarMall(
   };
 }
 
-function lift(geometry: BufferGeometry, heightOf: (x: number, y: number, z: number) => number): BufferGeometry {
+function setVertexHeights(
+  geometry: BufferGeometry,
+  heightOf: (x: number, y: number, z: number) => number,
+): BufferGeometry {
   const { position } = geometry.attributes;
   for (let i = 0; i < position.count; i++)
     position.setY(i, heightOf(position.getX(i), position.getY(i), position.getZ(i)));
@@ -102,7 +111,7 @@ function addTerraces({ slab, box }: MergedShapes, { roof, glass }: MallMaterials
   }
 }
 
-/** Shop windows, louvres, and the oval window of the cinema. */
+/** Adds the shop windows, the louvres and the cinema's oval window. */
 function addStreetFront({ add, box }: MergedShapes, { cream, roof, glass, steel }: MallMaterials): void {
   for (const { x, z, length } of [
     { x: 449, z: -1461.2, length: 58 },

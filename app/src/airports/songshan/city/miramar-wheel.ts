@@ -32,20 +32,20 @@ const MATERIALS = {
   glass: { color: 0x356579, metalness: 0.3, roughness: 0.25, emissive: 0xffd49a },
   gondolaGlass: { color: 0x6d9aab, metalness: 0.25, roughness: 0.2, emissive: 0xffd49a },
 };
-/** `y` is from the point at which a gondola hangs. */
+/** `y` is the height of a part above the point from which its gondola hangs. */
 const GONDOLA_PARTS = [
   { name: 'Gondola glazing', size: [2.3, 2.1, 2.4], material: 'gondolaGlass', y: -2.15 },
   { name: 'Gondola roofs', size: [2.65, 0.3, 2.7], material: 'green', y: -0.95 },
   { name: 'Gondola floors', size: [2.5, 0.35, 2.6], material: 'cream', y: -3.35 },
   { name: 'Gondola suspension', size: [0.18, 0.9, 0.18], material: 'steel', y: -0.45 },
 ] as const;
-const TURN = 2 * Math.PI;
-const TURN_S = 600;
+const FULL_TURN = 2 * Math.PI;
+const TURN_DURATION_S = 600;
 const HUB_RADIUS_M = 2.5;
 const RIM_Z = 2.5;
 const RAINBOW = { colours: 12, z: 2.8 };
 
-/** The mall with the Ferris wheel on its roof, which turns in the x-y plane of its group. */
+/** Builds the mall and the Ferris wheel on its roof. The wheel turns in the x-y plane of its group. */
 export function buildMiramarWheel(
   group: Object3D,
   feature: MiramarFeature,
@@ -73,16 +73,20 @@ export function buildMiramarWheel(
   });
 
   let angle = 0;
-  const place = new Matrix4();
+  const gondolaMatrix = new Matrix4();
   function update(dt = 0): void {
-    if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * TURN) / TURN_S) % TURN;
+    if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * FULL_TURN) / TURN_DURATION_S) % FULL_TURN;
     rim.rotation.z = -angle;
     updatePartMatrices(rim);
     for (let part = 0; part < gondolas.length; part++) {
       for (let k = 0; k < cabins; k++) {
-        const at = (TURN * k) / cabins + angle;
-        place.setPosition(radius * Math.sin(at), hubY + radius * Math.cos(at) + GONDOLA_PARTS[part].y, 0);
-        gondolas[part].setMatrixAt(k, place);
+        const gondolaAngle = (FULL_TURN * k) / cabins + angle;
+        gondolaMatrix.setPosition(
+          radius * Math.sin(gondolaAngle),
+          hubY + radius * Math.cos(gondolaAngle) + GONDOLA_PARTS[part].y,
+          0,
+        );
+        gondolas[part].setMatrixAt(k, gondolaMatrix);
       }
       gondolas[part].instanceMatrix.needsUpdate = true;
       gondolas[part].computeBoundingSphere();
@@ -124,12 +128,12 @@ function addRim(wheel: Group, feature: MiramarFeature, { steel, green }: MallMat
     0,
   );
   const spokes = new InstancedMesh(spoke, green, 2 * cabins);
-  const place = new Matrix4();
+  const spokeMatrix = new Matrix4();
   [-RIM_Z, RIM_Z].forEach((z, plane) => {
     for (const ring of [radius, radius - 2.4])
       shapes.add(new TorusGeometry(ring, 0.23, 6, 144).translate(0, 0, z), steel);
     for (let k = 0; k < cabins; k++) {
-      spokes.setMatrixAt(plane * cabins + k, place.makeRotationZ((-TURN * k) / cabins).setPosition(0, 0, z));
+      spokes.setMatrixAt(plane * cabins + k, spokeMatrix.makeRotationZ((-FULL_TURN * k) / cabins).setPosition(0, 0, z));
     }
   });
   shapes.strut([0, 0, -3], [0, 0, 3], HUB_RADIUS_M, green, 16);
@@ -137,9 +141,9 @@ function addRim(wheel: Group, feature: MiramarFeature, { steel, green }: MallMat
   return rim.add(spokes);
 }
 
-/** All colours in one mesh. */
+/** Adds the coloured lights of the rim, all in one mesh. */
 function addRainbow(rim: Group, radius: number): Group {
-  const sector = TURN / RAINBOW.colours;
+  const sector = FULL_TURN / RAINBOW.colours;
   const tubes: BufferGeometry[] = [];
   for (let k = 0; k < RAINBOW.colours; k++) {
     const colour = new Color().setHSL(k / RAINBOW.colours, 0.9, 0.62).toArray();

@@ -21,15 +21,15 @@ import { createPlanIndex } from './plan-index';
 import { buildRiversidePaths } from './riverside-paths';
 
 const LAWN_LIFT_M = 0.025;
-/** Trees grow in the heart of the city only. */
+/** Trees are planted only in this part of the city centre. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
-const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, max: 1801 };
+const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, wallClearanceM: 3, max: 1801 };
 const HOUSE_CELL_M = 50;
-const HOUSES_PER_STEP = 500;
+const HOUSES_PER_SLICE = 500;
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
-/** No tree grows in a landmark or a house, nor into its walls. */
+/** Builds the parks and the riverside paths. Trees keep clear of landmarks and of the walls of houses. */
 export function* buildCityParksAndPathsInSlices(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
@@ -58,24 +58,24 @@ function* planTreesInSlices(
   landmarks: readonly Polyline[],
   houses: readonly Polyline[],
 ): SlicedBuild<Tree[]> {
-  const walls = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.fromWallsM);
+  const walls = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.wallClearanceM);
   for (const [i, outline] of houses.entries()) {
-    if (i % HOUSES_PER_STEP === 0) yield;
+    if (i % HOUSES_PER_SLICE === 0) yield;
     const [minX, maxX, minZ, maxZ] = boundsOf(outline);
     walls.add(outline, [minX, minZ], [maxX, maxZ]);
   }
   const trees: Tree[] = [];
   for (const { points } of parks) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
-    const rows = lattice(Math.max(TREE_WINDOW.minZ, minZ), Math.min(TREE_WINDOW.maxZ, maxZ));
-    for (const a of lattice(Math.max(TREE_WINDOW.minX, minX), Math.min(TREE_WINDOW.maxX, maxX))) {
+    const rows = gridPositions(Math.max(TREE_WINDOW.minZ, minZ), Math.min(TREE_WINDOW.maxZ, maxZ));
+    for (const gridX of gridPositions(Math.max(TREE_WINDOW.minX, minX), Math.min(TREE_WINDOW.maxX, maxX))) {
       yield;
-      for (const b of rows) {
-        const x = a + Math.sin(0.071 * a + 0.043 * b) * TREES.scatterM;
-        const z = b + Math.cos(0.031 * a - 0.061 * b) * TREES.scatterM;
+      for (const gridZ of rows) {
+        const x = gridX + Math.sin(0.071 * gridX + 0.043 * gridZ) * TREES.scatterM;
+        const z = gridZ + Math.cos(0.031 * gridX - 0.061 * gridZ) * TREES.scatterM;
         if (!pointInPolygon(points, x, z) || landmarks.some((ring) => pointInPolygon(ring, x, z))) continue;
-        if (walls.at(x, z).some((outline) => isAt(outline, x, z))) continue;
-        trees.push({ place: [x, z], size: 3.5 + Math.sin(a + b) });
+        if (walls.at(x, z).some((outline) => isInOrNearHouse(outline, x, z))) continue;
+        trees.push({ place: [x, z], size: 3.5 + Math.sin(gridX + gridZ) });
         if (trees.length === TREES.max) return trees;
       }
     }
@@ -83,17 +83,18 @@ function* planTreesInSlices(
   return trees;
 }
 
-const lattice = (min: number, max: number) => range(min + TREES.insetM, max, TREES.spacingM);
+const gridPositions = (min: number, max: number) => range(min + TREES.insetM, max, TREES.spacingM);
 
-const isAt = (outline: Polyline, x: number, z: number): boolean =>
+const isInOrNearHouse = (outline: Polyline, x: number, z: number): boolean =>
   pointInPolygon(outline, x, z) ||
-  edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.fromWallsM);
+  edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.wallClearanceM);
 
 function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): void {
   const crown = new Mesh(new IcosahedronGeometry(1, 0), new MeshStandardMaterial({ color: 0x3d5d3b, roughness: 1 }));
   crown.name = 'City park trees';
   const places = trees.map(({ place: [x, z], size }) => {
-    const middle = Math.min(TREES.crownY, TREES.restsAt * size); // a crown has no trunk: a small one rests on the grass
+    // crowns have no trunk, so a small one is lowered onto the grass
+    const middle = Math.min(TREES.crownY, TREES.restsAt * size);
     return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z);
   });
   addTiledInstances(root, crown, places);

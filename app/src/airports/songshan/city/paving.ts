@@ -1,7 +1,7 @@
 import { MeshStandardMaterial } from 'three';
 import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 
-// Both patterns fade as their cells shrink on the screen, so that distant paving shows no moiré.
+// Both patterns fade out when their cells become small on the screen. Otherwise distant paving would show moiré.
 const STONE_JOINTS = /* glsl */ `
 vec2 stone = vScenePlace.xz / 1.5;
 vec2 stonePixel = clamp(fwidth(stone), 0.002, 0.5);
@@ -18,7 +18,7 @@ float panelTone = fract(sin(dot(floor(panelCell), vec2(51.07, 16.58))) * 12597.3
 float panelDetail = 1.0 - smoothstep(0.075, 0.32, max(panelPixel.x, panelPixel.y));
 diffuseColor.rgb *= 1.0 + panelDetail * ((panelTone - 0.5) * 0.037 - 0.105 * max(panelSeam.x, panelSeam.y));`;
 
-function withJoints(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
+function addJointPattern(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
   addShaderPatch(material, key, (shader) => {
     passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${pattern}`);
@@ -26,16 +26,16 @@ function withJoints(material: MeshStandardMaterial, key: string, pattern: string
   return material;
 }
 
-/** Stone tiles of 1.5 m. */
-export const civicPavingMaterial = withJoints(
+/** The paving of the civic squares: stone tiles of 1.5 m. */
+export const civicPavingMaterial = addJointPattern(
   new MeshStandardMaterial({ color: 0xb9b3a8, roughness: 0.93 }),
   'civic-paving-joints-v1',
   STONE_JOINTS,
 );
 
-/** A copy of the concrete, cast in panels of 7.5 by 6 m that each have a tone of their own. */
+/** Returns a copy of the concrete with joints between panels of 7.5 by 6 m, each in a slightly different tone. */
 export function createApronPanelMaterial(concrete: MeshStandardMaterial): MeshStandardMaterial {
   const panels = concrete.clone();
   panels.name = 'Songshan concrete panel joints';
-  return withJoints(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
+  return addJointPattern(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
 }

@@ -1,28 +1,33 @@
 import type { PlanPoint } from '../../../core/plan';
 
-const CELL_ROW = 2 ** 14; // more cells than the map is wide
+const COLUMN_FACTOR = 2 ** 14; // factor of the column in a cell's key; the map has fewer rows than this
 
-/** Finds things by place: each is listed in every cell that its box, grown by `reachM`, touches. */
+/**
+ * Creates an index of items by position. An item is listed in every cell that its bounds, enlarged by `reachM`, touch.
+ */
 export function createPlanIndex<Item>(cellM: number, reachM: number) {
   const cells = new Map<number, Item[]>();
-  const cellOf = (metres: number) => Math.floor(metres / cellM);
+  const cellIndexAt = (metres: number) => Math.floor(metres / cellM);
 
   function add(item: Item, from: PlanPoint, to: PlanPoint = from): void {
-    const [firstColumn, firstRow] = [0, 1].map((axis) => cellOf(Math.min(from[axis], to[axis]) - reachM));
-    const [lastColumn, lastRow] = [0, 1].map((axis) => cellOf(Math.max(from[axis], to[axis]) + reachM));
+    const [firstColumn, firstRow] = [0, 1].map((axis) => cellIndexAt(Math.min(from[axis], to[axis]) - reachM));
+    const [lastColumn, lastRow] = [0, 1].map((axis) => cellIndexAt(Math.max(from[axis], to[axis]) + reachM));
     for (let column = firstColumn; column <= lastColumn; column++) {
       for (let row = firstRow; row <= lastRow; row++) {
-        const listed = cells.get(column * CELL_ROW + row);
+        const listed = cells.get(column * COLUMN_FACTOR + row);
         if (listed) listed.push(item);
-        else cells.set(column * CELL_ROW + row, [item]);
+        else cells.set(column * COLUMN_FACTOR + row, [item]);
       }
     }
   }
 
-  return { add, at: (x: number, z: number): readonly Item[] => cells.get(cellOf(x) * CELL_ROW + cellOf(z)) ?? [] };
+  return {
+    add,
+    at: (x: number, z: number): readonly Item[] => cells.get(cellIndexAt(x) * COLUMN_FACTOR + cellIndexAt(z)) ?? [],
+  };
 }
 
-/** Tells whether one of its points lies within `reachM` of a place. */
+/** Creates a test for whether any of the points lies within `reachM` of a position. */
 export function createProximity(reachM: number, points: Iterable<PlanPoint> = []) {
   const index = createPlanIndex<PlanPoint>(Math.max(reachM, 50), reachM);
   const add = (point: PlanPoint) => index.add(point, point);

@@ -4,17 +4,17 @@ import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { RailPortalCutting } from '../scene-data';
 
-/** A finer piece of terrain with a trench that ends at a tunnel's mouth. */
+/** A trench in the terrain that leads to a tunnel's mouth, with a finer grid than the terrain around it. */
 export type Cutting = {
   box: PlanBounds;
   grid: PlanGrid;
   values: Float32Array;
-  /** The mouth stands in a row of the fine grid, at this z. */
+  /** The row of the grid in which the tunnel's mouth stands. */
   frontZ: number;
   holeLeft: number;
   holeRight: number;
   roofY: number;
-  /** NaN outside the box. */
+  /** Height of the ground, or NaN outside the box. */
   height: GroundHeight;
 };
 
@@ -22,30 +22,30 @@ const MARGIN_M = { around: 16, behind: 24 };
 const TRENCH = { wallM: 3, fadeInM: 8, underRailM: 0.6 };
 const MOUTH_HEIGHT_M = 6;
 
-export function digCutting(
+export function createCutting(
   { center: [cx, cz], halfWidth, approach, inside, railY, step = 4 }: RailPortalCutting,
   main: PlanGrid,
   ground: GroundHeight,
 ): Cutting {
-  const snap = (round: (value: number) => number, value: number, origin: number, spacing = main.step) =>
+  const snapToGrid = (round: (value: number) => number, value: number, origin: number, spacing = main.step) =>
     origin + round((value - origin) / spacing) * spacing;
-  const x0 = snap(Math.floor, cx - halfWidth - MARGIN_M.around, main.left);
-  const x1 = snap(Math.ceil, cx + halfWidth + MARGIN_M.around, main.left);
-  const z0 = snap(Math.floor, cz - approach - MARGIN_M.around, main.top);
-  const z1 = snap(Math.ceil, cz + inside + MARGIN_M.behind, main.top);
+  const x0 = snapToGrid(Math.floor, cx - halfWidth - MARGIN_M.around, main.left);
+  const x1 = snapToGrid(Math.ceil, cx + halfWidth + MARGIN_M.around, main.left);
+  const z0 = snapToGrid(Math.floor, cz - approach - MARGIN_M.around, main.top);
+  const z1 = snapToGrid(Math.ceil, cz + inside + MARGIN_M.behind, main.top);
   const [columns, rows] = [Math.round((x1 - x0) / step) + 1, Math.round((z1 - z0) / step) + 1];
   const grid: PlanGrid = { left: x0, top: z0, step, columns, rows };
   const portalRow = Math.floor((cz - z0) / step);
   const frontZ = z0 + portalRow * step;
-  const holeLeft = snap(Math.floor, cx - halfWidth, x0, step);
-  const holeRight = snap(Math.ceil, cx + halfWidth, x0, step);
+  const holeLeft = snapToGrid(Math.floor, cx - halfWidth, x0, step);
+  const holeRight = snapToGrid(Math.ceil, cx + halfWidth, x0, step);
 
   const values = Float32Array.from({ length: columns * rows }, (_, at) => {
     const [x, z] = [x0 + (at % columns) * step, z0 + Math.floor(at / columns) * step];
-    const level = ground(x, z);
+    const groundY = ground(x, z);
     const across = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - cx));
     const along = z <= frontZ ? smoothstep(-approach - TRENCH.fadeInM, -approach, z - cz) : 0;
-    return level + (Math.min(level, railY - TRENCH.underRailM) - level) * across * along;
+    return groundY + (Math.min(groundY, railY - TRENCH.underRailM) - groundY) * across * along;
   });
 
   const height: GroundHeight = (x, z) => {

@@ -11,16 +11,16 @@ import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
 import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
-import { type BesideLanes, SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
+import { type OffsetBesideLanes, SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
 import { type DrapedLine, drapeLine } from './draping';
 import { ROAD_STEP_M } from './road-network';
 import { type RiverBridge, taipeiRiverBridges } from './tables';
 
 export type RiverBridges = {
   root: Group;
-  /** The decks that have railings already. */
+  /** The decks that got railings here. */
   decks: RoadLine<RiverBridge>[];
-  /** 0 by day, 1 at night. */
+  /** Sets the brightness of all lights, from 0 by day to 1 at night. */
   night(level: number): void;
   counts: { bridges: number; streetLights: number; accentLights: number };
 };
@@ -38,10 +38,10 @@ const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEve
 const WIDEST_FOOTBRIDGE_M = 6;
 const DOUBLE_DECK_Y = 13;
 const RAMP_FOOT_Y = 0.06;
-const BEYOND_BANKS_M = 17;
+const MIN_BEYOND_BANKS_M = 17;
 const LONG_ARCH_M = 210;
 const MIN_STRUCTURE_M = 30;
-const BESIDE_LANES_M = { step: 0.5, max: 18 };
+const LANE_SEARCH_M = { step: 0.5, max: 18 };
 const ON_PIERS = new Set<RiverBridge['style']>(['beam', 'arch-m1', 'double-arch', 'eye']);
 const STREET_LIGHT = {
   color: 0xffe1b3,
@@ -50,8 +50,8 @@ const STREET_LIGHT = {
 const ACCENT_LOOK = { size: 5.2, minPixels: 1, maxPixels: 13, brightness: 1.22, fades: true };
 const GLOW = 0.24;
 
-/** One bridge under construction. Distances are metres along its deck. */
-type Site = BridgeMembers &
+/** What the parts of one bridge are built from. Distances are metres along its deck. */
+type BridgeSite = BridgeMembers &
   RiverBridge & {
     materials: Record<keyof typeof COLOURS, MeshStandardMaterial>;
     kind: typeof ROAD_BRIDGE;
@@ -60,12 +60,15 @@ type Site = BridgeMembers &
     banks: [near: number, far: number];
     start: number;
     end: number;
-    /** From the middle of the deck to its girders. */
+    /** Distance from the middle of the deck to its edge girders. */
     edge: number;
-    besideLanes: BesideLanes;
+    offsetBesideLanes: OffsetBesideLanes;
   };
 
-/** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
+/**
+ * Builds the bridges over the Keelung and Tamsui rivers. Where mapped roads already form the deck, only the structure
+ * is added.
+ */
 export function* buildTaipeiRiverBridgesInSlices(
   parent: Object3D,
   roads: readonly RoadSegment[],
@@ -95,7 +98,7 @@ export function* buildTaipeiRiverBridgesInSlices(
     const { name, style, width, existing, source } = bridge;
     const pedestrian = width <= WIDEST_FOOTBRIDGE_M;
     const kind = pedestrian ? FOOTBRIDGE : ROAD_BRIDGE;
-    const line = layDeck(bridge, kind, height);
+    const line = computeDeckLine(bridge, kind, height);
     if (!existing) {
       shapes.add(
         buildRibbonGeometry(line.points, width, line.elevations),
@@ -103,21 +106,21 @@ export function* buildTaipeiRiverBridgesInSlices(
       );
     }
     const deck = createDeckLine(line);
-    const [near, far] = bridge.water.map(deck.nearest).sort((one, other) => one - other);
-    const beyond = Math.max(BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (far - near)) / 2 : 0);
-    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, far + beyond)];
-    const site: Site = {
+    const [near, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
+    const beyond = Math.max(MIN_BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (farBank - near)) / 2 : 0);
+    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, farBank + beyond)];
+    const site: BridgeSite = {
       ...bridge,
       ...members,
       isLane,
       materials,
       kind,
       deck,
-      banks: [near, far],
+      banks: [near, farBank],
       start,
       end,
       edge: width / 2 - 0.25,
-      besideLanes: (along, aside) => besideLanes(deck, isLane, along, aside),
+      offsetBesideLanes: (along, aside) => offsetBesideLanes(deck, isLane, along, aside),
     };
 
     decks.push({ road: bridge, width, ...addGirders(site) });
@@ -128,7 +131,7 @@ export function* buildTaipeiRiverBridgesInSlices(
         ...site,
         material: materials[style],
         plaza: materials.plaza,
-        accent: (position) => accentLights.push({ position, color: SIGNATURE_COLOURS[style].emissive }),
+        addAccentLight: (position) => accentLights.push({ position, color: SIGNATURE_COLOURS[style].emissive }),
       });
     }
     root.userData.bridges.push({ name, style, pedestrian, existing, source, length: Math.round(deck.length) });
@@ -144,7 +147,7 @@ export function* buildTaipeiRiverBridgesInSlices(
     points.userData.runtimeLighting = true;
     root.add(points);
   }
-  const glowing = Object.values(materials); // what has no glow of its own stays black
+  const glowing = Object.values(materials); // materials without an emissive colour stay dark at any intensity
 
   function night(level: number): void {
     for (const { points, brightness } of lights) {
@@ -162,20 +165,27 @@ export function* buildTaipeiRiverBridgesInSlices(
   return { root, decks, night, counts };
 }
 
-/** The mapped carriageways may be wider than their bridge: what stands on its edge moves outward until it is clear. */
-function besideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
-  const { step, max } = BESIDE_LANES_M;
-  const free = rangeInclusive(0, max, step).find((out) => {
+/**
+ * Moves an offset outward until it is clear of traffic lanes, because mapped carriageways can be wider than their
+ * bridge.
+ */
+function offsetBesideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
+  const { step, max } = LANE_SEARCH_M;
+  const distanceOut = rangeInclusive(0, max, step).find((out) => {
     const [x, y, z] = deck.at(along, aside + Math.sign(aside) * out);
     return !isLane(x, z, y);
   });
-  return aside + Math.sign(aside) * (free ?? 0);
+  return aside + Math.sign(aside) * (distanceOut ?? 0);
 }
 
-function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['kind'], height: BasinHeight): DrapedLine {
+function computeDeckLine(
+  { points, width, style, existing }: RiverBridge,
+  kind: BridgeSite['kind'],
+  height: BasinHeight,
+): DrapedLine {
   const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
   if (existing) return drapeLine(points, width, deckY, height);
-  const line = resample(points, ROAD_STEP_M); // or a deck of two points would have no middle to rise to
+  const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
   let length = 0;
   const distances = line.map((point, i) => (length += i > 0 ? distance(line[i - 1], point) : 0));
   const lifts = distances.map(
@@ -184,53 +194,81 @@ function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['ki
   return drapeLine(line, width, lifts, height);
 }
 
-/** The underside, and along both edges girder and railing. Tells along which line. */
-function addGirders({ deck, isLane, start, end, width, edge, style, existing, kind, materials, beam, surface }: Site) {
+/** Adds the underside of the deck, and a girder with a railing along both edges. Returns the line of the deck. */
+function addGirders({
+  deck,
+  isLane,
+  start,
+  end,
+  width,
+  edge,
+  style,
+  existing,
+  kind,
+  materials,
+  addBeam,
+  addGeometry,
+}: BridgeSite) {
   const { concrete, steel, road } = materials;
   const pieces = Math.max(1, Math.ceil((end - start) / 10));
   const stations = Array.from({ length: pieces + 1 }, (_, i) => start + ((end - start) * i) / pieces);
   const middle = stations.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
-  const underside = (drop: number) =>
+  const createUnderside = (drop: number) =>
     buildRibbonGeometry(
       points,
       width,
       heights.map((y) => y - drop),
     );
   const drop = existing ? 0.07 : kind.girderM;
-  surface(underside(drop), existing ? road : concrete);
-  if (style === 'double-arch') surface(underside(drop + 2.6), concrete);
+  addGeometry(createUnderside(drop), existing ? road : concrete);
+  if (style === 'double-arch') addGeometry(createUnderside(drop + 2.6), concrete);
 
   for (let i = 1; i <= pieces; i++) {
     for (const side of BOTH_SIDES) {
       const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
       const to = (lift: number) => deck.at(stations[i], side * edge, lift);
-      beam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
-      if (style === 'double-arch') beam(from(-4), to(-4), 1, 0.72, concrete);
+      addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
+      if (style === 'double-arch') addBeam(from(-4), to(-4), 1, 0.72, concrete);
       const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
-      if (isLane(x, z, y)) continue; // the mapped carriageways are wider than this bridge
-      beam(from(0.6), to(0.6), 0.15, 0.18, steel);
-      beam(from(0.05), from(0.6), 0.15, 0.18, steel);
+      // the mapped carriageways are wider than this bridge, and a railing would stand on them
+      if (isLane(x, z, y)) continue;
+      addBeam(from(0.6), to(0.6), 0.15, 0.18, steel);
+      addBeam(from(0.05), from(0.6), 0.15, 0.18, steel);
     }
   }
   return { points, heights };
 }
 
-function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { concrete }, beam }: Site): void {
-  const count = Math.max(1, Math.floor((far - near) / kind.pierEveryM));
+function addPiers({
+  deck,
+  banks: [near, farBank],
+  width,
+  edge,
+  kind,
+  materials: { concrete },
+  addBeam,
+}: BridgeSite): void {
+  const count = Math.max(1, Math.floor((farBank - near) / kind.pierEveryM));
   for (let pier = 0; pier < count; pier++) {
-    const along = near + ((pier + 0.5) * (far - near)) / count;
-    const column = (aside: number, across: number, deep: number) => {
+    const along = near + ((pier + 0.5) * (farBank - near)) / count;
+    const addColumn = (aside: number, across: number, deep: number) => {
       const head = deck.at(along, aside, -kind.girderM + 0.08);
-      beam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
+      addBeam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
     };
     if (kind === FOOTBRIDGE) {
-      column(0, 1.38, 1.38);
+      addColumn(0, 1.38, 1.38);
       continue;
     }
-    for (const side of BOTH_SIDES) column(side * 0.23 * width, 2.4, 3);
-    beam(deck.at(along, -0.92 * edge, -kind.girderM), deck.at(along, 0.92 * edge, -kind.girderM), 1.5, 1.7, concrete);
+    for (const side of BOTH_SIDES) addColumn(side * 0.23 * width, 2.4, 3);
+    addBeam(
+      deck.at(along, -0.92 * edge, -kind.girderM),
+      deck.at(along, 0.92 * edge, -kind.girderM),
+      1.5,
+      1.7,
+      concrete,
+    );
   }
 }
 
@@ -242,16 +280,16 @@ function addLampPosts({
   edge,
   kind,
   materials: { steel },
-  besideLanes,
-  beam,
-  rod,
-}: Site): SoftLightSource[] {
+  offsetBesideLanes,
+  addBeam,
+  addRod,
+}: BridgeSite): SoftLightSource[] {
   return range(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
-    const foot = besideLanes(along, -0.93 * edge);
+    const foot = offsetBesideLanes(along, -0.93 * edge);
     const tip = foot + Math.min(1.65, 0.3 * width);
     const top = deck.at(along, foot, kind.poleM);
-    rod(deck.at(along, foot), top, 0.23, steel);
-    beam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
+    addRod(deck.at(along, foot), top, 0.23, steel);
+    addBeam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
     return { position: deck.at(along, tip, kind.poleM - 0.2), color: STREET_LIGHT.color };
   });
 }

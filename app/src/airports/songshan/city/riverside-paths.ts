@@ -22,17 +22,17 @@ const PATH_LIFT_M = 0.07;
 const LAMPS = { firstM: 20, everyM: 48, besideM: 0.6, apartM: 35, lightY: 5.7 };
 const GLOW = { size: 1.2, minPixels: 1.3, maxPixels: 4, brightness: 0.7, fades: true };
 const POOL = { radiusM: 8, liftM: 0.16, sides: 12, color: [1, 0.72, 0.36], alpha: 0.14 };
-const DARK_STREET = 0.005;
+const MIN_STREET_LIGHT = 0.005;
 
-/** The walks along the river with their lamps; returns what lights them. */
+/** Builds the riverside footpaths and their lamps. Returns a function that sets the lamps' brightness. */
 export function buildRiversidePaths(
   root: Object3D,
-  mapped: readonly WaterfrontPath[],
+  mappedPaths: readonly WaterfrontPath[],
   water: PolygonSet,
   height: BasinHeight,
 ): (state: { street: number }) => void {
   const materials = createMaterials(MATERIALS);
-  const { paths } = stitchRoadNetwork(mapped.map((path) => ({ ...path, tunnel: false })));
+  const { paths } = stitchRoadNetwork(mappedPaths.map((path) => ({ ...path, tunnel: false })));
   const lamps: Lamp[] = [];
   const ribbons = paths.map(({ points, width }) => {
     const draped = drapeRibbonOnTerrain(points, width, PATH_LIFT_M, height);
@@ -58,12 +58,12 @@ export function buildRiversidePaths(
     GLOW,
   );
   lights.name = 'Dadaocheng warm path lamps';
-  const pools = buildPools(lamps);
+  const pools = buildLightPools(lamps);
   lights.userData.runtimeLighting = pools.userData.runtimeLighting = true;
   root.add(lights, pools);
 
   function lighting({ street }: { street: number }): void {
-    lights.visible = pools.visible = street > DARK_STREET;
+    lights.visible = pools.visible = street > MIN_STREET_LIGHT;
     lights.material.uniforms.brightness.value = materials.head.emissiveIntensity = street * GLOW.brightness;
     pools.material.opacity = street;
   }
@@ -71,7 +71,7 @@ export function buildRiversidePaths(
   return lighting;
 }
 
-function buildPools(lamps: readonly Lamp[]): Mesh<BufferGeometry, MeshBasicMaterial> {
+function buildLightPools(lamps: readonly Lamp[]): Mesh<BufferGeometry, MeshBasicMaterial> {
   const positions: number[] = [];
   const colors: number[] = [];
   const index: number[] = [];

@@ -6,26 +6,32 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/ro
 import { facts } from '../facts';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
 
-/** A street's middle line from end to end. `y` is above the terrain; ramps have a height for each point. */
+/**
+ * The centre line of a street from end to end. `y` is its height above the terrain. Streets with ramps have a height
+ * for each point in `baseElevations`.
+ */
 export type RoadPath = { points: Polyline; width: number; y: number; baseElevations?: number[] };
-/** A disc as wide as its road, at an end or a junction. */
+/** A disc as wide as its road, which rounds off an end or fills a junction. */
 export type RoadCap = { point: PlanPoint; width: number; y: number };
 export type RoadNetwork = { paths: RoadPath[]; caps: RoadCap[] };
 
 export const ROAD_STEP_M = 8;
 const LEVEL_M = facts.roads;
 const RAMP_M = rampLength(LEVEL_M);
-const ITEMS_PER_STEP = 256;
+const ITEMS_PER_SLICE = 256;
 
 type Node = { point: PlanPoint; key: number; edges: Edge[] };
-/** `next[i]` is the edge in which this one goes on through `ends[i]`. */
-type Edge = { ends: [Node, Node]; next: [Edge?, Edge?]; used: boolean };
-/** Roads of one width and level: only these are joined. */
+/** A road segment between two nodes. `continuations[i]` is the edge that continues the street beyond `ends[i]`. */
+type Edge = { ends: [Node, Node]; continuations: [Edge?, Edge?]; used: boolean };
+/** All roads of one width and height. Only such roads are joined. */
 type Graph = { width: number; y: number; nodes: Map<number, Node>; edges: Edge[] };
 
 export const isElevated = ({ y }: { y: number }): boolean => y >= 1;
 
-/** Joins mapped pieces into long rounded streets that pass straight through junctions and climb to their flyovers. */
+/**
+ * Joins mapped road segments into long streets with rounded corners. They run straight through junctions and rise to
+ * flyovers.
+ */
 export const stitchRoadNetwork = withoutPauses(stitchRoadsInSlices);
 
 export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuild<RoadNetwork> {
@@ -36,32 +42,33 @@ export function* stitchRoadsInSlices(pieces: readonly RoadSegment[]): SlicedBuil
   const graphs = new Map<string, Graph>();
   for (const [index, road] of roads.entries()) {
     addRoad(graphs, segmentEnds, road);
-    if (index % ITEMS_PER_STEP === 0) yield;
+    if (index % ITEMS_PER_SLICE === 0) yield;
   }
 
   const paths: RoadPath[] = [];
   const caps: RoadCap[] = [];
   for (const { width, y, nodes, edges } of graphs.values()) {
-    const keep = new Set<PlanPoint>();
+    const fixedPoints = new Set<PlanPoint>();
     for (const node of nodes.values()) {
       pairEdges(node);
       const { point, key } = node;
       if (node.edges.length !== 2) caps.push({ point, width, y });
-      if (node.edges.length !== 2 || segmentEnds.get(key)! > 2 || flyoverKeys.has(key)) keep.add(point);
+      if (node.edges.length !== 2 || segmentEnds.get(key)! > 2 || flyoverKeys.has(key)) fixedPoints.add(point);
     }
     yield;
-    for (const chain of walkChains(edges)) {
-      if (paths.push({ points: roundPolylineCorners(chain, width, keep), width, y }) % ITEMS_PER_STEP === 0) yield;
+    for (const chain of walkStreets(edges)) {
+      if (paths.push({ points: roundPolylineCorners(chain, width, fixedPoints), width, y }) % ITEMS_PER_SLICE === 0)
+        yield;
     }
   }
 
   const ground = paths.filter((path) => !isElevated(path));
-  const fromFlyover = yield* measureRampsInSlices(ground, flyoverEnds);
+  const distanceToFlyover = yield* measureRampsInSlices(ground, flyoverEnds);
   for (const [index, path] of ground.entries()) {
-    layOnRamps(path, fromFlyover);
-    if (index % ITEMS_PER_STEP === 0) yield;
+    raiseRamps(path, distanceToFlyover);
+    if (index % ITEMS_PER_SLICE === 0) yield;
   }
-  for (const cap of caps) if (!isElevated(cap)) cap.y = rampHeight(fromFlyover(cap.point));
+  for (const cap of caps) if (!isElevated(cap)) cap.y = rampHeight(distanceToFlyover(cap.point));
   return { paths, caps };
 }
 
@@ -80,93 +87,99 @@ function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, r
     const key = roadPointKey(point);
     segmentEnds.set(key, (segmentEnds.get(key) ?? 0) + (i === 0 || i === points.length - 1 ? 1 : 2));
     if (i === 0 || distance(points[i - 1], point) < SAME_POINT_M) return;
-    const edge: Edge = { ends: [nodeAt(points[i - 1]), nodeAt(point)], next: [], used: false };
+    const edge: Edge = { ends: [nodeAt(points[i - 1]), nodeAt(point)], continuations: [], used: false };
     if (edge.ends[0] === edge.ends[1]) return;
     graph.edges.push(edge);
     for (const node of edge.ends) node.edges.push(edge);
   });
 }
 
-const endAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
+const endIndexAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
 
-/** The straightest pairs pass through a node; at a junction none that turns by more than a right angle. */
+/**
+ * Pairs the edges of a node that form one street, the straightest pair first. At a junction no street turns by more
+ * than a right angle.
+ */
 function pairEdges(node: Node): void {
-  const free = node.edges.map((edge) => {
-    const far = edge.ends[1 - endAt(edge, node)].point;
+  const unpaired = node.edges.map((edge) => {
+    const far = edge.ends[1 - endIndexAt(edge, node)].point;
     const length = distance(node.point, far);
     return { edge, x: (far[0] - node.point[0]) / length, z: (far[1] - node.point[1]) / length };
   });
-  while (free.length > 1) {
+  while (unpaired.length > 1) {
     let best = { cos: 1, first: -1, second: -1 };
-    for (let first = 0; first < free.length; first++) {
-      for (let second = first + 1; second < free.length; second++) {
-        const cos = free[first].x * free[second].x + free[first].z * free[second].z;
+    for (let first = 0; first < unpaired.length; first++) {
+      for (let second = first + 1; second < unpaired.length; second++) {
+        const cos = unpaired[first].x * unpaired[second].x + unpaired[first].z * unpaired[second].z;
         if (cos < best.cos) best = { cos, first, second };
       }
     }
     if (best.first < 0 || (node.edges.length > 2 && best.cos > 0)) return;
-    const [{ edge: other }] = free.splice(best.second, 1);
-    const [{ edge: one }] = free.splice(best.first, 1);
-    one.next[endAt(one, node)] = other;
-    other.next[endAt(other, node)] = one;
+    const [{ edge: other }] = unpaired.splice(best.second, 1);
+    const [{ edge: one }] = unpaired.splice(best.first, 1);
+    one.continuations[endIndexAt(one, node)] = other;
+    other.continuations[endIndexAt(other, node)] = one;
   }
 }
 
-/** First the streets that have an end, then the closed loops. */
-function* walkChains(edges: readonly Edge[]): Generator<PlanPoint[]> {
-  function walk(first: Edge, start: Node): PlanPoint[] {
+/** Yields the points of each street: first of those that have an end, then of the closed loops. */
+function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
+  function followStreet(first: Edge, start: Node): PlanPoint[] {
     const chain = [start.point];
     let node = start;
-    for (let edge: Edge | undefined = first; edge && !edge.used; edge = edge.next[endAt(edge, node)]) {
+    for (let edge: Edge | undefined = first; edge && !edge.used; edge = edge.continuations[endIndexAt(edge, node)]) {
       edge.used = true;
-      node = edge.ends[1 - endAt(edge, node)];
+      node = edge.ends[1 - endIndexAt(edge, node)];
       chain.push(node.point);
     }
     return chain;
   }
   for (const edge of edges) {
-    for (const end of [0, 1]) if (!edge.used && !edge.next[end]) yield walk(edge, edge.ends[end]);
+    for (const end of [0, 1]) if (!edge.used && !edge.continuations[end]) yield followStreet(edge, edge.ends[end]);
   }
-  for (const edge of edges) if (!edge.used) yield walk(edge, edge.ends[0]);
+  for (const edge of edges) if (!edge.used) yield followStreet(edge, edge.ends[0]);
 }
 
-/** Tells the metres of street from a path's point to the next flyover. Only streets near one are searched. */
+/**
+ * Returns a function for the distance by road from a point to the next flyover, metres. It is infinite for points that
+ * are far from all flyovers.
+ */
 function* measureRampsInSlices(
   ground: readonly RoadPath[],
   flyoverEnds: Polyline,
 ): SlicedBuild<(point: PlanPoint) => number> {
-  const cellOf = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
-  const near = new Set<number>();
+  const cellKeyAt = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
+  const cellsNearFlyovers = new Set<number>();
   for (const [x, z] of flyoverEnds) {
-    for (const dx of [-1, 0, 1]) for (const dz of [-1, 0, 1]) near.add(cellOf(x, z) + dx * 4096 + dz);
+    for (const dx of [-1, 0, 1]) for (const dz of [-1, 0, 1]) cellsNearFlyovers.add(cellKeyAt(x, z) + dx * 4096 + dz);
   }
-  const isNear = (point: PlanPoint) => near.has(cellOf(point[0], point[1]));
-  const searched = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
+  const isNear = (point: PlanPoint) => cellsNearFlyovers.has(cellKeyAt(point[0], point[1]));
+  const searchedRoads = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
   for (const { points } of ground) {
-    let run: PlanPoint[] | undefined;
+    let stretch: PlanPoint[] | undefined;
     for (const point of points) {
-      if (!isNear(point)) run = undefined;
-      else if (run) run.push(point);
-      else searched.push({ points: (run = [point]), bridge: false });
+      if (!isNear(point)) stretch = undefined;
+      else if (stretch) stretch.push(point);
+      else searchedRoads.push({ points: (stretch = [point]), bridge: false });
     }
     yield;
   }
-  const measure = yield* measureFromBridgesInSlices(searched as RoadSegment[]);
-  return (point) => (isNear(point) ? measure(point) : Infinity);
+  const measureDistance = yield* measureFromBridgesInSlices(searchedRoads as RoadSegment[]);
+  return (point) => (isNear(point) ? measureDistance(point) : Infinity);
 }
 
-const rampHeight = (fromFlyover: number) => heightOnRamp(fromFlyover, LEVEL_M);
+const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover, LEVEL_M);
 
-/** Cuts a street into short pieces, which rise where a flyover is near. */
-function layOnRamps(path: RoadPath, fromFlyover: (point: PlanPoint) => number): void {
+/** Divides a street into short segments and raises those near a flyover. */
+function raiseRamps(path: RoadPath, distanceToFlyover: (point: PlanPoint) => number): void {
   const corners = path.points;
   const points = [corners[0]];
-  let behind = fromFlyover(corners[0]);
+  let behind = distanceToFlyover(corners[0]);
   const heights = [rampHeight(behind)];
   for (let i = 1; i < corners.length; i++) {
     const length = distance(corners[i - 1], corners[i]);
     const pieces = Math.max(1, Math.ceil(length / ROAD_STEP_M));
-    const ahead = fromFlyover(corners[i]);
+    const ahead = distanceToFlyover(corners[i]);
     for (let piece = 1; piece <= pieces; piece++) {
       const share = piece / pieces;
       points.push(piece === pieces ? corners[i] : lerpPlanPoint(corners[i - 1], corners[i], share));

@@ -26,21 +26,23 @@ export type TaipeiRoadOptions = {
   group: Object3D;
   roads: readonly RoadSegment[];
   height: BasinHeight;
-  /** Stretches of road that have railings already. */
+  /** Parts of roads that have railings already. */
   railedDecks: readonly RoadLine<Course>[];
   asphalt: MeshStandardMaterial;
   paint: Material;
   batches: SurfaceBatches;
 };
 
-const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, seenM: 2500 };
-const RAILED_ASIDE_M = 1.5; // a bridge's railing also serves a road whose edge lies within half of this
-const TILE_M = 1200; // of railings and of centre lines, which are seen from near only
-const RAILING_STRETCH = 64; // cross-sections: about 500 m
+const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, visibleM: 2500 };
+// added to the width of a bridge with railings, so that a road along its edge gets no second railing
+const RAILED_MARGIN_M = 1.5;
+// railings and centre lines are merged in squares of this size, because they are visible only from near
+const TILE_M = 1200;
+const RAILING_STRETCH = 64; // cross-sections in one piece of railing, about 500 m
 const CAP = { segments: 32, liftM: 0.06 };
-const CAPS_PER_STEP = 128;
+const CAPS_PER_SLICE = 128;
 
-/** Lays the city's streets into the batches; returns their asphalt, which glows faintly under street lamps. */
+/** Builds the city's streets. Returns their asphalt, which glows faintly under street lamps. */
 export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): SlicedBuild<MeshStandardMaterial> {
   const { group, roads, height, railedDecks, paint, batches } = options;
   const asphalt = options.asphalt.clone();
@@ -50,13 +52,16 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 
   const { paths, caps } = yield* stitchRoadsInSlices(roads);
   const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
-  /** By point: the widest street on the ground that passes through it, and so covers the caps of those that end there. */
-  const passing = new Map<number, number>();
+  /**
+   * The widest ground-level street that passes through a point, by the point's key. It covers the discs of narrower
+   * streets that end there.
+   */
+  const widestAtPoint = new Map<number, number>();
   const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
-  /** Where no railing stands: on what else lies as high as a flyover, and where one stands already. */
-  const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_ASIDE_M }));
+  /** Roads on which no railing may stand: all raised ones, and those that have railings already. */
+  const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
   yield;
-  const isMeeting = yield* findMeetingPointsInSlices(paths);
+  const isJunction = yield* findJunctionsInSlices(paths);
   const lines: { tile: string; line: BufferGeometry }[] = [];
 
   for (const path of paths) {
@@ -64,7 +69,7 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     const draped = drapeLine(path.points, width, path.baseElevations ?? path.y, height);
     const { points, elevations } = thinDrapedLine(draped, height);
     const surface = buildRibbonGeometry(points, width, elevations);
-    registerDrivingSurface(group, surface, { ...path, ...middleLine(draped, points, isMeeting) });
+    registerDrivingSurface(group, surface, { ...path, ...createHeightProfile(draped, points, isJunction) });
     batches.add(group, asphalt, surface);
     const lineHeights = elevations.map((y) => y + CENTRE_LINE.liftM);
     lines.push({ tile: tileOf(points), line: buildRibbonGeometry(points, CENTRE_LINE.widthM, lineHeights) });
@@ -73,14 +78,14 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     if (isElevated(path)) flyovers.push({ path, draped });
     else {
       for (const key of path.points.slice(1, -1).map(roadPointKey)) {
-        if (capPoints.has(key)) passing.set(key, Math.max(width, passing.get(key) ?? 0));
+        if (capPoints.has(key)) widestAtPoint.set(key, Math.max(width, widestAtPoint.get(key) ?? 0));
       }
     }
     yield;
   }
   for (const near of groupBy(lines, ({ tile }) => tile).values()) {
     const geometry = mergeAndDispose(near.map(({ line }) => line));
-    hideBeyond(CENTRE_LINE.seenM, addSurface(group, geometry, paint, 'City road centre lines'));
+    hideBeyond(CENTRE_LINE.visibleM, addSurface(group, geometry, paint, 'City road centre lines'));
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();
@@ -94,41 +99,51 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     yield;
   }
   for (const [index, cap] of caps.entries()) {
-    const isCovered = !isElevated(cap) && (passing.get(roadPointKey(cap.point)) ?? 0) >= cap.width;
+    const isCovered = !isElevated(cap) && (widestAtPoint.get(roadPointKey(cap.point)) ?? 0) >= cap.width;
     if (!isCovered) {
-      const disc = capDisc(cap, height);
-      registerDrivingSurface(group, disc); // a coach's corners sweep over it in a turn
+      const disc = createCapGeometry(cap, height);
+      registerDrivingSurface(group, disc); // coaches cut across the disc when they turn
       batches.add(group, asphalt, disc);
     }
-    if (index % CAPS_PER_STEP === 0) yield;
+    if (index % CAPS_PER_SLICE === 0) yield;
   }
   return asphalt;
 }
 
-/** Streets also meet where the drawn ribbon runs straight on and has no corner. */
-function middleLine({ points, elevations }: DrapedLine, drawn: Polyline, isMeeting: (point: PlanPoint) => boolean) {
+/**
+ * Returns the height profile of a street. It needs the points where streets meet, too, because the drawn line has no
+ * corner where it runs straight on.
+ */
+function createHeightProfile(
+  { points, elevations }: DrapedLine,
+  drawn: Polyline,
+  isJunction: (point: PlanPoint) => boolean,
+) {
   const corners = new Set(drawn);
-  const isNeeded = points.map((point) => corners.has(point) || isMeeting(point));
+  const isNeeded = points.map((point) => corners.has(point) || isJunction(point));
   return {
     profilePoints: points.filter((_, i) => isNeeded[i]),
     profileElevations: elevations.filter((_, i) => isNeeded[i]),
   };
 }
 
-function* findMeetingPointsInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
+function* findJunctionsInSlices(paths: readonly RoadPath[]): SlicedBuild<(point: PlanPoint) => boolean> {
   const seen = new Set<number>();
-  const meetings = new Set<number>();
+  const junctions = new Set<number>();
   for (const { points } of paths) {
     yield;
     const keys = new Set(points.map(roadPointKey));
-    for (const key of keys) (seen.has(key) ? meetings : seen).add(key);
+    for (const key of keys) (seen.has(key) ? junctions : seen).add(key);
   }
-  return (point) => meetings.has(roadPointKey(point));
+  return (point) => junctions.has(roadPointKey(point));
 }
 
 const tileOf = (line: Polyline): string => line[line.length >> 1].map((metres) => Math.floor(metres / TILE_M)).join();
 
-/** In stretches, each to the tile of its middle: one long viaduct would keep a tile's railings in sight from everywhere. */
+/**
+ * Adds railings in stretches, each to the tile of its middle. Otherwise one long viaduct would keep the railings of its
+ * tile visible from everywhere.
+ */
 function addRailings(
   tiles: Map<string, BridgeRailingBatch>,
   line: DrapedLine,
@@ -146,7 +161,7 @@ function addRailings(
   }
 }
 
-function capDisc({ point: [x, z], width, y }: RoadCap, height: BasinHeight): BufferGeometry {
+function createCapGeometry({ point: [x, z], width, y }: RoadCap, height: BasinHeight): BufferGeometry {
   const disc = new CircleGeometry(width / 2, CAP.segments).deleteAttribute('uv').rotateX(-Math.PI / 2);
   const { position } = disc.attributes;
   let ground = -Infinity;

@@ -37,13 +37,13 @@ test.each([
   expect(caps).toHaveLength(capCount);
 });
 
-test('a bend is rounded unless another road touches it', () => {
+test('rounds a bend unless another road meets it', () => {
   const passesCorner = (roads: RoadSegment[]) => stitchRoadNetwork(roads).paths[0].points.map(String).includes('100,0');
   expect(passesCorner([road('0,0 100,0 100,100')])).toBe(false);
   expect(passesCorner([road('0,0 100,0 100,100'), road('100,0 200,0', { width: 5 })])).toBe(true);
 });
 
-test('a ramp runs on across a change of width, and only from the very end of its flyover', () => {
+test("continues a ramp where the road's width changes, and starts it only at the end of a flyover", () => {
   const flyover = road('-200,0 0,0', { bridge: true });
   const { paths } = stitchRoadNetwork([
     flyover,
@@ -59,7 +59,7 @@ test('a ramp runs on across a change of width, and only from the very end of its
   expect(missing).toBeUndefined();
 });
 
-test('a street clears a ridge that lies between its cross-sections', () => {
+test('raises a street over a ridge that lies between two of its cross-sections', () => {
   const ridge = Object.assign((x: number) => Math.max(0, 5 - 2 * Math.abs(x - 21)), {
     grid: { left: 21, top: 0, step: 100 },
   });
@@ -68,7 +68,7 @@ test('a street clears a ridge that lies between its cross-sections', () => {
   expect(elevations[0]).toBeCloseTo(0.06);
 });
 
-test('flyovers get railings by tile, but for the decks of river bridges; a level street costs two triangles', () => {
+test('adds railings to flyovers except on the decks of river bridges, and draws a level street with two triangles', () => {
   const group = new Group();
   const batches = createSurfaceBatches();
   const [asphalt, paint] = [new MeshStandardMaterial(), new MeshStandardMaterial()];

@@ -1,14 +1,14 @@
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 export const SAME_POINT_M = 0.001;
-const STRAIGHT_COS = 0.9998; // about 1.15 degrees
+const STRAIGHT_COS = 0.9998; // smaller bends, below about 1.15 degrees, count as straight
 const CUT_BACK = { widths: 2, ofSegment: 0.45, minM: 0.01 };
 const CURVE_STEP_M = 0.75;
 
-/** Replaces the bends of a road by curves. The point objects in `keep` stay as they are. */
+/** Replaces the bends of a road by curves. Corners whose point object is in `fixedPoints` stay as they are. */
 export function roundPolylineCorners(
   points: Polyline,
   width: number,
-  keep: ReadonlySet<PlanPoint> = new Set(),
+  fixedPoints: ReadonlySet<PlanPoint> = new Set(),
 ): Polyline {
   const isClosed = points.length > 2 && distance(points[0], points.at(-1)!) <= SAME_POINT_M;
   const corners = isClosed ? points.slice(0, -1) : points;
@@ -18,14 +18,14 @@ export function roundPolylineCorners(
   const rounded: PlanPoint[] = [];
   corners.forEach((corner, i) => {
     const isEnd = !isClosed && (i === 0 || i === count - 1);
-    if (isEnd || keep.has(corner)) rounded.push(corner);
-    else rounded.push(...curveAt(corners[(i + count - 1) % count], corner, corners[(i + 1) % count], width));
+    if (isEnd || fixedPoints.has(corner)) rounded.push(corner);
+    else rounded.push(...createCornerCurve(corners[(i + count - 1) % count], corner, corners[(i + 1) % count], width));
   });
   if (isClosed) rounded.push(rounded[0]);
   return rounded;
 }
 
-function curveAt(before: PlanPoint, corner: PlanPoint, after: PlanPoint, width: number): PlanPoint[] {
+function createCornerCurve(before: PlanPoint, corner: PlanPoint, after: PlanPoint, width: number): PlanPoint[] {
   const [x, z] = corner;
   const [inM, outM] = [distance(before, corner), distance(corner, after)];
   const cutBack = Math.min(CUT_BACK.widths * width, CUT_BACK.ofSegment * Math.min(inM, outM));

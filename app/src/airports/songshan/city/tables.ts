@@ -1,4 +1,4 @@
-// What is fixed in the app of Taipei's map. The files in tables/ are written by data/taipei/write-tables.ts.
+// Map data of Taipei that is part of the app. data/taipei/write-tables.ts writes the files in tables/.
 import type { PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
 import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';
 import type { TerrainKeepZone } from './basin-terrain';
@@ -14,16 +14,16 @@ export type RiverBridge = {
   name: string;
   width: number;
   style: SignatureStyle | 'beam';
-  /** The mapped roads draw its deck. */
+  /** Whether the mapped roads already include its deck. */
   existing: boolean;
-  /** Its ways on the map. */
+  /** Ids of the mapped ways that it consists of. */
   source: number[];
   points: Polyline;
-  /** The two banks. */
+  /** A point on each bank of the river, between which the bridge crosses the water. */
   water: [PlanPoint, PlanPoint];
 };
 
-/** Every ring repeats its first point. */
+/** The surfaces of a public square. Each ring repeats its first point. */
 export type CivicSquare = { name: string } & Record<'paving' | 'paths' | 'gardens' | 'pools', PolygonSet>;
 
 export type ShinkongSlabs = {
@@ -33,7 +33,10 @@ export type ShinkongSlabs = {
 };
 
 type MappedOutline = { id: string; points: Polyline };
-/** In the frame of the main station: x along its width, z along its depth. */
+/**
+ * The surfaces and structures around Taipei Main Station, in the station's own coordinates: x along its width, z along
+ * its depth.
+ */
 export type StationPlazas = {
   source: string;
   frame: { area: number; width: number; depth: number; angle: number; center: PlanPoint };
@@ -49,17 +52,17 @@ export type StationPlazas = {
 
 export const taipeiRiverBridges = bridges as unknown as readonly RiverBridge[];
 export const civicSquares = squares as unknown as readonly CivicSquare[];
-/** The Keelung river from the eastern edge of the mapped waters on to Nangang. */
+/** The Keelung river east of the mapped waters, as far as Nangang. */
 export const taipeiEastRiverReach = reach as unknown as PolygonSet;
 export const nangangStationRecords = nangang as unknown as readonly (ContextFeature & { id: string })[];
 export const shinkongSlabs = slabs as unknown as ShinkongSlabs;
 export const taipeiStationPlazas = plazas as unknown as StationPlazas;
 
-// Mapped buildings that the skyline builds itself.
+// Ids of mapped buildings that the skyline models in detail.
 export const GRAND_HOTEL_ID = '25202548';
 export const NANSHAN_PLAZA_ID = '383731054';
-/** The park in whose place the landmark "civic-square" is modelled. */
+/** The park that the landmark "civic-square" replaces. */
 export const CIVIC_SQUARE_PARK_ID = '309157011';
 
-/** The hill of the Grand Hotel. */
+/** The hill on which the Grand Hotel stands. */
 export const TERRAIN_KEEP_ZONE: TerrainKeepZone = { center: [-2647.55, -981.36], radius: 90, fade: 140 };

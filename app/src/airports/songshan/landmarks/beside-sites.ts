@@ -16,39 +16,40 @@ import {
   wallsOf,
 } from './kit';
 
-// What stands beside the sites of the file, and is no model of one of their outlines.
+// Buildings and signs that stand beside the mapped sites, and so have no outline in the data.
 const BACKDROP_TOWERS = [
   { center: [-110, 952], floors: 11, width: 66, depth: 35 },
   { center: [-136, 1016], floors: 13, width: 74, depth: 42 },
 ] as const;
 const BACKDROP = { angle: 0.39, lobbyM: 5.5, storeyM: 3.8 };
-/** The lettering hangs on a wall that lies at least so far to the front of its frame. */
+/** Minimum z, in the frame's coordinates, of the wall that carries the lettering. */
 const LETTERED_WALL_Z = 38;
 
-/** The two office blocks opposite the airport, pinched in the middle. */
+/** Adds the two office blocks opposite the airport, which are narrower in the middle. */
 export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
   const { angle, lobbyM, storeyM } = BACKDROP;
   for (const { center, floors, width, depth } of BACKDROP_TOWERS) {
-    const b = kit.start(
+    const builder = kit.createBuilder(
       addFrameGroup(parent, { center, angle }, terrainHeight(center[0], center[1]), '全球人壽總部背景'),
     );
     const top = lobbyM + storeyM * floors;
     const plan = roundedRectRing(width, depth, 0.43 * depth, 8).map(
       ([x, z]): PlanPoint => [x, z * (1 - 0.26 * Math.exp(-((x / (0.23 * width)) ** 2))) + 0.075 * x],
     );
-    b.prism('darkGlass', scaleRing(plan, 0.82), 0, lobbyM);
-    b.prism('curtainBlue', plan, lobbyM, top - lobbyM);
-    for (const y of range(lobbyM, top, storeyM)) b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
+    builder.prism('darkGlass', scaleRing(plan, 0.82), 0, lobbyM);
+    builder.prism('curtainBlue', plan, lobbyM, top - lobbyM);
+    for (const y of range(lobbyM, top, storeyM))
+      builder.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
     for (const face of wallsOf(plan)) {
       for (const share of range(0, 1, 1 / Math.ceil(face.length / 3)))
-        addPost(b, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
+        addPost(builder, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
     }
-    b.prism('roofSteel', scaleRing(plan, 0.98), top, 0.35);
-    b.flush(900);
+    builder.prism('roofSteel', scaleRing(plan, 0.98), top, 0.35);
+    builder.flush(900);
   }
 }
 
-/** Between the two towers of Songshan station. */
+/** Adds the bridge between the two towers of Songshan station. */
 export function addLinkBridge(
   siteGroup: Object3D,
   kit: TaipeiLandmarkKit,
@@ -58,12 +59,12 @@ export function addLinkBridge(
   const [from, to] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
   const center = midpoint(from, to);
   const angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
-  const b = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
+  const builder = kit.createBuilder(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
   const length = edgeFrame(from, to).length + 3;
-  b.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
-  b.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);
-  b.block('silver', length + 0.4, 0.45, 5.6, 0, 13.3, 0);
-  b.flush(650);
+  builder.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
+  builder.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);
+  builder.block('silver', length + 0.4, 0.45, 5.6, 0, 13.3, 0);
+  builder.flush(650);
 }
 
 export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {

@@ -67,7 +67,7 @@ const MODELS: Record<string, LandmarkModel> = {
   'songshan-station': songshanStation,
 } satisfies Record<ModelledLandmarkId, LandmarkModel>;
 
-/** Adds the model of one outline of a site. */
+/** Builds the model for one outline of a site. */
 export function buildTaipeiLandmarkModel(
   builder: LandmarkShapeBuilder,
   frame: FootprintFrame,

@@ -1,4 +1,6 @@
-/** The landmarks that have a model of their own, in the order of the site file. Any other site is a background tower. */
+/**
+ * The landmarks that have a model of their own, in the order of the site file. All other sites are background towers.
+ */
 // biome-ignore format: one long list
 export const MODELLED_LANDMARKS = [
   'beimen', 'ximen-red-house', 'ximen-new-world', 'ximen-wannian', 'nishi-honganji-base', 'nishi-honganji-belfry',

@@ -8,26 +8,27 @@ import { buildBackgroundTower } from './background-tower';
 import { addBackdropOfficeTowers, addBreezeLettering, addLinkBridge } from './beside-sites';
 import {
   addFrameGroup,
-  carryInto,
   createTaipeiLandmarkKit,
   type FootprintFrame,
   fitFootprintFrame,
   type LandmarkLighting,
+  ringToFrame,
 } from './kit';
 import { buildTaipeiLandmarkModel } from './models';
 
 export type TaipeiLandmarkGroup = {
   root: Group;
-  /** The groups of the selectable sites by their ids; each has `landmarkId` and `status` in its user data. */
+  /** The groups of the selectable sites by id. Their `userData` has `landmarkId` and `status`. */
   buildings: Map<string, Object3D>;
-  /** The mapped buildings in whose place the landmarks stand. */
+  /** Ids of the mapped buildings that the landmarks replace. */
   replacedIds: Set<string>;
   lighting: LandmarkLighting;
 };
 
-const HILL_LOWER_M = 0.04; // so much lower than measured hills are drawn; one would see through the gap
+// the hills are drawn this much below their measured height, and a gap would show under the landmarks
+const HILL_LOWER_M = 0.04;
 
-/** The larger a building, the farther its detail is seen. */
+/** Distance at which details disappear. They stay visible from farther away on large buildings. */
 const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 * Math.max(width, depth) + 380);
 
 export function* buildTaipeiLandmarksInSlices(
@@ -48,9 +49,9 @@ export function* buildTaipeiLandmarksInSlices(
     group.userData = { landmarkId: id, sourceIds, status, architecturalEstimate: true };
     for (const [index, ring] of rings.entries()) {
       const frame = fitFootprintFrame(ring, site.facing);
-      if (index === 0) frame.holes = holes.map((hole) => carryInto(frame, hole));
+      if (index === 0) frame.holes = holes.map((hole) => ringToFrame(frame, hole));
       const ringGroup = addFrameGroup(group, frame, Math.max(0, terrainHeight(...frame.center) - HILL_LOWER_M));
-      const builder = kit.start(ringGroup);
+      const builder = kit.createBuilder(ringGroup);
       if (isBackground) buildBackgroundTower(builder, frame, site);
       else buildTaipeiLandmarkModel(builder, frame, id, index, ringGroup);
       builder.flush(detailDistance(frame));
@@ -61,20 +62,23 @@ export function* buildTaipeiLandmarksInSlices(
     if (id === 'songshan-station') addLinkBridge(group, kit, rings, terrainHeight);
     if (!isBackground && site.selectable !== false) buildings.set(id, group);
   }
-  yield* drawGlassTogether(root, ringGroups);
+  yield* batchGlassInSlices(root, ringGroups);
   return { root, buildings, replacedIds: new Set(sites.flatMap(({ sourceIds }) => sourceIds)), lighting: kit.lighting };
 }
 
-/** The scene pools plain surfaces by itself, but not glass with lit windows: its bodies become one draw a surface. */
-function* drawGlassTogether(root: Object3D, ringGroups: readonly Group[]): SlicedBuild<void> {
+/**
+ * Merges the glass of all landmarks into one draw call for each surface. The scene does that for plain surfaces, but
+ * not for glass with lit windows.
+ */
+function* batchGlassInSlices(root: Object3D, ringGroups: readonly Group[]): SlicedBuild<void> {
   const bySurface = new Map<Material, MeshBatch>();
   for (const body of ringGroups.flatMap(({ children }) => children)) {
     if (!(body instanceof Mesh) || !body.material.userData.cityWindowLighting) continue;
     if (!bySurface.has(body.material)) bySurface.set(body.material, createMeshBatch(root, `All landmark ${body.name}`));
     bySurface.get(body.material)!.add(body);
   }
-  for (const together of bySurface.values()) {
-    together.refresh();
+  for (const batch of bySurface.values()) {
+    batch.refresh();
     yield;
   }
 }

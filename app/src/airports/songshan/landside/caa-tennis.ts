@@ -33,7 +33,7 @@ const COURTS = {
   court: { color: 0xaa6248, roughness: 1 },
   vault: { color: 0xaeb5b2, metalness: 0.45, roughness: 0.6, side: DoubleSide },
 };
-/** Edges of the office's outline, by their place in it. */
+/** Indexes of edges in the office's outline. The front consists of those before `front`. */
 const EDGES = { front: 9, emblems: [9, 20], lettering: 4 };
 const MIN_FRONT_M = 5;
 const OFFICE_M = 12;
@@ -42,7 +42,7 @@ const EMBLEM_BIRD: FaceOutline = [
   [-1.4, -0.15], [0.1, 0.35], [0.8, 1], [0.45, 0.05], [1.5, -0.35], [0.25, -0.2], [-0.6, -1.1], [-0.45, -0.25],
 ];
 
-/** The civil aviation administration, or the covered tennis courts beside it. */
+/** Builds the office of the civil aviation administration, or the covered tennis courts beside it. */
 export function buildCaaTennis(group: Object3D, { id, points = [] }: SceneFeature, tools: SongshanBuildTools): void {
   if (id === 'CAA') buildOffice(group, points, tools);
   else buildCourts(group, tools);
@@ -57,16 +57,16 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
   const edges = wallEdges(outline);
   for (const { length, yaw, at } of edges.slice(0, EDGES.front)) {
     if (length < MIN_FRONT_M) continue;
-    const fix = (size: [number, number, number], along: number, y: number, out: number, material: Material) => {
+    const addToWall = (size: [number, number, number], along: number, y: number, out: number, material: Material) => {
       const [x, z] = at(along, out);
       shapes.box(...size, x, y, z, material, yaw);
     };
-    fix([length - 0.25, 5.6, 0.18], length / 2, 4, 0.14, glazing);
-    fix([length - 0.25, 2.6, 0.18], length / 2, 9, 0.14, glazing);
-    for (const y of [1.1, 6.95, 10.8, 11.8]) fix([length, 0.45, 0.42], length / 2, y, 0.3, wall);
+    addToWall([length - 0.25, 5.6, 0.18], length / 2, 4, 0.14, glazing);
+    addToWall([length - 0.25, 2.6, 0.18], length / 2, 9, 0.14, glazing);
+    for (const y of [1.1, 6.95, 10.8, 11.8]) addToWall([length, 0.45, 0.42], length / 2, y, 0.3, wall);
     for (const along of range(1.4, length, 3.2)) {
-      fix([0.25, 10.4, 0.48], along, 6, 0.36, fin);
-      fix([0.1, 5.5, 0.14], along, 3.9, 0.47, fin);
+      addToWall([0.25, 10.4, 0.48], along, 6, 0.36, fin);
+      addToWall([0.1, 5.5, 0.14], along, 3.9, 0.47, fin);
     }
   }
 
@@ -79,12 +79,12 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
   shapes.box(1.2, 0.85, 0.1, -51.4, 19.45, 868.94, new MeshBasicMaterial({ color: 0x213d6a }));
   shapes.finish();
 
-  for (const edge of EDGES.emblems) mount(group, edges, edge, 8.8, 0.24, () => buildEmblem(blue, light));
-  mount(group, edges, EDGES.lettering, 11.15, 0.95, buildLettering);
+  for (const edge of EDGES.emblems) placeOnWall(group, edges, edge, 8.8, 0.24, () => buildEmblem(blue, light));
+  placeOnWall(group, edges, EDGES.lettering, 11.15, 0.95, buildLettering);
 }
 
-/** Hangs something on the middle of a wall, if the outline has that wall. */
-function mount(
+/** Places an object on the middle of a wall, if the outline has an edge with this index. */
+function placeOnWall(
   group: Object3D,
   edges: WallEdge[],
   edge: number,
@@ -157,11 +157,11 @@ function buildCourts(group: Object3D, { box, mats: { concrete, white, dark } }: 
       for (const z of rangeInclusive(north, south, 6)) box(group, 0.25, 7, 0.25, dark, x + side * 9.5, 3.5, z);
     }
     for (const z of [north, south]) box(group, 19, 0.25, 0.25, dark, x, 6.9, z);
-    const onVault = (z: number, k: number): Point => {
+    const pointOnVault = (z: number, k: number): Point => {
       const angle = (k * Math.PI) / 32;
       return [x - 9.5 * Math.cos(angle), 7 + 3.8 * Math.sin(angle), z];
     };
-    for (let k = 0; k < 32; k++) shapes.mappedQuad(onVault, north, south, k, k + 1, vault);
+    for (let k = 0; k < 32; k++) shapes.mappedQuad(pointOnVault, north, south, k, k + 1, vault);
   }
   shapes.finish();
 }

@@ -3,7 +3,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import type { ExitKit } from './exit-kit';
 
-/** Its glazing slopes down at the end that points away from the middle of the exit. */
+/** A canopy of the station exit. Its glazing slopes down at the end that is farther from the exit's middle. */
 export type Canopy = { name: string; centerX: number; length: number };
 
 const GLAZING = { footY: 0.9, topY: 7.75, slopeM: 4.5, halfWidthM: 4.8 };
@@ -17,29 +17,37 @@ export function addCanopy(kit: ExitKit, canopy: Canopy): void {
   for (let k = 0; k < 5; k++) kit.box(length + 1, 0.16, 1, centerX, 0.16 * (5 - k), -5.3 - 0.75 * k, kit.stone);
   for (const side of BOTH_SIDES) {
     const end = centerX + (side * length) / 2;
-    kit.tube([end, 1.6, -8.5], [end, 2.3, -5], 0.05, kit.steel);
-    kit.lightBar(centerX + (side * length) / 3, 7.35, 0);
+    kit.addTube([end, 1.6, -8.5], [end, 2.3, -5], 0.05, kit.steel);
+    kit.addLightBar(centerX + (side * length) / 3, 7.35, 0);
   }
-  kit.exitSign([centerX - Math.sign(centerX) * (length / 2 - 1.6), 6.6, -5.13]);
+  kit.addExitSign([centerX - Math.sign(centerX) * (length / 2 - 1.6), 6.6, -5.13]);
 }
 
-function addGlazing({ box, quad, tube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {
+function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {
   const { footY, topY, slopeM, halfWidthM } = GLAZING;
   const outward = Math.sign(centerX);
-  /** The x at which the glazing ends on one side, at a height. */
-  const endAt = (side: number, y: number) =>
+  /** Returns the x at which the glazing ends on one side at a height. */
+  const glazingEndAt = (side: number, y: number) =>
     centerX + side * (length / 2 - (side === outward ? ((y - footY) / (topY - footY)) * slopeM : 0));
-  const corner = (side: number, y: number, z: number): Point => [endAt(side, y), y, z];
+  const corner = (side: number, y: number, z: number): Point => [glazingEndAt(side, y), y, z];
 
   for (const side of BOTH_SIDES) {
     const [z, frameZ] = [side * halfWidthM, side * 4.9];
     quad(corner(-1, footY, z), corner(1, footY, z), corner(1, topY, z), corner(-1, topY, z), glass);
-    for (const x of rangeInclusive(endAt(-1, footY), endAt(1, footY), 3.5)) {
-      const top = footY + (topY - footY) * Math.min(1, Math.abs(x - endAt(outward, footY)) / slopeM);
+    for (const x of rangeInclusive(glazingEndAt(-1, footY), glazingEndAt(1, footY), 3.5)) {
+      const top = footY + (topY - footY) * Math.min(1, Math.abs(x - glazingEndAt(outward, footY)) / slopeM);
       if (top > 1.1) box(0.12, top - footY, 0.18, x, (top + footY) / 2, frameZ, steel);
     }
     for (const y of [1, 3.4, 5.8, 7.7]) {
-      box(endAt(1, y) - endAt(-1, y), 0.12, 0.18, (endAt(1, y) + endAt(-1, y)) / 2, y, frameZ, steel);
+      box(
+        glazingEndAt(1, y) - glazingEndAt(-1, y),
+        0.12,
+        0.18,
+        (glazingEndAt(1, y) + glazingEndAt(-1, y)) / 2,
+        y,
+        frameZ,
+        steel,
+      );
     }
     const [front, back] = [-halfWidthM, halfWidthM];
     quad(
@@ -49,21 +57,21 @@ function addGlazing({ box, quad, tube, glass, steel }: ExitKit, { centerX, lengt
       corner(side, topY, front),
       glass,
     );
-    for (const barZ of [-4.85, 0, 4.85]) tube(corner(side, footY, barZ), corner(side, topY, barZ), 0.07, steel);
+    for (const barZ of [-4.85, 0, 4.85]) addTube(corner(side, footY, barZ), corner(side, topY, barZ), 0.07, steel);
   }
 }
 
-/** Slats on arched purlins, carried by pierced beams. */
-function addRoof({ box, tube, strut, white, dark }: ExitKit, { centerX, length }: Canopy): void {
-  const arch = (z: number) => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
+/** Adds the roof: slats on arched purlins, which rest on perforated beams. */
+function addRoof({ box, addTube, strut, white, dark }: ExitKit, { centerX, length }: Canopy): void {
+  const roofRiseAt = (z: number) => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
   const half = length / 2;
   for (let k = 0; k < 16; k++) {
     const z = -7.5 + 0.95 * k;
-    box(length + 4, 0.18, 1, centerX, 8.4 + arch(z), z, white);
+    box(length + 4, 0.18, 1, centerX, 8.4 + roofRiseAt(z), z, white);
   }
   for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) {
-    const onPurlin = (k: number): Point => [x, 8.15 + arch(-7 + 1.2 * k), -7 + 1.2 * k];
-    for (let k = 0; k < 12; k++) tube(onPurlin(k), onPurlin(k + 1), 0.09, white);
+    const pointOnPurlin = (k: number): Point => [x, 8.15 + roofRiseAt(-7 + 1.2 * k), -7 + 1.2 * k];
+    for (let k = 0; k < 12; k++) addTube(pointOnPurlin(k), pointOnPurlin(k + 1), 0.09, white);
   }
   for (const side of BOTH_SIDES) {
     box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white);
@@ -71,6 +79,6 @@ function addRoof({ box, tube, strut, white, dark }: ExitKit, { centerX, length }
     for (const x of range(centerX - half + 1, centerX + half, 1.4)) {
       strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
     }
-    tube([centerX + side * (half + 1.5), 0.9, -7], [centerX + side * (half - 0.3), 7.6, -4.9], 0.15, white);
+    addTube([centerX + side * (half + 1.5), 0.9, -7], [centerX + side * (half - 0.3), 7.6, -4.9], 0.15, white);
   }
 }

@@ -27,7 +27,10 @@ const signFont = (size: number) => `900 ${size}px Inter, "Songti TC", "Noto Seri
 
 export type ExitKit = ReturnType<typeof createExitKit>;
 
-/** What the metro's exit is drawn with, in the frame of its group: the street lies towards −z. */
+/**
+ * Creates the materials and drawing functions for the metro station's exit. In its group's coordinates, the street lies
+ * towards −z.
+ */
 export function createExitKit(root: Group) {
   const shapes = createMergedShapes(root);
   const light = new MeshBasicMaterial({ color: 0xffe6b7 });
@@ -49,7 +52,7 @@ export function createExitKit(root: Group) {
     return sign;
   }
 
-  function nameBoard(text: string, width: number, center: Point): void {
+  function addNameBoard(text: string, width: number, center: Point): void {
     addSign(text, new PlaneGeometry(width, 1.1), center, '#183d48', (pen, widthPx, heightPx) => {
       let size = Math.floor(0.68 * heightPx);
       do pen.font = signFont(size--);
@@ -59,8 +62,8 @@ export function createExitKit(root: Group) {
     });
   }
 
-  /** A yellow plate whose lower edge rises to the left. */
-  function exitSign(center: Point): void {
+  /** Adds a yellow plate whose lower edge rises to the left. */
+  function addExitSign(center: Point): void {
     const plate = new PlaneGeometry(2.3, 2.6);
     const [lowerLeft, raisedTo] = [2, 0.42];
     plate.attributes.position.setY(lowerLeft, (raisedTo - 0.5) * plate.parameters.height);
@@ -80,9 +83,9 @@ export function createExitKit(root: Group) {
     ...createMaterials(MATERIALS, { roughness: 0.75 }),
     root,
     light,
-    tube: (a: Point, b: Point, radius: number, material: Material) => shapes.strut(a, b, radius, material, 8),
-    lightBar: (x: number, y: number, z: number, width = 3) => shapes.box(width, 0.12, 0.3, x, y, z, light),
-    nameBoard,
-    exitSign,
+    addTube: (a: Point, b: Point, radius: number, material: Material) => shapes.strut(a, b, radius, material, 8),
+    addLightBar: (x: number, y: number, z: number, width = 3) => shapes.box(width, 0.12, 0.3, x, y, z, light),
+    addNameBoard,
+    addExitSign,
   };
 }

@@ -24,11 +24,11 @@ const MATERIALS = {
   lens: { name: 'Songshan plaza lamp lenses', color: 0xe2d7b9, emissive: 0xffdc98 },
 };
 const LAMP = { poleM: 6.8, lightY: 6.95, color: 0xffcf7c, lensGlow: 1.4 };
-/** Where a lamp of the plan would stand in a lane, it moves so far along the terminals. */
-const ASIDE_M = [0, 5, -5, 10, -10];
+/** Offsets along the terminals that are tried in turn if a lamp would stand in a lane. */
+const LAMP_OFFSETS_M = [0, 5, -5, 10, -10];
 const PAVING_POOL = { length: 13, width: 13, tint: [1, 0.58, 0.18] } as const;
 const GLOW = { size: 1.8, minPixels: 2.5, maxPixels: 10, brightness: 1.15 };
-/** Real lights, for the fronts of the terminals. */
+/** Point lights, which illuminate the fronts of the terminals. */
 const KERB_LIGHTS = [
   { x: -137, z: 695, intensity: 2200 },
   { x: -58, z: 695, intensity: 2200 },
@@ -36,17 +36,17 @@ const KERB_LIGHTS = [
   { x: -235, z: 699, intensity: 1800 },
 ];
 
-/** The night lighting of the airport proper: forecourt, terminal kerb and aprons. Built dark. */
+/** Builds the night lighting of forecourt, terminal kerb and aprons. It is off at first. */
 export function* buildSongshanForecourtLampsInSlices(
   buildings: Object3D,
   { data, roadParent = buildings, apronParent = buildings, apronMaterial, pavingMaterial }: ForecourtLampOptions,
 ): SlicedBuild<{ root: Group; night(on: boolean): void }> {
   const { metal, lens } = createMaterials(MATERIALS);
-  const places = lampPlaces(data.forecourt).map(
-    ([x, z]): LampToPlace => ({ candidates: ASIDE_M.map((aside) => [x + aside, z]), y: 0, height: LAMP.poleM }),
+  const lampsToPlace = planLampPositions(data.forecourt).map(
+    ([x, z]): LampToPlace => ({ candidates: LAMP_OFFSETS_M.map((aside) => [x + aside, z]), y: 0, height: LAMP.poleM }),
   );
-  const stands = yield* placeLampsInSlices(places, { roads: roadParent });
-  const lamps = stands.flatMap((stand) => (stand ? [stand.foot] : []));
+  const placements = yield* placeLampsInSlices(lampsToPlace, { roads: roadParent });
+  const lamps = placements.flatMap((placement) => (placement ? [placement.foot] : []));
   const posts = createMergedShapes(addGroup(roadParent, 'Songshan forecourt lamp posts'));
   for (const [x, z] of lamps) {
     posts.column(x, 0, z, LAMP.poleM, 0.16, 0.22, 6, metal);
@@ -86,7 +86,7 @@ export function* buildSongshanForecourtLampsInSlices(
   };
 }
 
-function lampPlaces({ plaza: { center, radii }, walkway }: Forecourt): PlanPoint[] {
+function planLampPositions({ plaza: { center, radii }, walkway }: Forecourt): PlanPoint[] {
   const [x0, z0, x1, z1] = walkway.bounds;
   return [
     ...range(-278, 55, 28).map((x): PlanPoint => [x, 732]),

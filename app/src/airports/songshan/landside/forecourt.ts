@@ -31,35 +31,35 @@ const MATERIALS = {
 };
 const Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
 const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
-const STREET_Z = 821; // where the car parks' entries begin
+const STREET_Z = 821; // of the street where the car parks' entries begin
 
 type ForecourtMaterials = Record<keyof typeof MATERIALS, MeshStandardMaterial>;
 export type SongshanForecourt = { root: Group; materials: ForecourtMaterials; night(on: boolean): void };
 
-/** What the parts of the forecourt are drawn with. */
-type Ground = ForecourtMaterials & {
+/** Materials and drawing functions for the parts of the forecourt. */
+type ForecourtTools = ForecourtMaterials & {
   root: Group;
   shapes: MergedShapes;
   lampHead: Material;
-  area(outline: Polyline, y: number, material: Material): void;
-  strip(line: Polyline, width: number, y: number, material: Material): void;
+  addArea(outline: Polyline, y: number, material: Material): void;
+  addStrip(line: Polyline, width: number, y: number, material: Material): void;
 };
 
-/** Car parks, plaza, bus lanes, garden and drives before the terminals. */
+/** Builds the car parks, plaza, bus lanes, garden and access roads in front of the terminals. */
 export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Forecourt): SlicedBuild<SongshanForecourt> {
   const root = addGroup(roads, 'Songshan parking, plaza and terminal drives');
   const materials = createMaterials(MATERIALS, { roughness: 0.9 });
   const shapes = createMergedShapes(root);
-  const ground: Ground = {
+  const ground: ForecourtTools = {
     ...materials,
     root,
     shapes,
     lampHead: new MeshBasicMaterial({ color: 0xffdfac }),
-    area: (outline, y, material) => shapes.add(buildPolygonGeometry([[outline]], y), material),
-    strip: (line, width, y, material) => shapes.add(buildRibbonGeometry(line, width, y), material),
+    addArea: (outline, y, material) => shapes.add(buildPolygonGeometry([[outline]], y), material),
+    addStrip: (line, width, y, material) => shapes.add(buildRibbonGeometry(line, width, y), material),
   };
 
-  if (forecourt.paved) ground.area(forecourt.paved, Y.pavement, materials.paving);
+  if (forecourt.paved) ground.addArea(forecourt.paved, Y.pavement, materials.paving);
   addParkedCars(
     root,
     forecourt.parking.flatMap((carPark) => addCarPark(ground, carPark)),
@@ -91,7 +91,7 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
 const rectangle = ([x0, z0, x1, z1]: PlanBox, grow = 0): PlanPoint[] =>
   [[x0 - grow, z0 - grow], [x1 + grow, z0 - grow], [x1 + grow, z1 + grow], [x0 - grow, z1 + grow]];
 
-/** The half towards +z from the angle 0, the other from π. */
+/** Returns the half of the ellipse towards +z if `from` is 0, and the other half if it is π. */
 function halfEllipse(
   { center: [x, z], radii: [rx, rz] }: HalfEllipse,
   from: number,
@@ -104,14 +104,14 @@ function halfEllipse(
   });
 }
 
-function addTree({ shapes, tree, kerb }: Ground, [x, z]: PlanPoint): void {
+function addTree({ shapes, tree, kerb }: ForecourtTools, [x, z]: PlanPoint): void {
   const crown = new IcosahedronGeometry(2.1, 1).scale(1, 1.25, 1).translate(x, 3.4, z);
-  crown.computeVertexNormals(); // in facets
+  crown.computeVertexNormals(); // gives the crown flat facets
   shapes.add(crown, tree);
   shapes.box(0.3, 2, 0.3, x, 1, z, kerb);
 }
 
-function paintWords({ root }: Ground, text: string, [x, z]: PlanPoint, width: number, depth: number): void {
+function paintWords({ root }: ForecourtTools, text: string, [x, z]: PlanPoint, width: number, depth: number): void {
   const map = paintTexture(768, 96, (pen) => {
     pen.fillStyle = '#ecebdc';
     pen.font = '600 64px Inter, "Noto Sans TC", sans-serif';
@@ -124,21 +124,21 @@ function paintWords({ root }: Ground, text: string, [x, z]: PlanPoint, width: nu
   root.add(words);
 }
 
-function addDrive({ strip, road, white }: Ground, line: Polyline, width: number): void {
-  strip(line, width, Y.drive, road);
-  strip(line, 0.18, Y.line, white);
+function addDrive({ addStrip, road, white }: ForecourtTools, line: Polyline, width: number): void {
+  addStrip(line, width, Y.drive, road);
+  addStrip(line, 0.18, Y.line, white);
 }
 
-/** Returns where its cars stand. */
-function addCarPark(ground: Ground, { id, bounds, rows_axis, entry }: CarPark): ParkedCarSpot[] {
-  const { shapes, area, strip, road } = ground;
+/** Builds a car park and returns the positions of its cars. */
+function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: CarPark): ParkedCarSpot[] {
+  const { shapes, addArea, addStrip, road } = ground;
   const [x0, z0, x1, z1] = bounds;
-  area(rectangle(bounds, 1), Y.kerb, ground.kerb);
-  area(rectangle(bounds), Y.lot, road);
+  addArea(rectangle(bounds, 1), Y.kerb, ground.kerb);
+  addArea(rectangle(bounds), Y.lot, road);
 
   const alongZ = rows_axis === 'z';
   const [length, depth] = alongZ ? [z1 - z0, x1 - x0] : [x1 - x0, z1 - z0];
-  const place = (along: number, across: number): PlanPoint =>
+  const toPlan = (along: number, across: number): PlanPoint =>
     alongZ ? [x0 + across, z0 + along] : [x0 + along, z0 + across];
   const rows = range(BAYS.firstRowM, depth, BAYS.pairM)
     .flatMap((pair) => [pair, pair + BAYS.secondRowM])
@@ -146,9 +146,9 @@ function addCarPark(ground: Ground, { id, bounds, rows_axis, entry }: CarPark): 
   const cars: ParkedCarSpot[] = [];
   for (const across of rows) {
     for (const along of range(BAYS.firstM, length - 5.5, BAYS.widthM)) {
-      strip([place(along, across), place(along, across + BAYS.depthM)], 0.12, 0.2, ground.white);
+      addStrip([toPlan(along, across), toPlan(along, across + BAYS.depthM)], 0.12, 0.2, ground.white);
       if ((Math.round(10 * along) + Math.round(across)) % 4 === 0) continue;
-      const [x, z] = place(along + BAYS.widthM / 2, across + BAYS.depthM / 2);
+      const [x, z] = toPlan(along + BAYS.widthM / 2, across + BAYS.depthM / 2);
       cars.push({ x, z, angle: alongZ ? Math.PI / 2 : 0 });
     }
   }
@@ -158,7 +158,7 @@ function addCarPark(ground: Ground, { id, bounds, rows_axis, entry }: CarPark): 
     [entryX, z1],
     [entryX, STREET_Z],
   ];
-  strip(entry ?? straightEntry, 5, 0.19, road);
+  addStrip(entry ?? straightEntry, 5, 0.19, road);
   for (const [x, z] of rectangle(bounds, -2)) {
     shapes.box(0.16, 5.5, 0.16, x, 2.75, z, road);
     shapes.box(1, 0.12, 0.5, x, 5.5, z, ground.lampHead);
@@ -167,44 +167,45 @@ function addCarPark(ground: Ground, { id, bounds, rows_axis, entry }: CarPark): 
   return cars;
 }
 
-function addPlaza(ground: Ground, { plaza, walkway }: Forecourt): void {
-  const { area, strip, paving, kerb } = ground;
+function addPlaza(ground: ForecourtTools, { plaza, walkway }: Forecourt): void {
+  const { addArea, addStrip, paving, kerb } = ground;
   const outline = halfEllipse(plaza, Math.PI);
-  area(outline, Y.paving, paving);
-  strip(outline, 0.7, 0.2, kerb);
-  for (const inset of [5, 11, 17]) strip(halfEllipse(plaza, Math.PI, -inset, -0.65 * inset), 0.16, 0.18, kerb);
+  addArea(outline, Y.paving, paving);
+  addStrip(outline, 0.7, 0.2, kerb);
+  for (const inset of [5, 11, 17]) addStrip(halfEllipse(plaza, Math.PI, -inset, -0.65 * inset), 0.16, 0.18, kerb);
   for (const k of range(3, outline.length, 9)) addTree(ground, outline[k]);
 
-  area(rectangle(walkway.bounds), Y.paving, paving);
+  addArea(rectangle(walkway.bounds), Y.paving, paving);
   for (const x of [-83, -42]) for (const z of [776, 786, 796, 806]) addTree(ground, [x, z]);
 }
 
-function addBusLanes(ground: Ground, { bus_lanes: lanes, bus_extent: extent }: Forecourt): void {
-  const { root, shapes, strip, road, kerb } = ground;
+function addBusLanes(ground: ForecourtTools, { bus_lanes: lanes, bus_extent: extent }: Forecourt): void {
+  const { root, shapes, addStrip, road, kerb } = ground;
   const stopX = (lane: number) => -123 + 58 * lane;
-  const lineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
+  const laneLineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
   lanes.forEach(({ z }, lane) => {
     const [x, shelterZ] = [stopX(lane), z + 4.8];
-    strip(lineAt(z), 7.5, Y.drive, road);
+    addStrip(laneLineAt(z), 7.5, Y.drive, road);
     paintWords(ground, '公車專用 BUS', [-62, z], 28, 2.8);
     shapes.box(34, 0.22, 1.5, x, 0.33, shelterZ, kerb);
     shapes.box(23, 0.2, 2.7, x, 3.5, shelterZ, kerb);
     for (const side of BOTH_SIDES) {
-      strip(lineAt(z + side * 3.7), 0.2, Y.line, ground.white);
+      addStrip(laneLineAt(z + side * 3.7), 0.2, Y.line, ground.white);
       shapes.box(0.16, 3, 0.16, x + side * 9, 1.9, shelterZ, road);
     }
   });
   createParkedCoaches(
     root,
-    lanes.map(({ z }, lane) => ({ x: stopX(lane), y: Y.drive, z, yaw: Math.PI / 2 })), // their doors at the shelters
+    // turned so that their doors face the shelters
+    lanes.map(({ z }, lane) => ({ x: stopX(lane), y: Y.drive, z, yaw: Math.PI / 2 })),
   );
 }
 
-function addGarden(ground: Ground, garden: HalfEllipse): void {
-  const { shapes, area } = ground;
+function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
+  const { shapes, addArea } = ground;
   const [x, z] = garden.center;
-  area(halfEllipse(garden, 0), 0.13, ground.grass);
-  area(halfEllipse(garden, 0, -10, -6), 0.18, ground.paving);
+  addArea(halfEllipse(garden, 0), 0.13, ground.grass);
+  addArea(halfEllipse(garden, 0, -10, -6), 0.18, ground.paving);
   addDrive(ground, halfEllipse(garden, 0, 7, 5), 6);
   shapes.column(x, 0.3, z + 13, 0.6, 2.5, 2.8, 32, ground.kerb);
   shapes.column(x, 0.9, z + 13, 0.04, 2.2, 2.2, 32, ground.glass);
@@ -213,7 +214,7 @@ function addGarden(ground: Ground, garden: HalfEllipse): void {
   }
 }
 
-function addDomesticDrive(ground: Ground, { points, width }: Forecourt['domestic_drive']): void {
+function addDomesticDrive(ground: ForecourtTools, { points, width }: Forecourt['domestic_drive']): void {
   addDrive(ground, roundPolylineCorners(points, width), width);
   paintWords(ground, 'T2', [-247, 695], 9, 2.3);
   for (const z of range(690, 726, 2.5)) ground.shapes.box(6, 0.025, 1.2, -84, 0.3, z, ground.white);

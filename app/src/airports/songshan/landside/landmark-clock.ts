@@ -32,13 +32,13 @@ const MATERIALS = {
   planting: { color: 0x526541 },
   face: { color: 0xf6f3de, emissive: 0xffeab3 },
 };
-const TURN = 2 * Math.PI;
-const FACES = { y: 11.1, yaws: [0, 1, 2, 3].map((k) => (k * TURN) / 4) };
+const FULL_TURN = 2 * Math.PI;
+const FACES = { y: 11.1, yaws: [0, 1, 2, 3].map((k) => (k * FULL_TURN) / 4) };
 const HANDS = [
-  { width: 0.09, length: 0.46, minutesATurn: 720 },
-  { width: 0.055, length: 0.68, minutesATurn: 60 },
+  { width: 0.09, length: 0.46, minutesPerTurn: 720 },
+  { width: 0.055, length: 0.68, minutesPerTurn: 60 },
 ];
-/** A bird on the wing over clouds. */
+/** The bronze figure on top: a flying bird above clouds. */
 // biome-ignore format: outlines
 const CREST: readonly { depth: number; z: number; outline: FaceOutline }[] = [
   { depth: 0.35, z: 0, outline: [
@@ -54,7 +54,7 @@ const CREST: readonly { depth: number; z: number; outline: FaceOutline }[] = [
 
 type ClockMaterials = Record<keyof typeof MATERIALS, Material>;
 
-/** The clock tower on its traffic island; its four faces show the time of Taipei. */
+/** Builds the clock tower on its traffic island. Its four faces show the time in Taipei. */
 export function buildAirportLandmarkClock(
   group: Object3D,
   { center, island_radius: islandM = 8.4 }: SceneFeature & { island_radius?: number },
@@ -73,7 +73,7 @@ export function buildAirportLandmarkClock(
   light.position.set(0, 15, 4);
   light.userData.runtimeLighting = true;
   light.visible = false;
-  // The hands are instances, so they move although the tower's matrices rest.
+  // The hands are instances, because the scene doesn't update the matrices of the tower's meshes.
   const hand = new BoxGeometry(1, 1, 0.045).translate(0, 0.4, 0);
   const hands = new InstancedMesh(hand, materials.dark, FACES.yaws.length * HANDS.length);
   hands.name = 'Clock hands';
@@ -104,11 +104,11 @@ function setHands(hands: InstancedMesh, instant: number): void {
   const step = new Matrix4();
   let instance = 0;
   for (const yaw of FACES.yaws) {
-    for (const { width, length, minutesATurn } of HANDS) {
+    for (const { width, length, minutesPerTurn } of HANDS) {
       const placed = new Matrix4()
         .makeRotationY(yaw)
         .multiply(step.makeTranslation(0, FACES.y, 1.74))
-        .multiply(step.makeRotationZ((-TURN * (hour * 60 + minute)) / minutesATurn))
+        .multiply(step.makeRotationZ((-FULL_TURN * (hour * 60 + minute)) / minutesPerTurn))
         .multiply(step.makeScale(width, length, 1));
       hands.setMatrixAt(instance++, placed);
     }
@@ -120,7 +120,7 @@ function addIsland({ add, column }: MergedShapes, radius: number, { stone, plant
   column(0, 0, 0, 0.4, radius - 0.4, radius, 48, stone);
   column(0, 0.4, 0, 0.18, radius - 0.8, radius - 0.8, 48, planting);
   for (let k = 0; k < 20; k++) {
-    add(new SphereGeometry(0.62, 8, 6).translate(0, 0.8, radius - 1.8).rotateY((k * TURN) / 20), planting);
+    add(new SphereGeometry(0.62, 8, 6).translate(0, 0.8, radius - 1.8).rotateY((k * FULL_TURN) / 20), planting);
   }
 }
 
@@ -140,13 +140,13 @@ function addTower({ add, box }: MergedShapes, { stone, bronze }: ClockMaterials)
 }
 
 function addFace({ add }: MergedShapes, yaw: number, { bronze, face, dark }: ClockMaterials): void {
-  const hang = (shape: BufferGeometry, out: number, material: Material) =>
+  const addToFace = (shape: BufferGeometry, out: number, material: Material) =>
     add(shape.translate(0, FACES.y, out).rotateY(yaw), material);
-  hang(new TorusGeometry(0.99, 0.08, 6, 32), 1.67, bronze);
-  hang(new CircleGeometry(0.93, 32), 1.66, face);
+  addToFace(new TorusGeometry(0.99, 0.08, 6, 32), 1.67, bronze);
+  addToFace(new CircleGeometry(0.93, 32), 1.66, face);
   for (let hour = 0; hour < 12; hour++) {
     const tick = new BoxGeometry(0.055, hour % 3 === 0 ? 0.2 : 0.12, 0.03);
-    hang(tick.translate(0, 0.77, 0).rotateZ((hour * TURN) / 12), 1.7, dark);
+    addToFace(tick.translate(0, 0.77, 0).rotateZ((hour * FULL_TURN) / 12), 1.7, dark);
   }
 }
 

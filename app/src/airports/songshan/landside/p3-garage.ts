@@ -14,7 +14,7 @@ const MIN_OPEN_WALL_M = 14;
 const DECKS_Y = [2.1, 5.7, 9.3];
 const YAW = 0.02;
 
-/** The multi-storey car park. It is built where it is mapped, and then turned about its centre. */
+/** Builds the multi-storey car park at its mapped position, then turns it about its centre. */
 export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon, mats }: SongshanBuildTools): void {
   const outline = feature.mapped_points ?? feature.points ?? [];
   group.userData.architecture = 'P3';
@@ -33,21 +33,21 @@ export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon
 
 function addOpenWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats: SongshanMaterials): void {
   const { dark, white } = mats;
-  const fix = (size: [number, number, number], along: number, y: number, material: Material) => {
+  const addToWall = (size: [number, number, number], along: number, y: number, material: Material) => {
     const [x, z] = at(along, 0.2);
     box(...size, x, y, z, material, yaw);
   };
   for (const y of DECKS_Y) {
     for (const along of range(4, length - 2, 6)) {
-      fix([4.8, 2.45, 0.24], along, y, dark);
-      for (const aside of [-2.1, 0, 2.1]) fix([0.085, 2.5, 0.3], along + aside, y, white);
-      for (const above of [-0.8, 0, 0.8]) fix([4.85, 0.065, 0.32], along, y + above, white);
+      addToWall([4.8, 2.45, 0.24], along, y, dark);
+      for (const aside of [-2.1, 0, 2.1]) addToWall([0.085, 2.5, 0.3], along + aside, y, white);
+      for (const above of [-0.8, 0, 0.8]) addToWall([4.85, 0.065, 0.32], along, y + above, white);
     }
   }
-  fix([length, 2.05, 0.24], length / 2, 14.15, dark);
-  for (const along of rangeInclusive(0, length, 6)) fix([0.32, 2.5, 0.32], along, 14.2, white);
-  fix([length, 1, 0.35], length / 2, 13.35, mats.garageStone);
-  fix([length + 1, 0.35, 2.2], length / 2, 15.6, mats.roof);
+  addToWall([length, 2.05, 0.24], length / 2, 14.15, dark);
+  for (const along of rangeInclusive(0, length, 6)) addToWall([0.32, 2.5, 0.32], along, 14.2, white);
+  addToWall([length, 1, 0.35], length / 2, 13.35, mats.garageStone);
+  addToWall([length + 1, 0.35, 2.2], length / 2, 15.6, mats.roof);
 }
 
 function addStairTower({ box }: MergedShapes, { garageStone, glass, roof, white }: SongshanMaterials): void {
@@ -69,7 +69,14 @@ function addEntrance({ box }: MergedShapes, { dark, white, yellow }: SongshanMat
 }
 
 function addSigns(group: Object3D): void {
-  const paint = (widthPx: number, background: string, text: string, colour: string, size: number, y: number) => {
+  const createSignMaterial = (
+    widthPx: number,
+    background: string,
+    text: string,
+    colour: string,
+    size: number,
+    y: number,
+  ) => {
     const map = paintTexture(widthPx, 128, (pen) => {
       pen.fillStyle = background;
       pen.fillRect(0, 0, widthPx, 128);
@@ -79,11 +86,11 @@ function addSigns(group: Object3D): void {
     });
     return map && new MeshBasicMaterial({ map });
   };
-  const hang = (material: Material | null, width: number, height: number, center: Point, yaw: number) => {
+  const addSign = (material: Material | null, width: number, height: number, center: Point, yaw: number) => {
     if (material) group.add(new Mesh(new PlaneGeometry(width, height).rotateY(yaw).translate(...center), material));
   };
-  const parking = paint(256, '#d1d1c9', 'P₃', '#183c69', 104, 70);
-  hang(parking, 7.3, 3.7, [81.5, 17, 778.75], YAW);
-  hang(parking, 7.3, 3.7, [76.96, 17, 774], YAW - Math.PI / 2);
-  hang(paint(512, '#e5bd4e', 'P3 入口', '#172933', 80, 67), 11, 2, [96, 3.8, 776.95], YAW);
+  const parking = createSignMaterial(256, '#d1d1c9', 'P₃', '#183c69', 104, 70);
+  addSign(parking, 7.3, 3.7, [81.5, 17, 778.75], YAW);
+  addSign(parking, 7.3, 3.7, [76.96, 17, 774], YAW - Math.PI / 2);
+  addSign(createSignMaterial(512, '#e5bd4e', 'P3 入口', '#172933', 80, 67), 11, 2, [96, 3.8, 776.95], YAW);
 }

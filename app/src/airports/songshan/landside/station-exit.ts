@@ -20,7 +20,7 @@ const AIRCRAFT: FaceOutline = [
 ];
 const RAMP_SLOPE = 0.032;
 
-/** Exit 3 of the airport's metro station. */
+/** Builds exit 3 of the airport's metro station. */
 export function buildAirportStationExit(
   group: Object3D,
   { center }: Pick<SceneFeature, 'center'>,
@@ -30,9 +30,9 @@ export function buildAirportStationExit(
   const kit = createExitKit(root);
   addCanopy(kit, { name: 'Exit 3 stairs and escalators', centerX: -22, length: 14 });
   addCanopy(kit, { name: 'Exit 3 elevator and airport smart library', centerX: 16, length: 28 });
-  kit.nameBoard(STATION_NAME, 9.5, [-22, 6.3, -5.16]);
-  kit.nameBoard(STATION_NAME, 18, [16, 5.9, -5.16]);
-  addWaysDown(kit);
+  kit.addNameBoard(STATION_NAME, 9.5, [-22, 6.3, -5.16]);
+  kit.addNameBoard(STATION_NAME, 18, [16, 5.9, -5.16]);
+  addEscalatorsAndLift(kit);
   addPergola(kit);
   addRamp(kit);
   addStreetFurniture(kit);
@@ -51,40 +51,40 @@ export function buildAirportStationExit(
   };
 }
 
-/** Two escalators and the elevator. */
-function addWaysDown({ add, box, tube, steel, dark }: ExitKit): void {
+/** Adds two escalators and the lift. */
+function addEscalatorsAndLift({ add, box, addTube, steel, dark }: ExitKit): void {
   for (const x of [-24, -20]) {
     add(new BoxGeometry(1.5, 0.4, 8).rotateX(-0.32).translate(x, -0.1, 0), steel);
-    for (const side of BOTH_SIDES) tube([x + side * 0.8, 1.6, -3.8], [x + side * 0.8, -0.8, 3.8], 0.09, dark);
+    for (const side of BOTH_SIDES) addTube([x + side * 0.8, 1.6, -3.8], [x + side * 0.8, -0.8, 3.8], 0.09, dark);
     for (const z of range(-3.5, 4, 0.45)) box(1.5, 0.08, 0.3, x, 1.1 - (z + 3.5) * 0.3, z, dark);
   }
   box(3, 6, 3, 6, 3.8, 1, steel);
   box(2.2, 3, 0.08, 6, 2.6, -0.55, dark);
 }
 
-/** The open frame between the canopies, on columns that branch like trees. */
-function addPergola({ tube, white }: ExitKit): void {
+/** Adds the open frame between the canopies, which stands on branched columns. */
+function addPergola({ addTube, white }: ExitKit): void {
   for (const x of [-13, -8, -3]) {
     for (const side of BOTH_SIDES) {
-      for (const foot of BOTH_SIDES) tube([x + foot * 0.5, 0.9, side * 4], [x, 7.4, side * 3], 0.13, white);
+      for (const foot of BOTH_SIDES) addTube([x + foot * 0.5, 0.9, side * 4], [x, 7.4, side * 3], 0.13, white);
     }
   }
-  for (const z of [-4, -2, 0, 2, 4]) tube([-15, 7.5, z], [1, 7.5, z], 0.12, white);
-  for (const x of [-14, -10, -6, -2, 1]) tube([x, 7.5, -4], [x, 7.5, 4], 0.1, white);
+  for (const z of [-4, -2, 0, 2, 4]) addTube([-15, 7.5, z], [1, 7.5, z], 0.12, white);
+  for (const x of [-14, -10, -6, -2, 1]) addTube([x, 7.5, -4], [x, 7.5, 4], 0.1, white);
 }
 
-function addRamp({ add, tube, stone, steel }: ExitKit): void {
+function addRamp({ add, addTube, stone, steel }: ExitKit): void {
   add(new BoxGeometry(25, 0.16, 2.3).rotateZ(RAMP_SLOPE).translate(15, 0.48, 7), stone);
   for (const z of [5.8, 8.2]) {
-    tube([2.5, 1.15, z], [27.5, 1.95, z], 0.05, steel);
+    addTube([2.5, 1.15, z], [27.5, 1.95, z], 0.05, steel);
     for (const x of rangeInclusive(3, 27, 3)) {
       const rise = (x - 2.5) * RAMP_SLOPE;
-      tube([x, 0.18 + rise, z], [x, 1.15 + rise, z], 0.04, steel);
+      addTube([x, 0.18 + rise, z], [x, 1.15 + rise, z], 0.04, steel);
     }
   }
 }
 
-function addStreetFurniture({ box, tube, lightBar, stone, leaf, wood, steel, white }: ExitKit): void {
+function addStreetFurniture({ box, addTube, addLightBar, stone, leaf, wood, steel, white }: ExitKit): void {
   for (const { x, z, bench } of PLANTERS) {
     const [width, depth] = bench ? [5, 2] : [2, 3];
     box(width, 0.35, depth, x, 0.3, z, stone);
@@ -96,10 +96,10 @@ function addStreetFurniture({ box, tube, lightBar, stone, leaf, wood, steel, whi
     for (const side of BOTH_SIDES) box(0.14, 0.6, 0.45, x + side, 0.35, seatZ, steel);
   }
   for (const x of [-38, -5, 34]) {
-    tube([x, 0.2, 12], [x, 5, 12], 0.09, white);
+    addTube([x, 0.2, 12], [x, 5, 12], 0.09, white);
     for (const side of BOTH_SIDES) {
-      tube([x, 4.7, 12], [x + side, 5.4, 12], 0.065, white);
-      lightBar(x + side, 5.4, 12, 1);
+      addTube([x, 4.7, 12], [x + side, 5.4, 12], 0.065, white);
+      addLightBar(x + side, 5.4, 12, 1);
     }
   }
 }

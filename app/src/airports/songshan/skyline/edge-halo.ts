@@ -3,7 +3,7 @@ import { AdditiveBlending, BufferGeometry, Color, Float32BufferAttribute, Mesh, 
 export type EdgeHalo = Mesh<BufferGeometry, ShaderMaterial>;
 
 export const HALO_BRIGHTNESS = 1.2;
-/** The corners of a segment's band: across it, and along it. */
+/** Corners of the band that is drawn for a segment: position across it, and along it. */
 const CORNERS = [
   [-1, 0],
   [1, 0],
@@ -44,7 +44,10 @@ void main() {
   #include <colorspace_fragment>
 }`;
 
-/** A glow along lines that is 5.5 pixels wide from any distance. Six numbers a segment: its start, then its end. */
+/**
+ * Creates a glow along lines that is 5.5 pixels wide at any distance. Each segment is six numbers: its start, then its
+ * end.
+ */
 export function createEdgeHalo(segments: readonly number[], color = 0x4899e0): EdgeHalo {
   const corners = { position: [] as number[], edgeStart: [] as number[], edgeEnd: [] as number[] };
   const [coords, index]: number[][] = [[], []];

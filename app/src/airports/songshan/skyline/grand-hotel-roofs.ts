@@ -1,15 +1,18 @@
 import { range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../build-tools';
-import { closedRow, indices, raised, unitSquareRing } from '../landmarks/kit';
+import { closedRow, indices, raiseRow, unitSquareRing } from '../landmarks/kit';
 import type { Hotel } from './grand-hotel-materials';
-import { addSkin } from './solids';
+import { addQuadRows } from './solids';
 
 const ROWS = 30;
-/** The hips end and the gables begin in this row. */
+/** In this row the hips end and the gables begin. */
 const GABLE_ROW = 9;
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
-/** The lower roof from its edge inward: how much wider and deeper than the walls, and how high. */
+/**
+ * Cross-sections of the lower roof from its edge inward: how much wider and deeper they are than the walls, and their
+ * height.
+ */
 const LOWER_SECTIONS = [
   [21, 22, 50.9],
   [15, 15, 50.45],
@@ -17,8 +20,8 @@ const LOWER_SECTIONS = [
   [-2, -2, 53.4],
 ];
 
-/** −1 … 1 in so many steps. */
-const across = (steps: number) => indices(steps + 1).map((k) => (2 * k) / steps - 1);
+/** Returns evenly spaced numbers from −1 to 1. */
+const spreadEvenly = (steps: number) => indices(steps + 1).map((k) => (2 * k) / steps - 1);
 
 export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
   const rows = LOWER_SECTIONS.map(([wider, deeper, y]) =>
@@ -27,10 +30,10 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
       return [(p * (width + wider)) / 2, y + sweep, (q * (depth + deeper)) / 2];
     }),
   );
-  addSkin(shapes, rows.map(closedRow), tiles);
+  addQuadRows(shapes, rows.map(closedRow), tiles);
 }
 
-/** Half the upper roof's width and depth, and its height, from the eave (t = 0) to the ridge (t = 1). */
+/** Returns half the width, half the depth and the height of the upper roof in each row, from the eaves to the ridge. */
 export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
   return indices(ROWS + 1).map((row) => {
     const t = row / ROWS;
@@ -45,19 +48,19 @@ export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'
 export function addUpperRoof(hotel: Hotel): void {
   const { shapes, tiles, courses } = hotel;
   const section = upperRoofSection(hotel);
-  /** (p, q) lies on the square from −1 to 1; its corners sweep up at the eave. */
-  const onRoof = (row: number, p: number, q: number, lift = 0): Point => {
+  /** Returns a point of the roof. (p, q) lies on the square from −1 to 1, whose corners sweep up at the eaves. */
+  const pointOnRoof = (row: number, p: number, q: number, lift = 0): Point => {
     const { x, y, z } = section[row];
     return [p * x, y + lift + 3.1 * Math.abs(p * q) ** 12 * (1 - row / ROWS) ** 8, q * z];
   };
   for (const side of BOTH_SIDES) {
     const slope = (places: number[], lift?: number) =>
-      indices(ROWS + 1).map((row) => places.map((u) => onRoof(row, -side * u, side, lift)));
-    addSkin(shapes, slope(across(40)), tiles);
-    for (const u of across(48).slice(1, -1)) addSkin(shapes, slope([u - 8e-4, u + 8e-4], 0.07), courses);
-    addSkin(
+      indices(ROWS + 1).map((row) => places.map((u) => pointOnRoof(row, -side * u, side, lift)));
+    addQuadRows(shapes, slope(spreadEvenly(40)), tiles);
+    for (const u of spreadEvenly(48).slice(1, -1)) addQuadRows(shapes, slope([u - 8e-4, u + 8e-4], 0.07), courses);
+    addQuadRows(
       shapes,
-      indices(GABLE_ROW + 1).map((row) => across(24).map((v) => onRoof(row, side, side * v))),
+      indices(GABLE_ROW + 1).map((row) => spreadEvenly(24).map((v) => pointOnRoof(row, side, side * v))),
       tiles,
     );
     addGable(hotel, side);
@@ -81,8 +84,8 @@ function addGable(hotel: Hotel, end: number): void {
   const [{ x, y: sill }] = section;
   for (const side of BOTH_SIDES) {
     const verge = section.map(({ y, z }): Point => [end * x, y, side * z]);
-    addSkin(shapes, [verge.map(([, , z]) => [end * x, sill, z]), verge], gables);
-    shapes.rail(raised(verge, 0.12), 0.4, vermilion);
+    addQuadRows(shapes, [verge.map(([, , z]) => [end * x, sill, z]), verge], gables);
+    shapes.rail(raiseRow(verge, 0.12), 0.4, vermilion);
   }
   const lattice = end * (x + 0.12);
   for (const y of range(sill + 2, 77, 2.4)) {

@@ -6,25 +6,25 @@ import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
-import { addFrameGroup, carryOut, closedRow, indices, level, rectRing } from '../landmarks/kit';
+import { addFrameGroup, closedRow, indices, pointToWorld, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createHotelMaterials, type Hotel } from './grand-hotel-materials';
 import { addLowerRoof, addUpperRoof, upperRoofSection } from './grand-hotel-roofs';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addSkin, type Wall, wallsOf } from './solids';
+import { addQuadRows, type Wall, wallsOf } from './solids';
 
 const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
-/** Wider than the porch, and with room for a car before its steps; by eye. */
+/** Wider than the porch, with room for a car in front of its steps. Estimated. */
 const FORECOURT = { widthM: 58, depthM: 35, underHotelM: 3 };
-const COURSES_SEEN_M = 2500;
+const COURSES_VISIBLE_M = 2500;
 const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
-/** So many of a hotel's windows are lit at the height of its evening. */
-const FULL_HOUSE = 0.11;
+/** Share of lit hotel windows at the busiest time of the evening. */
+const MAX_LIT_SHARE = 0.11;
 
 type HotelLighting = { decorative?: number; windows?: number | readonly number[] };
 
-/** Its porch lies on the −z side of the rectangle that fits its outline. */
+/** Builds the hotel. Its porch lies on the −z side of the rectangle that is fitted to its outline. */
 export function* buildGrandHotelInSlices(
   parent: Object3D,
   { points = [] }: CityLandmarkRecord,
@@ -46,18 +46,18 @@ export function* buildGrandHotelInSlices(
     roofSection: upperRoofSection(hotel),
   };
 
-  const footOf = (base: Polyline) =>
-    Math.min(0, ...base.map((corner) => heightAt(...carryOut(frame, corner)) - ground - 0.35));
-  yield* addBuildingsInSlices(hotel, footOf(rectRing(width, depth)));
-  addForecourt(hotel, footOf);
+  const lowestGroundUnder = (base: Polyline) =>
+    Math.min(0, ...base.map((corner) => heightAt(...pointToWorld(frame, corner)) - ground - 0.35));
+  yield* addBuildingsInSlices(hotel, lowestGroundUnder(rectRing(width, depth)));
+  addForecourt(hotel, lowestGroundUnder);
   yield;
   for (const mesh of hotel.shapes.finish()) {
     mesh.receiveShadow = mesh.material !== hotel.fixtures;
-    if (mesh.material === hotel.courses) hideBeyond(COURSES_SEEN_M, mesh);
+    if (mesh.material === hotel.courses) hideBeyond(COURSES_VISIBLE_M, mesh);
   }
 
   function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
-    const occupied = typeof windows === 'number' ? windows : Math.min(1, (windows[3] ?? 0) / FULL_HOUSE);
+    const occupied = typeof windows === 'number' ? windows : Math.min(1, (windows[3] ?? 0) / MAX_LIT_SHARE);
     for (const [name, glow] of Object.entries(GLOW))
       hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
     hotel.rooms.emissiveIntensity = 0.65 * occupied;
@@ -84,16 +84,17 @@ function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   }
 }
 
-const baysOf = ({ isFront }: Wall) => (isFront ? 24 : 12);
-const columnsOf = (wall: Wall) => indices(baysOf(wall) + 1).map((k) => wall.length * (k / baysOf(wall) - 0.5));
+const countBays = ({ isFront }: Wall) => (isFront ? 24 : 12);
+const columnPositions = (wall: Wall) =>
+  indices(countBays(wall) + 1).map((k) => wall.length * (k / countBays(wall) - 0.5));
 
 function addFloor({ shapes, glazing, vermilion, cream, rooms }: Hotel, wall: Wall, floor: number): void {
   const { isFront, length, box, point } = wall;
   const isLobby = floor === 0;
   const [y, height] = isLobby ? [3.5, 5] : [6 + (floor - 0.5) * 3.4, 2.85];
-  const bay = length / baysOf(wall);
+  const bay = length / countBays(wall);
   box(0, y, -2.8, length - 4, height, 0.35, glazing);
-  for (const along of columnsOf(wall))
+  for (const along of columnPositions(wall))
     shapes.strut(
       point(along, y - height / 2, 0.05),
       point(along, y + height / 2 + 0.2, 0.05),
@@ -104,31 +105,32 @@ function addFloor({ shapes, glazing, vermilion, cream, rooms }: Hotel, wall: Wal
 
   box(0, y - height / 2, -0.5, length, 0.35, 4, vermilion);
   box(0, y - 0.1, 0, length, 0.28, 0.22, cream);
-  for (const [k, along] of columnsOf(wall).entries()) {
+  for (const [k, along] of columnPositions(wall).entries()) {
     box(along, y - 0.65, 0, 0.12, 0.9, 0.14, cream);
     const isOccupied = isFront ? (7 * k + 3 * floor) % 11 < 3 : (5 * k + floor) % 9 < 2;
-    if (isOccupied && k < baysOf(wall)) box(along + bay / 2, y, -2.58, (isFront ? 0.63 : 0.6) * bay, 1.9, 0.08, rooms);
+    if (isOccupied && k < countBays(wall))
+      box(along + bay / 2, y, -2.58, (isFront ? 0.63 : 0.6) * bay, 1.9, 0.08, rooms);
   }
 }
 
 function addGallery({ shapes, vermilion, cream, rooms }: Hotel, wall: Wall): void {
   const { isFront, length, box, point } = wall;
   const inner = length - 2 * GALLERY.recess;
-  const bay = inner / baysOf(wall);
+  const bay = inner / countBays(wall);
   box(0, 55, -2.45, inner, 0.28, 0.18, vermilion);
-  for (const k of indices(baysOf(wall))) {
+  for (const k of indices(countBays(wall))) {
     const along = k * bay - inner / 2;
     box(along, 56.3, -2.43, 0.23, 6.4, 0.22, vermilion);
     if (isFront ? k % 5 === 2 : k % 4 === 1) box(along + bay / 2, 56.6, -2.38, 0.7 * bay, 2.8, 0.08, rooms);
   }
-  for (const along of columnsOf(wall)) {
+  for (const along of columnPositions(wall)) {
     shapes.strut(point(along, GALLERY.floor, 0), point(along, 59.1, 0), 0.29, vermilion);
     if (isFront) box(along, 54.4, 0.2, 0.13, 1.2, 0.16, cream);
   }
-  if (isFront) for (const y of [53.9, 55]) box(0, y, 0.2, length + length / baysOf(wall), 0.15, 0.18, cream);
+  if (isFront) for (const y of [53.9, 55]) box(0, y, 0.2, length + length / countBays(wall), 0.15, 0.18, cream);
 }
 
-/** Beams and stepped brackets under both roofs, and the strips that light them. */
+/** Adds the beams and stepped brackets under both roofs, and the light strips that illuminate them. */
 function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): void {
   const { isFront, length, box } = wall;
   box(0, 50.7, 5, length + 9, 0.13, 0.25, fixtures);
@@ -136,17 +138,17 @@ function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): voi
   box(0, 56, 5, length + 8, 0.13, 0.25, fixtures);
   for (const y of [49.7, 57.8]) {
     box(0, y, 1, length + 3, 0.6, 1.2, vermilion);
-    for (const along of columnsOf(wall)) {
+    for (const along of columnPositions(wall)) {
       for (const k of indices(3)) box(along, y + 0.32 * k, 1 + 0.6 * k, 1.3 + 0.5 * k, 0.22, 1.5, green);
     }
   }
 }
 
-/** The level ground before the porch, held by walls that reach below the hillside. */
-function addForecourt({ shapes, depth, stone, cream }: Hotel, footOf: (base: Polyline) => number): void {
+/** Adds the level ground in front of the porch. Its retaining walls reach below the surface of the hillside. */
+function addForecourt({ shapes, depth, stone, cream }: Hotel, lowestGroundUnder: (base: Polyline) => number): void {
   const [wide, deep] = [FORECOURT.widthM, FORECOURT.depthM];
   const z = FORECOURT.underHotelM - (depth + deep) / 2;
-  const foot = footOf(rectRing(wide, deep, 0, z));
+  const foot = lowestGroundUnder(rectRing(wide, deep, 0, z));
   shapes.box(wide, -foot, deep, 0, foot / 2, z, stone);
   shapes.box(wide, 1, 0.4, 0, 0.5, z - deep / 2 + 0.2, cream);
   for (const side of BOTH_SIDES) shapes.box(0.4, 1, deep, side * (wide / 2 - 0.2), 0.5, z, cream);
@@ -165,9 +167,9 @@ function addPorch({ shapes, depth, stone, cream, vermilion, tiles, green }: Hote
     [43, 20, 9.4],
     [31, 9, 12.1],
   ];
-  addSkin(
+  addQuadRows(
     shapes,
-    sections.map(([wide, deep, y]) => closedRow(level(rectRing(wide, deep, 0, z), y))),
+    sections.map(([wide, deep, y]) => closedRow(ringAtHeight(rectRing(wide, deep, 0, z), y))),
     tiles,
   );
   shapes.box(31, 0.2, 9, 0, 12.08, z, green);

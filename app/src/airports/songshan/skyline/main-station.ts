@@ -2,13 +2,13 @@ import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'thr
 import { range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../build-tools';
-import { addFrameGroup, closedRow, indices, level, raised, rectRing, through } from '../landmarks/kit';
+import { addFrameGroup, closedRow, indices, pointInRows, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addSkin, finish, lightStrip, wallsOf } from './solids';
+import { addQuadRows, createLightStripMaterial, createMaterial, wallsOf } from './solids';
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
-// Shares of the building's width and depth.
+// Sizes of the hall and the roof's two edges as shares of the building's width and depth.
 const [HALL, EAVE, ROOF_TOP] = [0.5, 1.075, 0.6];
 const SKYLIGHT = { eave: 27, ridge: 29 };
 const FLOOR_TILE_M = 7;
@@ -23,11 +23,11 @@ export type TaipeiMainStation = Group & {
 };
 
 const createMaterials = () => ({
-  stone: finish('Taipei station warm stone', 0xbeb8a6, 0.85, { emissive: 0xceb996 }),
-  ivory: finish('Taipei station ivory cornices', 0xe5e2d6, 0.75, { emissive: 0xffd89b }),
-  roof: finish('Taipei station terracotta roof', 0xb23c23, 0.85, { emissive: 0xff8431, side: DoubleSide }),
-  windows: finish('Taipei station gridded windows', 0x354955, 0.5, { metalness: 0.05, emissive: 0xffcf85 }),
-  skylight: finish('Taipei station blue translucent skylight', 0x699db9, 0.2, {
+  stone: createMaterial('Taipei station warm stone', 0xbeb8a6, 0.85, { emissive: 0xceb996 }),
+  ivory: createMaterial('Taipei station ivory cornices', 0xe5e2d6, 0.75, { emissive: 0xffd89b }),
+  roof: createMaterial('Taipei station terracotta roof', 0xb23c23, 0.85, { emissive: 0xff8431, side: DoubleSide }),
+  windows: createMaterial('Taipei station gridded windows', 0x354955, 0.5, { metalness: 0.05, emissive: 0xffcf85 }),
+  skylight: createMaterial('Taipei station blue translucent skylight', 0x699db9, 0.2, {
     metalness: 0.06,
     emissive: 0xffdc9b,
     side: DoubleSide,
@@ -35,15 +35,15 @@ const createMaterials = () => ({
     opacity: 0.62,
     depthWrite: false,
   }),
-  steel: finish('Taipei station skylight steel', 0x8a9395, 0.6),
-  paleTiles: finish('Taipei station pale hall tiles', 0xd2cbb7, 0.7),
-  darkTiles: finish('Taipei station dark hall tiles', 0x3c3c39, 0.7),
-  uplights: lightStrip('Taipei station eave uplights', 0xffd298),
+  steel: createMaterial('Taipei station skylight steel', 0x8a9395, 0.6),
+  paleTiles: createMaterial('Taipei station pale hall tiles', 0xd2cbb7, 0.7),
+  darkTiles: createMaterial('Taipei station dark hall tiles', 0x3c3c39, 0.7),
+  uplights: createLightStripMaterial('Taipei station eave uplights', 0xffd298),
 });
 
 type Station = { shapes: MergedShapes; materials: ReturnType<typeof createMaterials>; width: number; depth: number };
 
-/** A hollow block round a glazed hall, under a curved roof that is open in the middle. */
+/** Builds the station: four wings around a glazed hall, under a curved roof that is open in the middle. */
 export function buildTaipeiMainStation(
   parent: Object3D,
   { points = [] }: CityLandmarkRecord,
@@ -75,8 +75,8 @@ export function buildTaipeiMainStation(
   const floodlights = addFloodlights(group, station);
   const plaza = buildStationPlazas(group);
 
-  function setLighting(asked: number): void {
-    const lit = MathUtils.clamp(asked, 0, 1);
+  function setLighting(level: number): void {
+    const lit = MathUtils.clamp(level, 0, 1);
     for (const [name, glow] of Object.entries(GLOW))
       materials[name as keyof typeof GLOW].emissiveIntensity = glow * lit;
     materials.uplights.opacity = 0.85 * lit;
@@ -134,14 +134,14 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
     scale: MathUtils.lerp(EAVE, ROOF_TOP, i / 10),
     y: 20.7 + 10.2 * (i / 10) ** 2.5,
   }));
-  const rows = sections.map(({ scale, y }) => level(rectRing(width, depth), y, scale));
-  addSkin(shapes, rows.map(closedRow), roof);
+  const rows = sections.map(({ scale, y }) => ringAtHeight(rectRing(width, depth), y, scale));
+  addQuadRows(shapes, rows.map(closedRow), roof);
   for (const { scale, y } of [sections[0], sections[10]]) {
     for (const { length, box } of wallsOf(shapes, scale * width, scale * depth))
       box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
   }
   for (const corner of indices(4)) {
-    const hip = raised(through(rows, corner), 0.2);
+    const hip = raiseRow(pointInRows(rows, corner), 0.2);
     for (let i = 1; i < hip.length; i++) shapes.strut(hip[i - 1], hip[i], 0.22, ivory, STRUT_SIDES);
   }
   for (const { length, box } of wallsOf(shapes, ROOF_TOP * width, ROOF_TOP * depth))
@@ -150,20 +150,20 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
 
 function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, depth }: Station): void {
   const [halfW, halfD] = [(HALL * width) / 2, (HALL * depth) / 2];
-  const onGlass = (x: number, z: number, lift = 0) =>
+  const pointOnGlass = (x: number, z: number, lift = 0) =>
     [x, MathUtils.lerp(SKYLIGHT.ridge, SKYLIGHT.eave, Math.abs(x) / halfW) + lift, z] as const;
-  addSkin(
+  addQuadRows(
     shapes,
-    [halfD, -halfD].map((z) => [halfW, 0, -halfW].map((x) => onGlass(x, z))),
+    [halfD, -halfD].map((z) => [halfW, 0, -halfW].map((x) => pointOnGlass(x, z))),
     skylight,
   );
   for (const x of range(-halfW, halfW + 0.1, 2.5))
-    shapes.strut(onGlass(x, -halfD, 0.06), onGlass(x, halfD, 0.06), 0.065, steel, STRUT_SIDES);
+    shapes.strut(pointOnGlass(x, -halfD, 0.06), pointOnGlass(x, halfD, 0.06), 0.065, steel, STRUT_SIDES);
   for (const eave of [-halfW, halfW]) {
     for (const z of range(-halfD, halfD + 0.1, 3.1))
-      shapes.strut(onGlass(0, z, 0.07), onGlass(eave, z, 0.07), 0.065, steel, STRUT_SIDES);
+      shapes.strut(pointOnGlass(0, z, 0.07), pointOnGlass(eave, z, 0.07), 0.065, steel, STRUT_SIDES);
     for (const z of range(-halfD, halfD + 0.1, 0.4 * halfD))
-      shapes.strut(onGlass(0, z, -0.25), onGlass(eave, z, -0.25), 0.4, ivory, STRUT_SIDES);
+      shapes.strut(pointOnGlass(0, z, -0.25), pointOnGlass(eave, z, -0.25), 0.4, ivory, STRUT_SIDES);
   }
 }
 
@@ -175,7 +175,10 @@ function addUplights({ shapes, materials: { uplights }, width, depth }: Station)
   }
 }
 
-/** Real lights: the scene compiles its programs for both states ahead, and finds them by `runtimeLighting`. */
+/**
+ * Adds spot lights. `runtimeLighting` marks them, so that the scene compiles its shader programs in advance for both
+ * states, with and without them.
+ */
 function addFloodlights(parent: Object3D, { shapes, width, depth }: Station) {
   const group = addGroup(parent, 'Taipei station warm roof floodlights');
   group.userData.runtimeLighting = true;

@@ -1,12 +1,12 @@
 import { type Material, Vector3 } from 'three';
 import { addPositionPatch } from '../../../scene/blocks/geometry/shader-patch';
-import { finish, lightStrip } from './solids';
+import { createLightStripMaterial, createMaterial } from './solids';
 
 export const CROWN_RED = 0xff463d;
-/** The glass mirrors the sky, and so glows more by day than by night. */
+/** Brightness of the glass. It reflects the sky, and so glows more by day than at night. */
 const SKY_GLOW = { night: 0.015, taipei101: 0.205, shinkong: 0.165 };
 
-// Mullions and floors of about 2.6 by 3.4 m, gone where they would shimmer.
+// Draws mullions and floors about 2.6 m and 3.4 m apart. They fade out at a distance where they would shimmer.
 const CURTAIN_GRID = /* glsl */ `
 {
   vec2 cell = vec2((vScenePlace.x + vScenePlace.z) / 2.6, vScenePlace.y / 3.4);
@@ -16,7 +16,8 @@ const CURTAIN_GRID = /* glsl */ `
   diffuseColor.rgb = mix(diffuseColor.rgb, vec3(0.34, 0.46, 0.48), 0.45 * frame);
 }`;
 
-// A ribbon of glass in each storey; the podium has it only over its entrances. From afar the ribbons blend into their share.
+// Draws a ribbon window in each storey; the podium has windows only above its entrances. From afar, the ribbons blend
+// into their average colour.
 const GLASS_RIBBONS = /* glsl */ `
 {
   vec3 local = vScenePlace - shinkongOrigin;
@@ -40,14 +41,17 @@ const GLASS_RIBBONS = /* glsl */ `
 export type SkylineMaterials = ReturnType<typeof createSkylineMaterials>;
 
 export function createSkylineMaterials() {
-  const glass101 = finish('101 blue glass curtain wall', 0x348d9d, 0.3, { metalness: 0.18, emissive: 0x2b7083 });
-  paintWalls(glass101, '101-blue-glass-v1', CURTAIN_GRID);
+  const glass101 = createMaterial('101 blue glass curtain wall', 0x348d9d, 0.3, {
+    metalness: 0.18,
+    emissive: 0x2b7083,
+  });
+  addWallPattern(glass101, '101-blue-glass-v1', CURTAIN_GRID);
   const shinkongOrigin = new Vector3();
-  const shinkongGlass = finish('Shinkong sky-reflecting grey glass', 0x98746c, 0.69, {
+  const shinkongGlass = createMaterial('Shinkong sky-reflecting grey glass', 0x98746c, 0.69, {
     metalness: 0.03,
     emissive: 0x392a29,
   });
-  paintWalls(shinkongGlass, 'shinkong-horizontal-ribbon-glass', GLASS_RIBBONS, { shinkongOrigin });
+  addWallPattern(shinkongGlass, 'shinkong-horizontal-ribbon-glass', GLASS_RIBBONS, { shinkongOrigin });
 
   function setDaylight(daylight: number): void {
     glass101.emissiveIntensity = SKY_GLOW.night + SKY_GLOW.taipei101 * daylight;
@@ -56,21 +60,21 @@ export function createSkylineMaterials() {
   setDaylight(1);
 
   return {
-    plannedShaft: finish('Planned shaft', 0x71817d, 0.7, { metalness: 0.08 }),
-    lightGrey: finish('Skyline light grey', 0xb4b9b5, 0.9),
-    sitePad: finish('Site pad', 0x9c9e95, 1),
-    shinkongBase: finish('Shinkong base', 0x9b776e, 0.82),
+    plannedShaft: createMaterial('Planned shaft', 0x71817d, 0.7, { metalness: 0.08 }),
+    lightGrey: createMaterial('Skyline light grey', 0xb4b9b5, 0.9),
+    sitePad: createMaterial('Site pad', 0x9c9e95, 1),
+    shinkongBase: createMaterial('Shinkong base', 0x9b776e, 0.82),
     shinkongGlass,
     shinkongOrigin,
     glass101,
-    crown: lightStrip('101 weekday crown lighting', CROWN_RED, 1),
-    tierEdges: lightStrip('101 blue tier edges', 0x4b9bd0, 1),
-    corners: lightStrip('101 restrained white corners', 0x9eaea8, 1),
+    crown: createLightStripMaterial('101 weekday crown lighting', CROWN_RED, 1),
+    tierEdges: createLightStripMaterial('101 blue tier edges', 0x4b9bd0, 1),
+    corners: createLightStripMaterial('101 restrained white corners', 0x9eaea8, 1),
     setDaylight,
   };
 }
 
-function paintWalls(material: Material, key: string, code: string, places: Record<string, Vector3> = {}): void {
+function addWallPattern(material: Material, key: string, code: string, places: Record<string, Vector3> = {}): void {
   addPositionPatch(material, key, (shader) => {
     for (const [name, value] of Object.entries(places)) {
       shader.uniforms[name] = { value };

@@ -1,11 +1,14 @@
-import { bestOf, edgeAngles, enclose, type PlanFrame, type Ring } from '../landmarks/kit';
+import { bestOf, boundsAtAngle, edgeAngles, type PlanFrame, type Ring } from '../landmarks/kit';
 
 export type FittedRectangle = PlanFrame & { area: number };
 
-/** The smallest rectangle along an edge of the outline. It knows no front: its x axis runs the way that edge does. */
+/**
+ * Returns the smallest rectangle that lies along an edge of the outline. Its x axis has the direction of that edge, so
+ * any of its sides may be the front.
+ */
 export function fitMinAreaRectangle(points: Ring): FittedRectangle {
   const rectangles = edgeAngles(points)
-    .map((angle) => enclose(points, angle))
+    .map((angle) => boundsAtAngle(points, angle))
     .map((frame) => ({ ...frame, area: frame.width * frame.depth }));
   return bestOf(rectangles, ({ area }) => -area);
 }

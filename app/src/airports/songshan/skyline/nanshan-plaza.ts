@@ -10,22 +10,22 @@ import {
   indices,
   type LandmarkLighting,
   type LandmarkShapeBuilder,
-  level,
   rectRing,
+  ringAtHeight,
 } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
-import { finish } from './solids';
+import { createMaterial } from './solids';
 
 const HEIGHT_M = 272;
 const WING = { widthM: 64, topM: 264, stepM: 230 };
-/** Scene metres: the tower, the podium and the pavilion stand in a row along x. */
-const PLACE = { towerX: 1476, podiumX: 1536, pavilionX: 1558, z: 3932 };
+/** Scene coordinates of the tower, the podium and the pavilion, which stand in a row along x. */
+const POSITIONS = { towerX: 1476, podiumX: 1536, pavilionX: 1558, z: 3932 };
 
-/** How far a wing's two faces lie from the tower's middle. The outer one leans inward. */
+/** Distances of a wing's two faces from the tower's middle. The outer face leans inward. */
 const outerFace = (y: number) => 22.5 - (9 * Math.min(y, HEIGHT_M)) / HEIGHT_M;
 const innerFace = (y: number) => (y > WING.stepM ? 8.7 : 7.5);
 
-/** Stands at fixed coordinates, whatever its record says. */
+/** Builds the plaza at fixed coordinates. Its record isn't used. */
 export function buildNanshanPlaza(
   parent: Object3D,
   _record: CityLandmarkRecord,
@@ -35,53 +35,62 @@ export function buildNanshanPlaza(
   group.userData = { architecturalEstimate: true, sourceIds: [NANSHAN_PLAZA_ID], heightReference: HEIGHT_M };
   const kit = createTaipeiLandmarkKit();
 
-  const tower = kit.start(addFrameGroup(group, { center: [PLACE.towerX, PLACE.z], angle: -Math.PI / 2 }, ground));
+  const tower = kit.createBuilder(
+    addFrameGroup(group, { center: [POSITIONS.towerX, POSITIONS.z], angle: -Math.PI / 2 }, ground),
+  );
   for (const side of BOTH_SIDES) addWing(tower, side);
   addCore(tower);
   tower.flush(1450);
 
   addPodium(group, ground);
 
-  const pavilion = kit.start(group);
-  const roofZ = PLACE.z - 1;
-  const roof = level(rectRing(34, 31, PLACE.pavilionX + 2, roofZ), ground + 22, 1, 1, (_, z) => (z - roofZ) * 0.39);
-  pavilion.loft('roofSteel', [level(rectRing(14, 24, PLACE.pavilionX, PLACE.z), ground), roof]);
+  const pavilion = kit.createBuilder(group);
+  const roofZ = POSITIONS.z - 1;
+  const roof = ringAtHeight(
+    rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ),
+    ground + 22,
+    1,
+    1,
+    (_, z) => (z - roofZ) * 0.39,
+  );
+  pavilion.loft('roofSteel', [ringAtHeight(rectRing(14, 24, POSITIONS.pavilionX, POSITIONS.z), ground), roof]);
   pavilion.cap('silver', roof);
   pavilion.flush(1000);
   return Object.assign(group, { setWindowLighting: kit.lighting });
 }
 
-function addWing(b: LandmarkShapeBuilder, side: number): void {
+function addWing(builder: LandmarkShapeBuilder, side: number): void {
   const { widthM, topM, stepM } = WING;
   const face = (y: number) => side * outerFace(y);
   const thickness = (y: number) => outerFace(y) - innerFace(y);
   const middle = (y: number) => (side * (outerFace(y) + innerFace(y))) / 2;
-  const rows = [0, 110, stepM, 251, topM].map((y) => level(rectRing(widthM, thickness(y), 0, middle(y)), y));
-  b.loft('curtainBlue', rows);
-  b.cap('roofSteel', rows[4]);
+  const rows = [0, 110, stepM, 251, topM].map((y) => ringAtHeight(rectRing(widthM, thickness(y), 0, middle(y)), y));
+  builder.loft('curtainBlue', rows);
+  builder.cap('roofSteel', rows[4]);
   for (const y of range(6, topM, 4.5)) {
-    b.block('roofSteel', widthM, 0.45, 0.28, 0, y, face(y), DETAIL);
+    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, face(y), DETAIL);
     for (const end of BOTH_SIDES)
-      b.block('roofSteel', 0.25, 0.4, thickness(y), (end * widthM) / 2, y, middle(y), DETAIL);
+      builder.block('roofSteel', 0.25, 0.4, thickness(y), (end * widthM) / 2, y, middle(y), DETAIL);
   }
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
-    b.bar('skylightFrame', [x, 0, face(0)], [x, topM, face(topM)], 0.26);
-    b.bar('silver', [x, topM, face(topM)], [x, 271.5, face(HEIGHT_M)], 0.42, BODY);
+    builder.bar('skylightFrame', [x, 0, face(0)], [x, topM, face(topM)], 0.26);
+    builder.bar('silver', [x, topM, face(topM)], [x, 271.5, face(HEIGHT_M)], 0.42, BODY);
   }
-  for (const y of [266, 269, 271.5]) b.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, face(y));
+  for (const y of [266, 269, 271.5]) builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, face(y));
 }
 
-function addCore(b: LandmarkShapeBuilder): void {
-  b.block('darkGlass', 60, 245, 17.6, 0, 0, 0);
-  for (const end of BOTH_SIDES) for (const y of range(7, 233, 4.5)) b.block('seam', 0.35, 2.8, 13.2, 30 * end, y, 0);
-  b.block('curtainBlue', 56, 15, 17.6, 0, 245, 0);
-  for (const y of [246, 250, 254, 259]) b.block('roofSteel', 56.3, 0.45, 17.9, 0, y, 0);
+function addCore(builder: LandmarkShapeBuilder): void {
+  builder.block('darkGlass', 60, 245, 17.6, 0, 0, 0);
+  for (const end of BOTH_SIDES)
+    for (const y of range(7, 233, 4.5)) builder.block('seam', 0.35, 2.8, 13.2, 30 * end, y, 0);
+  builder.block('curtainBlue', 56, 15, 17.6, 0, 245, 0);
+  for (const y of [246, 250, 254, 259]) builder.block('roofSteel', 56.3, 0.45, 17.9, 0, y, 0);
 }
 
-/** A stair of planted roofs. */
+/** Adds the podium, whose planted roofs descend in steps. */
 function addPodium(group: Object3D, ground: number): void {
-  const walls = finish('Terraced retail podium', 0xbac4c5, 0.5, { metalness: 0.28 });
-  const planting = finish('Podium planted terrace', 0x62795a, 1);
+  const walls = createMaterial('Terraced retail podium', 0xbac4c5, 0.5, { metalness: 0.28 });
+  const planting = createMaterial('Podium planted terrace', 0x62795a, 1);
   for (const k of indices(4)) {
     for (const [material, height, y] of [
       [walls, 6, 3],
@@ -93,9 +102,9 @@ function addPodium(group: Object3D, ground: number): void {
         height,
         44 - 6 * k,
         material,
-        PLACE.podiumX - 3 * k,
+        POSITIONS.podiumX - 3 * k,
         ground + y + 5 * k,
-        PLACE.z,
+        POSITIONS.z,
       );
       Object.assign(tier, { name: material.name, receiveShadow: true });
     }

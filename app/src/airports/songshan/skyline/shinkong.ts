@@ -5,13 +5,16 @@ import { shinkongSlabs } from '../city/tables';
 import { bestOf, type Ring } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import type { SkylineMaterials } from './materials';
-import { extrudeTapered, mergeAlike } from './solids';
+import { extrudeTapered, mergeByMaterial } from './solids';
 
 const STONE_BELOW_M = 20;
 
 type Slab = { points: Ring; base: number; top: number; holes?: readonly Ring[] };
 
-/** The mapped parts of the Shinkong tower overlap, so it is built from slabs that do not. */
+/**
+ * Builds the Shinkong tower from prepared slabs, because its mapped parts overlap. Other towers are built from their
+ * mapped parts.
+ */
 export function buildSteppedTower(
   group: Object3D,
   record: CityLandmarkRecord,
@@ -41,5 +44,5 @@ export function buildSteppedTower(
     const spire = new CylinderGeometry(0.7, 1.2, spireM, 6).translate(x, ground + top + spireM / 2, z);
     addSurface(group, spire.toNonIndexed(), shinkongBase);
   }
-  mergeAlike(group);
+  mergeByMaterial(group);
 }

@@ -14,15 +14,22 @@ import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-
 import { addSurface, BOTH_SIDES } from '../build-tools';
 import type { Ring } from '../landmarks/kit';
 
-/** A material whose glow, if it has one, is off. */
-export const finish = (name: string, color: number, roughness: number, more: MeshStandardMaterialParameters = {}) =>
-  new MeshStandardMaterial({ name, color, roughness, emissiveIntensity: 0, ...more });
+/** Creates a material. If it has an emissive colour, it starts dark. */
+export const createMaterial = (
+  name: string,
+  color: number,
+  roughness: number,
+  more: MeshStandardMaterialParameters = {},
+) => new MeshStandardMaterial({ name, color, roughness, emissiveIntensity: 0, ...more });
 
-/** A lit strip: it keeps its colour at any exposure, and is faded in by its opacity. */
-export const lightStrip = (name: string, color: number, opacity = 0) =>
+/** Creates the material of a light strip. It keeps its colour at any exposure, and its opacity dims it. */
+export const createLightStripMaterial = (name: string, color: number, opacity = 0) =>
   new MeshBasicMaterial({ name, color, opacity, transparent: true, depthWrite: false, toneMapped: false });
 
-/** A solid over an outline that is scaled about the average of its corners, differently at the bottom and at the top. */
+/**
+ * Builds a solid over an outline. The outline is scaled about the average of its corners, by one factor at the bottom
+ * and another at the top.
+ */
 export function extrudeTapered(
   parent: Object3D,
   points: Ring,
@@ -46,27 +53,33 @@ export function extrudeTapered(
   return addSurface(parent, geometry, material, material.name);
 }
 
-/** Joins the meshes directly under a group into one for each material. They lie in the group's frame and have no index. */
-export function mergeAlike(group: Object3D): void {
-  const alike = new Map<Material, Mesh<BufferGeometry, Material>[]>();
+/**
+ * Merges the direct children of a group into one mesh for each material. Their geometries must have no index, and the
+ * meshes no transform of their own.
+ */
+export function mergeByMaterial(group: Object3D): void {
+  const meshesByMaterial = new Map<Material, Mesh<BufferGeometry, Material>[]>();
   for (const child of group.children) {
-    if (child instanceof Mesh) alike.set(child.material, [...(alike.get(child.material) ?? []), child]);
+    if (child instanceof Mesh)
+      meshesByMaterial.set(child.material, [...(meshesByMaterial.get(child.material) ?? []), child]);
   }
-  for (const [material, meshes] of alike) {
+  for (const [material, meshes] of meshesByMaterial) {
     if (meshes.length < 2) continue;
     group.remove(...meshes);
     addSurface(group, mergeAndDispose(meshes.map(({ geometry }) => geometry)), material, material.name);
   }
 }
 
-/** One wall of a rectangular building whose middle is the origin. */
+/** One wall of a rectangular building that is centred on the origin. */
 export type Wall = {
-  /** Whether it runs along x. */
+  /** Whether the wall runs along x. */
   isFront: boolean;
   length: number;
-  /** Metres along the wall from its middle, up, and out of it. */
+  /**
+   * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
+   */
   point(along: number, y: number, out: number): Point;
-  /** A box centred at that point. */
+  /** Adds a box that is centred on that point. */
   box(
     along: number,
     y: number,
@@ -101,8 +114,11 @@ export function wallsOf(shapes: MergedShapes, width: number, depth: number): Wal
   );
 }
 
-/** Quads between rows of points. Closed rows that run upward over counter-clockwise rings face outward. */
-export function addSkin(shapes: MergedShapes, rows: readonly (readonly Point[])[], material: Material): void {
+/**
+ * Adds quads between rows of points. They face outward if the rows are closed and run upward over counter-clockwise
+ * rings.
+ */
+export function addQuadRows(shapes: MergedShapes, rows: readonly (readonly Point[])[], material: Material): void {
   for (let row = 1; row < rows.length; row++) {
     const [low, high] = [rows[row - 1], rows[row]];
     for (let i = 1; i < low.length; i++) shapes.quad(low[i - 1], high[i - 1], high[i], low[i], material);

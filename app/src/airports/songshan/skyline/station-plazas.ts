@@ -23,11 +23,11 @@ import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { taipeiStationPlazas } from '../city/tables';
 import { edgeFrame, ellipseRing, type Ring } from '../landmarks/kit';
-import { addSkin, finish } from './solids';
+import { addQuadRows, createMaterial } from './solids';
 
 export type StationPlazaModel = { root: Group; lighting(state: { street?: number }): void };
 
-/** A walkway's canopy: shares of its width, and heights. */
+/** Cross-section of a walkway's canopy: offset as a share of its width, and height. */
 const CANOPY_ARCH = [
   [-0.5, 3.3],
   [-0.3, 3.85],
@@ -37,26 +37,29 @@ const CANOPY_ARCH = [
 ];
 const POST_SPACING_M = 10;
 const TREE_CLEARANCE_M = 4;
-// In the station's frame, by eye.
+// Positions in the station's own coordinates, estimated.
 const TREE_SPOTS = grid([-86, -112], [-64, -47, 0, 46, 64]);
 const LAMP_SPOTS = grid([-72, -126], [-78, -44, 0, 44, 78]);
 const LAMP = { color: 0xffd9a2, heightM: 5.02, brightness: 0.9 };
 const POOL = { radiusM: 5, y: 0.115, sides: 16, rgb: [1, 0.76, 0.45], alpha: 0.17 };
 
 const createMaterials = () => ({
-  pale: finish('Station plaza pale paving', 0xb7b3a6, 0.85),
-  checker: finish('Station plaza alternate paving', 0x878e89, 0.85),
-  stone: finish('Station plaza planters and fountain', 0x9a9b8f, 0.85),
-  steel: finish('Station plaza canopy steel', 0xa3aca9, 0.5),
-  roofs: finish('Station plaza silver canopy roofs', 0xd5dbd6, 0.5, { side: DoubleSide }),
-  wood: finish('Station plaza bench seats', 0x776451, 0.85),
-  leaves: finish('Station plaza trees', 0x4e6b47, 0.85),
-  water: finish('Station plaza fountain water', 0x648e98, 0.25),
+  pale: createMaterial('Station plaza pale paving', 0xb7b3a6, 0.85),
+  checker: createMaterial('Station plaza alternate paving', 0x878e89, 0.85),
+  stone: createMaterial('Station plaza planters and fountain', 0x9a9b8f, 0.85),
+  steel: createMaterial('Station plaza canopy steel', 0xa3aca9, 0.5),
+  roofs: createMaterial('Station plaza silver canopy roofs', 0xd5dbd6, 0.5, { side: DoubleSide }),
+  wood: createMaterial('Station plaza bench seats', 0x776451, 0.85),
+  leaves: createMaterial('Station plaza trees', 0x4e6b47, 0.85),
+  water: createMaterial('Station plaza fountain water', 0x648e98, 0.25),
 });
 
 type Plaza = { shapes: MergedShapes } & ReturnType<typeof createMaterials>;
 
-/** `parent` is the station's own group: the table lies in its frame. */
+/**
+ * Builds the plazas around the station. `parent` must be the station's group, because the mapped data are in its
+ * coordinates.
+ */
 export function buildStationPlazas(parent: Object3D): StationPlazaModel {
   const { source, roadClearance, paving, checker, coveredPaths, roofs, fountain, utilities = [] } = taipeiStationPlazas;
   const root = addGroup(parent, 'Taipei station plazas · mapped paving and covered walks');
@@ -96,20 +99,20 @@ function grid(xs: number[], zs: number[]): PlanPoint[] {
 }
 
 function addCoveredWalk({ shapes, roofs, steel }: Plaza, points: Ring, width: number): void {
-  let toNextPost = 0;
+  let distanceToNextPost = 0;
   for (let i = 1; i < points.length; i++) {
     const { length, at } = edgeFrame(points[i - 1], points[i]);
     if (length < 0.1) continue;
-    addSkin(
+    addQuadRows(
       shapes,
       [0, 1].map((end) => CANOPY_ARCH.map(([across, y]) => at(end, y, -across * width))),
       roofs,
     );
-    for (; toNextPost < length; toNextPost += POST_SPACING_M) {
+    for (; distanceToNextPost < length; distanceToNextPost += POST_SPACING_M) {
       for (const side of BOTH_SIDES)
-        shapes.box(0.23, 3.3, 0.23, ...at(toNextPost / length, 1.65, side * (width / 2 - 0.3)), steel);
+        shapes.box(0.23, 3.3, 0.23, ...at(distanceToNextPost / length, 1.65, side * (width / 2 - 0.3)), steel);
     }
-    toNextPost -= length;
+    distanceToNextPost -= length;
   }
 }
 

@@ -16,9 +16,9 @@ import {
 } from '../landmarks/kit';
 
 const DETAIL_DISTANCE_M = 1550;
-/** The block of this height is the one with the roof glass. */
+/** Only the block of this height has a glazed roof. */
 const MAIN_BLOCK_TOP_M = 30;
-// Shares of a block's height.
+// Positions as shares of a block's height.
 const WINDOW_BANDS = [
   [0.32, 0.105],
   [0.5, 0.107],
@@ -37,7 +37,7 @@ export function* buildTaipei101MallInSlices(
   const kit = createTaipeiLandmarkKit();
   for (const { points, base, top } of parts) {
     const frame = fitFootprintFrame(counterClockwise(points), [1, 0]);
-    const builder = kit.start(addFrameGroup(root, frame, ground + base));
+    const builder = kit.createBuilder(addFrameGroup(root, frame, ground + base));
     if (base > 0) addGlassBlock(builder, frame, top - base);
     else addStoneBlock(builder, frame, top - base);
     if (base <= 0 && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, top - base);
@@ -47,26 +47,26 @@ export function* buildTaipei101MallInSlices(
   return { root, lighting: kit.lighting };
 }
 
-function addGlassBlock(b: LandmarkShapeBuilder, { ring, width, depth }: FootprintFrame, height: number): void {
-  b.prism('mallGlass', ring, 0, height - 0.7);
-  addWindowBand(b, ring, 0.55, height - 1.25, { bay: 3.15, opening: 0.93, glass: 'greenGlass' });
-  b.prism('roofSteel', scaleRing(ring, 0.985), height - 0.68, 0.68);
-  b.prism('mallGlass', rectRing(0.68 * width, 0.44 * depth), height - 0.58, 0.38);
+function addGlassBlock(builder: LandmarkShapeBuilder, { ring, width, depth }: FootprintFrame, height: number): void {
+  builder.prism('mallGlass', ring, 0, height - 0.7);
+  addWindowBand(builder, ring, 0.55, height - 1.25, { bay: 3.15, opening: 0.93, glass: 'greenGlass' });
+  builder.prism('roofSteel', scaleRing(ring, 0.985), height - 0.68, 0.68);
+  builder.prism('mallGlass', rectRing(0.68 * width, 0.44 * depth), height - 0.58, 0.38);
 }
 
-function addStoneBlock(b: LandmarkShapeBuilder, { ring }: FootprintFrame, height: number): void {
+function addStoneBlock(builder: LandmarkShapeBuilder, { ring }: FootprintFrame, height: number): void {
   const moulding = scaleRing(ring, 1.004);
-  b.prism('warmConcrete', ring, 0, height);
-  b.prism('roofSteel', scaleRing(ring, 0.991), height - 0.23, 0.32);
-  b.prism('darkStone', moulding, 0.25, 1, [], DETAIL);
-  addWindowBand(b, ring, 1.05, 5.3, { bay: 3.6, opening: 0.94, glass: 'mallGlass' });
+  builder.prism('warmConcrete', ring, 0, height);
+  builder.prism('roofSteel', scaleRing(ring, 0.991), height - 0.23, 0.32);
+  builder.prism('darkStone', moulding, 0.25, 1, [], DETAIL);
+  addWindowBand(builder, ring, 1.05, 5.3, { bay: 3.6, opening: 0.94, glass: 'mallGlass' });
   for (const [start, tall] of WINDOW_BANDS)
-    addWindowBand(b, ring, start * height, tall * height, { bay: 4.4, opening: 0.89, glass: 'mallGlass' });
-  for (const start of STRING_COURSES) b.prism('limestone', moulding, start * height, 0.3, [], DETAIL);
+    addWindowBand(builder, ring, start * height, tall * height, { bay: 4.4, opening: 0.89, glass: 'mallGlass' });
+  for (const start of STRING_COURSES) builder.prism('limestone', moulding, start * height, 0.3, [], DETAIL);
 }
 
-function addRoofGlass(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, height: number): void {
-  b.block('mallGlass', 0.34 * w, 0.38, 0.167 * d, 0.06 * w, height + 0.1, 0.095 * d);
+function addRoofGlass(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, height: number): void {
+  builder.block('mallGlass', 0.34 * w, 0.38, 0.167 * d, 0.06 * w, height + 0.1, 0.095 * d);
   for (const k of rangeInclusive(-5, 5, 1))
-    b.block('silver', 0.14, 0.2, 0.169 * d, w * (0.06 + 0.03 * k), height + 0.46, 0.095 * d, DETAIL);
+    builder.block('silver', 0.14, 0.2, 0.169 * d, w * (0.06 + 0.03 * k), height + 0.46, 0.095 * d, DETAIL);
 }

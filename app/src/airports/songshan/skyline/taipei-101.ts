@@ -5,11 +5,11 @@ import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/m
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup } from '../build-tools';
-import { bestOf, dot, indices, level, type Ring, wallsOf } from '../landmarks/kit';
+import { bestOf, dot, indices, type Ring, ringAtHeight, wallsOf } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
 import { CROWN_RED, type SkylineMaterials } from './materials';
-import { extrudeTapered, mergeAlike } from './solids';
+import { extrudeTapered, mergeByMaterial } from './solids';
 import { buildTaipei101MallInSlices } from './taipei-101-mall';
 
 // Heights in metres above the ground.
@@ -71,7 +71,7 @@ export function* buildTaipei101InSlices(
   return { mall: mall.root, lighting };
 }
 
-/** The pedestal narrows upward; each tier flares. */
+/** Adds the tower's glass body. Its pedestal narrows upward, and each tier above widens. */
 function addBody(group: Object3D, { outline, parts, ground }: Tower, { glass101, lightGrey }: SkylineMaterials): void {
   for (const { points, base, top } of parts) {
     if (top > MALL_TOP_M)
@@ -83,7 +83,7 @@ function addBody(group: Object3D, { outline, parts, ground }: Tower, { glass101,
     extrudeTapered(group, outline, ground + base, top - TIER.bandM, glass101, 0.87, 1.02);
     extrudeTapered(group, outline, top - TIER.bandM, top, glass101, 1.02, 1.02);
   }
-  mergeAlike(group);
+  mergeByMaterial(group);
 }
 
 function addEdgeLighting(
@@ -95,8 +95,8 @@ function addEdgeLighting(
   group.userData.runtimeLighting = true;
   const shapes = createMergedShapes(group);
   const [crownSegments, tierSegments]: number[][] = [[], []];
-  const rowAt = (ring: Ring, height: number, scale: number) =>
-    level(scaleAbout(ring, meanPoint(ring), scale), ground + height);
+  const scaledRingAt = (ring: Ring, height: number, scale: number) =>
+    ringAtHeight(scaleAbout(ring, meanPoint(ring), scale), ground + height);
 
   function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
     const y = ground + height;
@@ -110,7 +110,7 @@ function addEdgeLighting(
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
     addEdgeRing(outline, band, 1.025, tierEdges);
-    const [feet, heads] = [rowAt(outline, base, 0.875), rowAt(outline, band, 1.025)];
+    const [feet, heads] = [scaledRingAt(outline, base, 0.875), scaledRingAt(outline, band, 1.025)];
     for (const i of range(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
       addTierCornerStrut(feet[i], heads[i]);
   }
@@ -119,7 +119,7 @@ function addEdgeLighting(
     if (base === CROWN.shaftBaseM) for (const height of CROWN.shaftRingsM) addEdgeRing(points, height, 1.008, crown);
   }
   if (pinnacle) {
-    // A little larger than the pinnacle, with whose faces it would flicker.
+    // Slightly larger than the pinnacle. Otherwise their faces would coincide and flicker.
     const top = ground + PINNACLE.topM;
     const tip = extrudeTapered(group, pinnacle, top - PINNACLE.litM, top + 0.05, crown, 1.04, 1.04);
     if (tip) shapes.add(tip.removeFromParent().geometry, crown);
@@ -134,10 +134,11 @@ function addEdgeLighting(
 
 function addObstructionLights(parent: Object3D, { outline, pinnacle, ground }: Tower) {
   const { color, heightsM, brightness } = OBSTRUCTION;
-  const clear = scaleAbout(outline, meanPoint(outline), 1.045);
-  const corners = clear.length > 0 ? DIAGONALS.map((way) => bestOf(clear, (corner) => dot(corner, way))) : [];
-  const places = heightsM.flatMap((height) => level(corners, ground + height));
-  if (pinnacle) places.push(...level([meanPoint(pinnacle)], ground + PINNACLE.lightM));
+  const outerRing = scaleAbout(outline, meanPoint(outline), 1.045);
+  const corners =
+    outerRing.length > 0 ? DIAGONALS.map((diagonal) => bestOf(outerRing, (corner) => dot(corner, diagonal))) : [];
+  const places = heightsM.flatMap((height) => ringAtHeight(corners, ground + height));
+  if (pinnacle) places.push(...ringAtHeight([meanPoint(pinnacle)], ground + PINNACLE.lightM));
 
   const lights = createSoftLights(
     places.map((position) => ({ position, color })),

@@ -36,7 +36,7 @@ test.each([
   ['2026-12-31T20:00', -30, [true, true, true, true], 0x50cb75],
   ['2026-12-31T23:30', -60, [false, false, true, true], 0x50cb75],
   ['2026-12-31T12:00', 40, [false, false, false, false], 0x50cb75],
-])('at %s the lamps follow the hour', (time, altitude, shown, crown) => {
+])('at %s the lights follow the time of day', (time, altitude, shown, crown) => {
   const { root, lighting } = buildTaipeiSkyline(new Group(), [tower(508), record('station')]);
   lighting({ ...computeCityLighting({ date: new Date(`${time}+08:00`), altitude }), night: true });
   const lights = [
@@ -62,7 +62,7 @@ test.each([
   expect([position.count, position.array.every(Number.isFinite)]).toEqual([count, true]);
 });
 
-test('a twin is a building site or a finished tower, never both', () => {
+test('shows a twin tower either under construction or finished', () => {
   const { root, scenario } = buildTaipeiSkyline(new Group(), [
     record('planned_tower', { name: '台北雙星C1', height: 280 }),
   ]);
@@ -74,13 +74,13 @@ test('a twin is a building site or a finished tower, never both', () => {
   expect((snapshot.getObjectByName('Exposed steel column') as InstancedMesh).count).toBe(210);
 });
 
-test("the hotel's base reaches the hillside at its lowest corner", () => {
+test("extends the hotel's base down to the lowest point of the hillside", () => {
   const { root } = buildTaipeiSkyline(new Group(), [record('grand_hotel')], (x) => 30 + x / 10);
   expect(new Box3().setFromObject(root).min.y).toBeCloseTo(30 - 5.7 - 0.35);
   expect(root.children[0].children[0].children).toHaveLength(10);
 });
 
-test('an unknown kind gives an empty group, and an empty skyline can be switched', () => {
+test('adds an empty group for an unknown kind of building, and accepts scenarios and lighting without any', () => {
   const { root, taipei101, scenario, lighting } = buildTaipeiSkyline(new Group(), [record('pagoda')]);
   scenario('planned');
   lighting({ night: true });

@@ -15,14 +15,14 @@ import { buildPlannedTower } from './taipei-twins';
 type Lit = { lighting(light: Partial<SceneLight>): void };
 
 export type TaipeiSkylineContext = Lit & {
-  /** Holds a group for each record, under the record's name. */
+  /** Contains a group for each record, with the record's name. */
   root: Group;
   taipei101: Object3D | null;
   taipei101Mall: Object3D | null;
   scenario(name: string): void;
 };
 
-/** The high buildings by which the city is known from the airport. */
+/** Builds the tall buildings that are visible from the airport. */
 export function* buildTaipeiSkylineInSlices(
   parent: Object3D,
   records: readonly CityLandmarkRecord[] = [],
@@ -30,7 +30,7 @@ export function* buildTaipeiSkylineInSlices(
 ): SlicedBuild<TaipeiSkylineContext> {
   const root = addGroup(parent, 'Taipei skyline context · no labels');
   const materials = createSkylineMaterials();
-  const lit: Lit[] = [];
+  const litBuildings: Lit[] = [];
   const twins: ReturnType<typeof buildPlannedTower>[] = [];
   const skyline: TaipeiSkylineContext = {
     root,
@@ -43,7 +43,7 @@ export function* buildTaipeiSkylineInSlices(
       }
     },
     lighting(state) {
-      for (const building of lit) building.lighting(state);
+      for (const building of litBuildings) building.lighting(state);
       materials.setDaylight(state.daylight ?? 1 - (state.darkness ?? 0));
     },
   };
@@ -57,7 +57,7 @@ export function* buildTaipeiSkylineInSlices(
         const tower = yield* buildTaipei101InSlices(group, record, ground, materials);
         skyline.taipei101 = group;
         skyline.taipei101Mall = tower.mall;
-        lit.push(tower);
+        litBuildings.push(tower);
         break;
       }
       case 'stepped_tower':
@@ -68,22 +68,23 @@ export function* buildTaipeiSkylineInSlices(
         break;
       case 'station': {
         const { setLighting, floodlights, plaza } = buildTaipeiMainStation(group, record, ground);
-        lit.push({
+        litBuildings.push({
           lighting(light) {
             setLighting(light.decorative ?? 0);
-            // Dark, but there: with their number every material of the scene would be compiled anew at eleven.
+            // The lights stay in the scene all night, after eleven with zero intensity: if their number changed, three.js
+            // would recompile every material.
             floodlights.visible ||= light.night ?? false;
-            plaza.lighting(light); // its lamps burn on when the floodlights are out
+            plaza.lighting(light); // the plaza's lamps stay on after the floodlights go out
           },
         });
         break;
       }
       case 'grand_hotel':
-        lit.push(yield* buildGrandHotelInSlices(group, record, ground, heightAt));
+        litBuildings.push(yield* buildGrandHotelInSlices(group, record, ground, heightAt));
         break;
       case 'nanshan_plaza': {
         const { setWindowLighting } = buildNanshanPlaza(group, record, ground);
-        lit.push({ lighting: setWindowLighting });
+        litBuildings.push({ lighting: setWindowLighting });
         break;
       }
     }

@@ -9,7 +9,7 @@ export type FacadeSign = {
   height: number;
   tint?: number;
   nightTint?: number;
-  /** Spreads the characters over the whole width. */
+  /** Whether the characters are spread over the whole width. */
   tracking?: boolean;
   yaw?: number;
 };
@@ -55,7 +55,7 @@ export function addFacadeSign(group: Object3D, sign: FacadeSign): void {
   group.add(mesh);
 }
 
-/** The night switch of all signs and mosaics under `root`. */
+/** Returns a function that switches all signs and mosaics under `root` between day and night. */
 export function collectFacadeLights(root: Object3D): (on: boolean) => void {
   const signs: Mesh<PlaneGeometry, MeshBasicMaterial>[] = [];
   const mosaics: MeshStandardMaterial[] = [];

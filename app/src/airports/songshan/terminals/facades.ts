@@ -11,8 +11,8 @@ const BAY_M = 3.65;
 
 export const outwardEdges = (outline: Polyline): WallEdge[] => wallEdges(outline, signedArea(outline) > 0 ? 1 : -1);
 
-/** A box along an edge: as long as that and at its middle, unless `length` and `along` say otherwise. */
-export function edgeBox(
+/** Adds a box along an edge. By default it is as long as the edge and centred on it. */
+export function addEdgeBox(
   group: Object3D,
   edge: WallEdge,
   material: Material,
@@ -25,33 +25,37 @@ export function edgeBox(
   box(group, length, height, depth, material, x, y, z, edge.yaw);
 }
 
-/** Bands, glazing and pilasters round an outline; a concourse shows its gates' windows to the apron. */
-export function dressFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, isConcourse = false): void {
+/**
+ * Adds bands, glazing and pilasters to the walls of a building. On its apron side, a concourse gets the large windows
+ * of its gates.
+ */
+export function addFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, isConcourse = false): void {
   for (const edge of outwardEdges(wall.points)) {
     if (edge.length < MIN_EDGE_M) continue;
-    const dress = isConcourse && edge.normal[1] < FACES_APRON_Z ? dressApronSide : dressPlainSide;
-    dress(group, edge, wall, tools);
+    const addFacadeSide = isConcourse && edge.normal[1] < FACES_APRON_Z ? addApronFacade : addPlainFacade;
+    addFacadeSide(group, edge, wall, tools);
   }
 }
 
-function dressApronSide(group: Object3D, edge: WallEdge, { base, height }: Wall, { mats }: SongshanBuildTools): void {
-  edgeBox(group, edge, mats.dark, [0.38, 0.68], base + height - 0.41, 0.24);
-  edgeBox(group, edge, mats.roof, [0.44, 0.68], base + 4.08, 0.27);
-  edgeBox(group, edge, mats.glass, [0.42, 2.94], base + 6.02, 0.29);
+function addApronFacade(group: Object3D, edge: WallEdge, { base, height }: Wall, { mats }: SongshanBuildTools): void {
+  addEdgeBox(group, edge, mats.dark, [0.38, 0.68], base + height - 0.41, 0.24);
+  addEdgeBox(group, edge, mats.roof, [0.44, 0.68], base + 4.08, 0.27);
+  addEdgeBox(group, edge, mats.glass, [0.42, 2.94], base + 6.02, 0.29);
   const bays = Math.max(1, Math.round(edge.length / BAY_M));
   const bayM = edge.length / bays;
   for (let bay = 0; bay < bays; bay++) {
     const [from, to] = [(bay + 0.055) * bayM, (bay + 0.94) * bayM];
     const pane = { length: to - from, along: (from + to) / 2 };
-    if (bay % 5 !== 4) edgeBox(group, edge, mats.glass, [0.3, 1.58], base + 2.52, 0.23, pane);
-    if (bay > 0) edgeBox(group, edge, mats.white, [0.71, 3.17], base + 6.04, 0.35, { length: 0.28, along: bay * bayM });
+    if (bay % 5 !== 4) addEdgeBox(group, edge, mats.glass, [0.3, 1.58], base + 2.52, 0.23, pane);
+    if (bay > 0)
+      addEdgeBox(group, edge, mats.white, [0.71, 3.17], base + 6.04, 0.35, { length: 0.28, along: bay * bayM });
   }
 }
 
-function dressPlainSide(group: Object3D, edge: WallEdge, { base, height }: Wall, { mats }: SongshanBuildTools): void {
-  for (const y of [1, height - 0.65]) edgeBox(group, edge, mats.white, [0.35, 0.6], base + y, 0.19);
-  edgeBox(group, edge, mats.glass, [0.22, 2], base + 0.62 * height, 0.33);
-  if (height > 7) edgeBox(group, edge, mats.glass, [0.22, 1.9], base + 2.8, 0.33);
+function addPlainFacade(group: Object3D, edge: WallEdge, { base, height }: Wall, { mats }: SongshanBuildTools): void {
+  for (const y of [1, height - 0.65]) addEdgeBox(group, edge, mats.white, [0.35, 0.6], base + y, 0.19);
+  addEdgeBox(group, edge, mats.glass, [0.22, 2], base + 0.62 * height, 0.33);
+  if (height > 7) addEdgeBox(group, edge, mats.glass, [0.22, 1.9], base + 2.8, 0.33);
   for (const along of range(3, edge.length, 7)) {
     const [x, z] = edge.at(along, 0);
     box(group, 0.28, height - 0.7, 0.55, mats.white, x, base + height / 2, z);

@@ -29,7 +29,7 @@ const MOSAIC = {
 };
 const SIGN = { width: 45, tint: 0xf0bd35, nightTint: 0xffcf62, tracking: false };
 
-/** Terminal 2: a blue mosaic over a canopy on struts. */
+/** Builds Terminal 2, with a blue mosaic above a canopy on struts. */
 export function buildDomesticTerminal(group: Object3D, outline: Polyline, { box, polygon, mats }: SongshanBuildTools) {
   const { white } = mats;
   const { panel, tie, mosaic } = createMaterials(MATERIALS);
@@ -61,7 +61,8 @@ function buildMosaic(material: MeshStandardMaterial): Mesh {
   let state = MOSAIC.seed;
   for (const left of range(across.from, across.to, across.step)) {
     for (const bottom of range(up.from, up.to, up.step)) {
-      state = (Math.imul(state, 1664525) + 1013904223) >>> 0; // the same wall on every visit
+      // a random generator with a fixed seed, so that the mosaic always looks the same
+      state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
       const { r, g, b } = shades[Math.floor((shades.length * state) / 2 ** 32)];
       const [right, top] = [Math.min(across.to, left + across.tile), Math.min(up.to, bottom + up.tile)];
       positions.push(left, bottom, z, right, bottom, z, right, top, z, left, bottom, z, right, top, z, left, top, z);

@@ -2,7 +2,7 @@ import type { Object3D } from 'three';
 import { range } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SongshanBuildTools } from '../build-tools';
-import { dressFacade, edgeBox, outwardEdges, type Wall } from './facades';
+import { addEdgeBox, addFacade, outwardEdges, type Wall } from './facades';
 import { buildInternationalFront } from './t1-front';
 import { buildDomesticTerminal } from './t2-terminal';
 
@@ -10,7 +10,7 @@ type NamedPart = NonNullable<SceneFeature['parts']>[number] & { name?: string };
 
 const DECK = { wallsM: 8.2, roofY: 11.9 };
 
-/** Dresses a terminal or the observation deck, in scene coordinates. */
+/** Builds a terminal or the observation deck, in scene coordinates. */
 export function buildSongshanTerminal(group: Object3D, feature: SceneFeature, tools: SongshanBuildTools): void {
   group.userData.architecture = feature.id;
   const walls = ((feature.parts ?? []) as NamedPart[]).map(({ name, points, base_height = 0, height = 0 }) => ({
@@ -39,10 +39,10 @@ function buildInternationalTerminal(group: Object3D, walls: readonly NamedWall[]
   for (const wall of walls) {
     const isConcourse = wall.name === 'concourse';
     addBlock(group, wall, 0.28, tools);
-    // Over a passage there is one storey only.
-    if (wall.name !== 'hall') dressFacade(group, wall, tools, isConcourse && !wall.base);
+    // The part of the concourse above a passage has only one storey, and so no apron-side windows.
+    if (wall.name !== 'hall') addFacade(group, wall, tools, isConcourse && !wall.base);
     if (!isConcourse) continue;
-    for (const edge of outwardEdges(wall.points)) edgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
+    for (const edge of outwardEdges(wall.points)) addEdgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
   }
   buildInternationalFront(group, tools);
 }
@@ -52,7 +52,7 @@ function buildObservationDeck(group: Object3D, walls: readonly NamedWall[], tool
   for (const wall of walls) {
     if (wall.name === 'fingers') {
       addBlock(group, wall, 0.25, tools);
-      dressFacade(group, wall, tools);
+      addFacade(group, wall, tools);
       continue;
     }
     const { points, base } = wall;
@@ -61,7 +61,7 @@ function buildObservationDeck(group: Object3D, walls: readonly NamedWall[], tool
       polygon(points, mats.glass, DECK.roofY - DECK.wallsM, DECK.wallsM),
       polygon(points, mats.roof, 0.45, DECK.roofY),
     );
-    dressFacade(group, { points, base, height: DECK.roofY - base }, tools);
+    addFacade(group, { points, base, height: DECK.roofY - base }, tools);
   }
   box(group, 90, 0.35, 6.7, mats.deck, -211, 12.6, 596, 0.013);
   for (const x of range(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, x, 13.2, 592.7);

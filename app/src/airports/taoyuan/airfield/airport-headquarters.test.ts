@@ -4,7 +4,7 @@ import { createBuildOperations } from '../build-operations';
 import { placeInTerminalFrame, terminalToScene } from '../terminals/terminal-frames';
 import { buildAirportHeadquarters } from './airport-headquarters';
 
-test('the headquarters fill the bounds of their outline, whatever its shape', () => {
+test("fills the bounds of the headquarters' outline, whatever its shape", () => {
   const triangle = [terminalToScene('T3', 250, 40), terminalToScene('T3', 310, 40), terminalToScene('T3', 280, 70)];
   const { batchBox, finishBatches } = createBuildOperations(new MeshStandardMaterial());
   const group = new Group();
@@ -14,7 +14,7 @@ test('the headquarters fill the bounds of their outline, whatever its shape', ()
 
   const frame = placeInTerminalFrame(new Group(), 'T3');
   frame.updateMatrixWorld();
-  group.applyMatrix4(frame.matrixWorld.invert()); // back to axes along which the block is measured
+  group.applyMatrix4(frame.matrixWorld.invert()); // back to the coordinates in which the block is parallel to the axes
   const bounds = new Box3().setFromObject(group, true);
   expect(bounds.getCenter(new Vector3()).x).toBeCloseTo(280);
   expect(bounds.getCenter(new Vector3()).z).toBeCloseTo(55);

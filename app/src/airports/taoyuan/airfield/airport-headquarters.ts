@@ -4,21 +4,25 @@ import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
 import { placeInTerminalFrame, sceneToTerminal } from '../terminals/terminal-frames';
 
-// All sizes but the outline's are estimates of the finished building. Metres.
+// The outline is mapped; all other sizes are estimates of the finished building, in metres.
 const PODIUM_HEIGHT = 5.8;
 const STOREYS = 6;
 const CORE_WIDTH = 3;
 const WING_SETBACK = 4.5;
-const MULLION_EVERY = 2.5;
-const UNDER_CAP = 0.2; // the floors end inside the roof's cap: closer to its top their edges would shimmer through
+const MULLION_SPACING = 2.5;
+// gap between the floors' top and the roof's surface; with less, their edges would shimmer through it
+const ROOF_GAP = 0.2;
 const SIDES = [-1, 1] as const;
 type Side = (typeof SIDES)[number];
 
 type HeadquartersMaterials = ReturnType<typeof createHeadquartersMaterials>;
-/** The whole building's width and depth, and its roof's height. */
+/** A drawing function and materials for the building's parts, and the size of the whole building. */
 type Block = { box: AddBox; mats: HeadquartersMaterials; width: number; depth: number; height: number };
 
-/** The airport company's office as planned: a block that fills the bounds of its outline along the terminals' axes. */
+/**
+ * Builds the airport company's planned office. It fills the bounds of its outline, measured along the axes of Terminal
+ * 3.
+ */
 export function buildAirportHeadquarters(
   group: Object3D,
   feature: SceneFeature,
@@ -62,9 +66,9 @@ function createHeadquartersMaterials() {
   };
 }
 
-/** Podium on columns, the dark core between the wings, and the roof's cap. */
+/** Adds the podium on columns, the dark core between the wings, and the edge of the roof. */
 function buildPodium({ box, mats, width, depth, height }: Block): void {
-  const upper = height - PODIUM_HEIGHT - UNDER_CAP;
+  const upperHeight = height - PODIUM_HEIGHT - ROOF_GAP;
   box(width - 9, PODIUM_HEIGHT, depth - 10, 0, PODIUM_HEIGHT / 2, 0, mats.greyGlass);
   for (let i = 0; i <= 8; i++) {
     for (const side of SIDES) {
@@ -72,24 +76,24 @@ function buildPodium({ box, mats, width, depth, height }: Block): void {
       box(0.85, PODIUM_HEIGHT, 0.85, x, PODIUM_HEIGHT / 2, side * (depth / 2 - 2.1), mats.silver);
     }
   }
-  box(CORE_WIDTH, upper, depth - 9, 0, PODIUM_HEIGHT + upper / 2, 0, mats.dark);
+  box(CORE_WIDTH, upperHeight, depth - 9, 0, PODIUM_HEIGHT + upperHeight / 2, 0, mats.dark);
   box(width + 0.32, 0.36, depth - WING_SETBACK + 0.3, 0, height - 0.17, 0, mats.silver);
 }
 
 function buildWing({ box, mats, width, depth, height }: Block, side: Side): void {
-  const upper = height - PODIUM_HEIGHT - UNDER_CAP;
-  const middle = PODIUM_HEIGHT + upper / 2;
+  const upperHeight = height - PODIUM_HEIGHT - ROOF_GAP;
+  const middle = PODIUM_HEIGHT + upperHeight / 2;
   const storey = (height - PODIUM_HEIGHT) / STOREYS;
   const length = (width - CORE_WIDTH) / 2;
   const wingDepth = depth - WING_SETBACK;
   const wingX = (side * (length + CORE_WIDTH)) / 2;
-  box(length, upper, wingDepth, wingX, middle, 0, side < 0 ? mats.blueGlass : mats.greyGlass);
+  box(length, upperHeight, wingDepth, wingX, middle, 0, side < 0 ? mats.blueGlass : mats.greyGlass);
 
-  const panes = Math.round(length / MULLION_EVERY);
+  const panes = Math.round(length / MULLION_SPACING);
   for (const face of SIDES) {
     const faceZ = face * (wingDepth / 2 + 0.04);
     for (let k = 1; k < panes; k++) {
-      box(0.085, upper, 0.12, wingX + (k / panes - 0.5) * length, middle, faceZ, mats.dark);
+      box(0.085, upperHeight, 0.12, wingX + (k / panes - 0.5) * length, middle, faceZ, mats.dark);
     }
     for (let floor = 0; floor <= STOREYS; floor++) {
       const y = PODIUM_HEIGHT + floor * storey;
@@ -99,8 +103,8 @@ function buildWing({ box, mats, width, depth, height }: Block, side: Side): void
   }
 
   const endX = side * (width / 2 + 0.09);
-  for (let k = 0; k <= 12; k++) box(0.14, upper, 0.1, endX, middle, wingDepth * (k / 12 - 0.5), mats.dark);
-  for (const corner of SIDES) box(0.42, upper, 1.25, endX, middle, corner * (wingDepth / 2 - 1.55), mats.silver);
+  for (let k = 0; k <= 12; k++) box(0.14, upperHeight, 0.1, endX, middle, wingDepth * (k / 12 - 0.5), mats.dark);
+  for (const corner of SIDES) box(0.42, upperHeight, 1.25, endX, middle, corner * (wingDepth / 2 - 1.55), mats.silver);
   for (let floor = 0; floor < STOREYS; floor++) {
     const y = PODIUM_HEIGHT + floor * storey;
     box(0.44, 0.85, wingDepth, endX, y + 0.43, 0, mats.silver);

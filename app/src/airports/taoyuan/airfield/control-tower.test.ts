@@ -7,7 +7,7 @@ const buildControlTower = withoutPauses(buildControlTowerInSlices);
 
 const feature = { id: 'TOWER', kind: 'tower', center: [313, -79] as [number, number] };
 
-test('the shaft is an ellipse below and flares less on its dented side', () => {
+test('gives the shaft an elliptical foot, and widens it less on its dented side', () => {
   const tower = buildControlTower(new Group(), feature);
   const shaft = tower.children.find((child) => Array.isArray((child as Mesh).material)) as Mesh;
   const { position } = shaft.geometry.attributes;

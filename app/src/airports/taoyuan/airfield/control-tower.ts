@@ -19,7 +19,7 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from '../terminals/interior-floors';
 
-// Metres from the tower's axis and above its foot.
+// Distances from the tower's axis and heights above its foot, metres.
 const SHAFT = { height: 57, segments: 96, flareFrom: 29, flareTo: 43, dent: 1.35 };
 const BANDS = [
   { from: 46.4, to: 47.65 },
@@ -35,15 +35,15 @@ const LATTICE = {
 };
 const CAB = { foot: 57.525, top: 62.125, footRadius: 11.5, topRadius: 12.3, roofTop: 63.175, roofRadius: 12.6 };
 const CAB_SIDES = 64;
-const CAB_DEPTH = 0.9; // the cab is an ellipse: its depth over its width
+const CAB_DEPTH = 0.9; // depth of the cab as a share of its width; its plan is an ellipse
 const THIN_BAR_SIDES = 5;
-const LATTICE_SEEN_M = 1100;
-const CAB_FRAME_SEEN_M = 1200;
+const LATTICE_VISIBLE_M = 1100;
+const CAB_FRAME_VISIBLE_M = 1200;
 
 type TowerMaterials = ReturnType<typeof createTowerMaterials>;
 type TowerTools = MergedShapes & { mats: TowerMaterials };
 
-/** The new control tower. `bearing` is the airport's, in degrees. */
+/** Builds the new control tower. `bearing` is the compass heading of the scene's +x, in degrees. */
 export function* buildControlTowerInSlices(group: Object3D, feature: SceneFeature, bearing = 53): SlicedBuild<Group> {
   const tower = new Group();
   tower.name = '新塔臺 · 對稱灰面、雙層窗帶與外傾管制室';
@@ -57,7 +57,7 @@ export function* buildControlTowerInSlices(group: Object3D, feature: SceneFeatur
   yield* buildLattice(tools);
   buildCab(tools);
   yield;
-  const shaft = new Mesh(shaftGeometry(), [mats.concrete, mats.greyFace, mats.bandGlass]);
+  const shaft = new Mesh(buildShaftGeometry(), [mats.concrete, mats.greyFace, mats.bandGlass]);
   tower.add(shaft);
   yield;
   for (const mesh of [shaft, ...shapes.finish()]) {
@@ -65,52 +65,55 @@ export function* buildControlTowerInSlices(group: Object3D, feature: SceneFeatur
     mesh.receiveShadow = false;
     mesh.userData.featureId = feature.id;
     const flags = mesh.userData as DistanceFlags;
-    if (mesh.material === mats.lattice) flags.maxDistance = flags.seenWithin = LATTICE_SEEN_M;
-    if (mesh.material === mats.cabFrame) flags.maxDistance = flags.seenWithin = CAB_FRAME_SEEN_M;
+    if (mesh.material === mats.lattice) flags.maxDistance = flags.seenWithin = LATTICE_VISIBLE_M;
+    if (mesh.material === mats.cabFrame) flags.maxDistance = flags.seenWithin = CAB_FRAME_VISIBLE_M;
   }
 
   yield;
-  addInteriorFloors(tower, ellipse(10.7, 9.5), 44.3, 56.8, [49.7, 53]);
-  addInteriorFloors(tower, ellipse(10.6, 9.4), 57.6, 61.9);
+  addInteriorFloors(tower, createEllipse(10.7, 9.5), 44.3, 56.8, [49.7, 53]);
+  addInteriorFloors(tower, createEllipse(10.6, 9.4), 57.6, 61.9);
   return tower;
 }
 
 function createTowerMaterials() {
-  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.65, ...look });
+  const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.65, ...look });
   return {
-    concrete: material(0xe1e2df, { metalness: 0.08 }),
-    greyFace: material(0x9da6af, { roughness: 0.55, metalness: 0.25, flatShading: true }),
-    cabFrame: material(0xb8bcbf),
-    lattice: material(0x818d96),
-    bandGlass: tagForNight(material(0x607d88, { roughness: 0.26, metalness: 0.16, side: DoubleSide }), {
+    concrete: createMaterial(0xe1e2df, { metalness: 0.08 }),
+    greyFace: createMaterial(0x9da6af, { roughness: 0.55, metalness: 0.25, flatShading: true }),
+    cabFrame: createMaterial(0xb8bcbf),
+    lattice: createMaterial(0x818d96),
+    bandGlass: tagForNight(createMaterial(0x607d88, { roughness: 0.26, metalness: 0.16, side: DoubleSide }), {
       nightGlow: 0.25,
     }),
-    cabGlass: tagForNight(material(0x263e4c, { roughness: 0.24, side: DoubleSide }), { nightGlow: 0.25 }),
+    cabGlass: tagForNight(createMaterial(0x263e4c, { roughness: 0.24, side: DoubleSide }), { nightGlow: 0.25 }),
   };
 }
 
-/** A point of the shaft: an ellipse that flares towards the cab, dented on its grey half. `out` stands off the face. */
+/**
+ * Returns a point on the shaft, or `out` metres in front of it. The shaft's plan is an ellipse that widens towards the
+ * cab and is dented on its grey half.
+ */
 function shaftPoint(height: number, angle: number, out = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
   const flare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
-  const smooth = (1 - Math.cos(Math.PI * flare)) / 2;
+  const flareShare = (1 - Math.cos(Math.PI * flare)) / 2;
   const taper = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
   const offset = out - SHAFT.dent * Math.sin(Math.PI * flare) * Math.max(0, -Math.cos(angle));
   return [
-    Math.cos(angle) * (5.6 + 6.5 * smooth - 0.7 * taper + offset),
+    Math.cos(angle) * (5.6 + 6.5 * flareShare - 0.7 * taper + offset),
     height,
-    Math.sin(angle) * (5.4 + 5.4 * smooth - 0.55 * taper + offset),
+    Math.sin(angle) * (5.4 + 5.4 * flareShare - 0.55 * taper + offset),
   ];
 }
 
 const angleAt = (segment: number): number => (segment / SHAFT.segments) * Math.PI * 2;
 const isInBand = (height: number): boolean => BANDS.some(({ from, to }) => height >= from && height <= to);
-/** The grey face covers about half of the shaft; its edges wave with the height. */
+/** Whether a point is on the grey face, which covers about half of the shaft and has wavy edges. */
 const isOnGreyFace = (height: number, angle: number): boolean =>
   Math.cos(angle) < -0.1 + 0.18 * Math.sin((2 * Math.PI * height) / SHAFT.height);
 
-/** One smooth surface in three groups: concrete, grey face, window bands. */
-function shaftGeometry(): BufferGeometry {
+/** Builds the shaft as one smooth surface with three material groups: concrete, grey face and window bands. */
+function buildShaftGeometry(): BufferGeometry {
   const wholeMetres = Array.from({ length: SHAFT.height + 1 }, (_, i) => i);
   const heights = [...wholeMetres, ...BANDS.flatMap(({ from, to }) => [from, to])].sort((a, b) => a - b);
   const positions = new Float32Array(heights.length * SHAFT.segments * 3);
@@ -143,16 +146,16 @@ function shaftGeometry(): BufferGeometry {
   return geometry;
 }
 
-/** Thin rods over the grey face, and the mullions of the window bands. */
+/** Adds the thin rods in front of the grey face and the mullions of the window bands. */
 function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
   const { firstRing, ringEvery, rodRadius, offset, mullionRadius, mullionOffset } = LATTICE;
-  const rod = (a: Point, b: Point) => strut(a, b, rodRadius, mats.lattice, THIN_BAR_SIDES);
+  const addRod = (a: Point, b: Point) => strut(a, b, rodRadius, mats.lattice, THIN_BAR_SIDES);
   for (let height = firstRing; height < SHAFT.height; height += ringEvery) {
     if (isInBand(height)) continue;
     yield;
     for (let segment = 0; segment < SHAFT.segments; segment++) {
       if (!isOnGreyFace(height, angleAt(segment + 0.5))) continue;
-      rod(shaftPoint(height, angleAt(segment), offset), shaftPoint(height, angleAt(segment + 1), offset));
+      addRod(shaftPoint(height, angleAt(segment), offset), shaftPoint(height, angleAt(segment + 1), offset));
     }
   }
   for (let segment = 0; segment < SHAFT.segments; segment += 4) {
@@ -160,7 +163,7 @@ function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
     const angle = angleAt(segment);
     for (let height = 1; height < SHAFT.height; height++) {
       if (isInBand(height + 0.5) || !isOnGreyFace(height + 0.5, angle)) continue;
-      rod(shaftPoint(height, angle, offset), shaftPoint(height + 1, angle, offset));
+      addRod(shaftPoint(height, angle, offset), shaftPoint(height + 1, angle, offset));
     }
   }
   for (let segment = 0; segment < SHAFT.segments; segment += 2) {
@@ -172,29 +175,32 @@ function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
   }
 }
 
-/** Floor, glass that leans outward, a roof with a flat dome, mullions, parapet posts and a mast. */
+/**
+ * Adds the control room: a floor, glass that leans outward, a roof with a flat dome, mullions, parapet posts and a
+ * mast.
+ */
 function buildCab({ add, strut, column, mats }: TowerTools): void {
   const { foot, top, footRadius, topRadius, roofTop, roofRadius } = CAB;
-  const drum = (from: number, to: number, lower: number, upper: number, open = false) =>
+  const createDrum = (from: number, to: number, lower: number, upper: number, open = false) =>
     new CylinderGeometry(upper, lower, to - from, CAB_SIDES, 1, open)
       .scale(1, 1, CAB_DEPTH)
       .translate(0, (from + to) / 2, 0);
-  add(drum(foot - 0.65, foot, 11.5, 11.65), mats.concrete);
-  add(drum(foot, top, footRadius, topRadius, true), mats.cabGlass);
-  add(drum(top, roofTop, topRadius, roofRadius), mats.concrete);
+  add(createDrum(foot - 0.65, foot, 11.5, 11.65), mats.concrete);
+  add(createDrum(foot, top, footRadius, topRadius, true), mats.cabGlass);
+  add(createDrum(top, roofTop, topRadius, roofRadius), mats.concrete);
   const dome = new SphereGeometry(1, CAB_SIDES, 10, 0, Math.PI * 2, 0, Math.PI / 2);
   add(dome.scale(roofRadius, 0.3, roofRadius * CAB_DEPTH).translate(0, roofTop, 0), mats.concrete);
 
-  const at = (radius: number, y: number, [x, z]: PlanPoint): Point => [radius * x, y, radius * CAB_DEPTH * z];
-  for (const direction of ellipse(1, 1)) {
-    const [mullionFoot, mullionTop] = [at(footRadius, foot, direction), at(topRadius, top, direction)];
+  const pointOnCab = (radius: number, y: number, [x, z]: PlanPoint): Point => [radius * x, y, radius * CAB_DEPTH * z];
+  for (const direction of createEllipse(1, 1)) {
+    const [mullionFoot, mullionTop] = [pointOnCab(footRadius, foot, direction), pointOnCab(topRadius, top, direction)];
     strut(mullionFoot, mullionTop, 0.075, mats.cabFrame, THIN_BAR_SIDES);
-    strut(at(12.25, 63.3, direction), at(12.25, 64, direction), 0.025, mats.cabFrame, THIN_BAR_SIDES);
+    strut(pointOnCab(12.25, 63.3, direction), pointOnCab(12.25, 64, direction), 0.025, mats.cabFrame, THIN_BAR_SIDES);
   }
   column(0, 63.3, 0, 1.8, 0.08, 0.12, 8, mats.cabFrame);
 }
 
-const ellipse = (halfWidth: number, halfDepth: number): PlanPoint[] =>
+const createEllipse = (halfWidth: number, halfDepth: number): PlanPoint[] =>
   Array.from({ length: 48 }, (_, i) => {
     const angle = (i / 48) * Math.PI * 2;
     return [halfWidth * Math.cos(angle), halfDepth * Math.sin(angle)];

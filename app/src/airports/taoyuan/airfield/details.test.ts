@@ -17,7 +17,7 @@ const runway = (fields: Partial<SceneFeature> = {}): SceneFeature => ({
   ...fields,
 });
 
-test('the paving beyond the ends has chevrons that point back to the runway', () => {
+test("adds chevrons beyond the runway's ends that point back to the runway", () => {
   const [west, east] = planRunwayEndPads(runway());
   expect([west.threshold_ref, west.chevrons.length]).toEqual(['05R', 4]);
   expect([east.threshold_ref, east.chevrons.length]).toEqual(['23L', 3]);
@@ -26,7 +26,7 @@ test('the paving beyond the ends has chevrons that point back to the runway', ()
   expect(planRunwayEndPads(runway({ id: 'RWY-10' }))).toEqual([]);
 });
 
-test('lamps stand every 30 m on both sides, also at the far end', () => {
+test('places edge lights every 30 m on both sides, including the far end', () => {
   const lights = planRunwayEdgeLights(runway());
   expect(lights).toHaveLength(2 * 123);
   expect(lights.at(-1)!.position).toEqual([0, 0.34, -33]);
@@ -38,7 +38,7 @@ test('lamps stand every 30 m on both sides, also at the far end', () => {
 
 const hangar = (points: Polyline): SceneFeature => ({ id: 'H', kind: 'hangar', center: [0, 0], points, height: 20 });
 
-test('a hangar opens to the apron, also when its wall is drawn in pieces or the other way round', () => {
+test("puts a hangar's door in the wall towards the apron, even if that wall has several pieces or runs the other way", () => {
   const outline: PlanPoint[] = [
     [0, 0],
     [40, 0],
@@ -61,7 +61,7 @@ test('a hangar opens to the apron, also when its wall is drawn in pieces or the 
   expect(addHangarDoor(new Group(), hangar([[0, 0], [40, 0], [30, 40], [25, 40]]), new MeshBasicMaterial())).toBeNull(); // biome-ignore format: short
 });
 
-test('floors lie inside the walls; only upper floors and ceilings have lamps', () => {
+test('keeps floors inside the walls, and hangs lamps only from upper floors and ceilings', () => {
   const outline: PlanPoint[] = [
     [0, 0],
     [40, 0],

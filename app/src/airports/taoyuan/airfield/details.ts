@@ -17,7 +17,7 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanMaterials } from '../palette';
 import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
 
-const END_PAVING = { color: 0x74746c, y: 0.235, paintY: 0.275, strokeM: 0.9 }; // just under the runway's surface
+const END_PAVING = { color: 0x74746c, y: 0.235, paintY: 0.275, strokeM: 0.9 }; // slightly below the runway's surface
 const CHEVRON_M = { first: 6, every: 30, depth: 18, endGap: 4, sideGap: 5 };
 
 export type PlannedEndPad = RunwayEndPad & { centerline: [PlanPoint, PlanPoint]; chevrons: readonly Polyline[] };
@@ -28,18 +28,18 @@ export function planRunwayEndPads(runway: SceneFeature): PlannedEndPad[] {
     const [end, other] = [points[pad.end_index], points[1 - pad.end_index]];
     if (pad.runway_id !== runway.id || !end || !other) return [];
     const { length, toWorld } = planLine(other, end);
-    const at = (outward: number, lateral: number) => toWorld(length + outward, lateral);
+    const toPlan = (outward: number, lateral: number) => toWorld(length + outward, lateral);
     const chevrons: PlanPoint[][] = [];
     const { first, every, depth, endGap, sideGap } = CHEVRON_M;
     const side = pad.width / 2 - sideGap;
     for (let apex = first; apex + depth < pad.length - endGap; apex += every) {
-      chevrons.push([at(apex + depth, -side), at(apex, 0), at(apex + depth, side)]);
+      chevrons.push([toPlan(apex + depth, -side), toPlan(apex, 0), toPlan(apex + depth, side)]);
     }
-    return [{ ...pad, centerline: [at(0, 0), at(pad.length, 0)], chevrons }];
+    return [{ ...pad, centerline: [toPlan(0, 0), toPlan(pad.length, 0)], chevrons }];
   });
 }
 
-/** The paving beyond both ends of a runway with its yellow chevrons; null for a runway without any. */
+/** Builds the paving beyond both ends of a runway, with its yellow chevrons. Returns null if the runway has none. */
 export function buildTaoyuanRunwayEndPaving(
   group: Object3D,
   runway: SceneFeature,
@@ -47,7 +47,7 @@ export function buildTaoyuanRunwayEndPaving(
 ): { plans: PlannedEndPad[]; paving: Mesh; paint: Mesh } | null {
   const plans = planRunwayEndPads(runway);
   if (plans.length === 0) return null;
-  const add = (name: string, ribbons: ReturnType<typeof buildRibbonGeometry>[], material: Material) => {
+  const addMesh = (name: string, ribbons: ReturnType<typeof buildRibbonGeometry>[], material: Material) => {
     const mesh = new Mesh(mergeAndDispose(ribbons), material);
     mesh.name = name;
     mesh.receiveShadow = true;
@@ -55,7 +55,7 @@ export function buildTaoyuanRunwayEndPaving(
     group.add(mesh);
     return mesh;
   };
-  const paving = add(
+  const paving = addMesh(
     'Mapped TPE non-operational runway-end paving',
     plans.map(({ centerline, width }) => buildRibbonGeometry(centerline, width, END_PAVING.y)),
     new MeshStandardMaterial({ color: END_PAVING.color, roughness: 0.98 }),
@@ -66,7 +66,7 @@ export function buildTaoyuanRunwayEndPaving(
       [apex, right],
     ]),
   );
-  const paint = add(
+  const paint = addMesh(
     'TPE yellow runway-end chevrons',
     arms.map((arm) => buildRibbonGeometry(arm, END_PAVING.strokeM, END_PAVING.paintY)),
     paintMaterial,
@@ -74,10 +74,10 @@ export function buildTaoyuanRunwayEndPaving(
   return { plans, paving, paint };
 }
 
-/** The low lamps beside the runways, metres; estimated. */
+/** Estimated sizes of the low runway edge lights, metres. */
 const runwayEdgeLightGeometry = {
   spacing: 30,
-  offset: 3, // outside the runway's edge
+  offset: 3, // distance from the runway's edge
   stemHeight: 0.22,
   headHeight: 0.1,
   headY: 0.27,
@@ -87,7 +87,7 @@ const runwayEdgeLightGeometry = {
 
 export type RunwayEdgeLight = { station: number; side: -1 | 1; position: [x: number, y: number, z: number] };
 
-/** One lamp on either side every 30 m, from the runway's first point to its last. */
+/** Plans a light on each side every 30 m, from the runway's first point to its last. */
 export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
   const [start, end] = [runway.points?.[0], runway.points?.at(-1)];
   const width = runway.width ?? 0;
@@ -105,8 +105,8 @@ export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
   return lights;
 }
 
-/** Their glow is drawn apart. */
-const EDGE_LIGHT_SEEN_M = 1500;
+/** Beyond this distance the lamps themselves are hidden. Their glow is a separate object and stays visible. */
+const EDGE_LIGHT_VISIBLE_M = 1500;
 
 export function addRunwayEdgeLights(
   group: Object3D,
@@ -116,11 +116,11 @@ export function addRunwayEdgeLights(
   const stations = planRunwayEdgeLights(runway);
   if (stations.length === 0) return [];
   const { stemHeight, headHeight, headY, maxRadius } = runwayEdgeLightGeometry;
-  const place = new Matrix4();
-  const add = (name: string, shape: CylinderGeometry, material: Material, y: number) => {
+  const matrix = new Matrix4();
+  const addInstances = (name: string, shape: CylinderGeometry, material: Material, y: number) => {
     const mesh = new InstancedMesh(shape, material, stations.length);
     stations.forEach(({ position: [x, , z] }, i) => {
-      mesh.setMatrixAt(i, place.makeTranslation(x, y, z));
+      mesh.setMatrixAt(i, matrix.makeTranslation(x, y, z));
     });
     mesh.name = `RCTP low runway edge light ${name}`;
     mesh.receiveShadow = true;
@@ -129,19 +129,19 @@ export function addRunwayEdgeLights(
       estimatedFixtureDimensions: true,
       coreAirfieldDetail: true,
     });
-    group.add(hideBeyond(EDGE_LIGHT_SEEN_M, mesh));
+    group.add(hideBeyond(EDGE_LIGHT_VISIBLE_M, mesh));
     return mesh;
   };
   return [
-    add('stems', new CylinderGeometry(0.035, 0.055, stemHeight, 6), steel, stemHeight / 2),
-    add('heads', new CylinderGeometry(0.085, maxRadius, headHeight, 8), light, headY),
+    addInstances('stems', new CylinderGeometry(0.035, 0.055, stemHeight, 6), steel, stemHeight / 2),
+    addInstances('heads', new CylinderGeometry(0.085, maxRadius, headHeight, 8), light, headY),
   ];
 }
 
 export type HangarDoorPlan = {
   edge: [PlanPoint, PlanPoint];
   center: PlanPoint;
-  /** Unit vector out of the wall. */
+  /** Unit vector that points away from the wall. */
   normal: PlanPoint;
   tangent: PlanPoint;
   width: number;
@@ -151,9 +151,9 @@ export type HangarDoorPlan = {
 
 const MIN_DOOR_WALL_M = 15;
 
-/** A hangar's door in its longest wall towards the apron (+z); null when no long wall faces there. */
+/** Plans a hangar's door in its longest wall that faces the apron (+z). Returns null if no long wall does. */
 function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
-  const outline = withoutStraightPoints(feature.points ?? []);
+  const outline = removeStraightPoints(feature.points ?? []);
   const winding = signedArea(outline) < 0 ? -1 : 1;
   let door: HangarDoorPlan | null = null;
   for (const [a, b] of edgesOf(outline)) {
@@ -173,14 +173,14 @@ function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
   return door;
 }
 
-/** Mapped walls are often drawn in several pieces: drops the points that lie on the line between their neighbours. */
-function withoutStraightPoints(points: Polyline): PlanPoint[] {
+/** Removes points that lie on the line between their neighbours. Mapped walls often consist of several pieces. */
+function removeStraightPoints(points: Polyline): PlanPoint[] {
   const outline = [...points];
   for (let i = 0; outline.length > 3 && i < outline.length; ) {
-    const before = outline.at(i - 1)!;
-    const after = outline[(i + 1) % outline.length];
-    const [dx, dz] = [after[0] - before[0], after[1] - before[1]];
-    const [px, pz] = [outline[i][0] - before[0], outline[i][1] - before[1]];
+    const previous = outline.at(i - 1)!;
+    const next = outline[(i + 1) % outline.length];
+    const [dx, dz] = [next[0] - previous[0], next[1] - previous[1]];
+    const [px, pz] = [outline[i][0] - previous[0], outline[i][1] - previous[1]];
     const chord = Math.hypot(dx, dz);
     const along = (px * dx + pz * dz) / chord;
     if (along > 0 && along < chord && Math.abs(px * dz - pz * dx) / chord < 0.03) {

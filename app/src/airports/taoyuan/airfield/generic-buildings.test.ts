@@ -43,7 +43,10 @@ function build(fields: Partial<SceneFeature>, builder = buildGenericBuilding) {
   return { group, mats, site, batches, drawnWith, heightsOf };
 }
 
-/** Something solid between two places in Terminal `frame`'s own measures, seen from either side. */
+/**
+ * Whether something solid lies between two points, seen from either side. The points are in the coordinates of Terminal
+ * `frame`.
+ */
 function isBlocked(group: Group, frame: 'T1' | 'T2' | 'T3', from: number[], to: number[]): boolean {
   const [a, b] = [from, to].map(([x, y, z]) => {
     const [sceneX, sceneZ] = terminalToScene(frame, x, z);
@@ -55,7 +58,7 @@ function isBlocked(group: Group, frame: 'T1' | 'T2' | 'T3', from: number[], to: 
   }); // biome-ignore format: short
 }
 
-test('a terminal has podium, glass and roof one above the other; a plain building may get a facade later', () => {
+test('stacks podium, glass and roof of a terminal, and marks plain buildings for a later façade', () => {
   const terminal = build({ kind: 'terminal', height: 12 });
   expect(terminal.heightsOf(terminal.mats.white)).toEqual([0, 5.4]);
   expect(terminal.heightsOf(terminal.mats.glass)).toEqual([5.4, 11.5]);
@@ -68,7 +71,7 @@ test('a terminal has podium, glass and roof one above the other; a plain buildin
   expect(plain.drawnWith(plain.mats.roof).userData.genericRoofCandidate).toBe(true);
 });
 
-test.each(['A', 'terminal'])('the glass of %s faces outward whichever way the outline runs', (id) => {
+test.each(['A', 'terminal'])('makes the glass of %s face outward, whichever way its outline runs', (id) => {
   const outline = rectangle(-20, 20, -10, 10);
   for (const points of [outline, [...outline].reverse()]) {
     const { group } = build({ id, kind: 'concourse', height: 17, points });
@@ -80,7 +83,7 @@ test.each(['A', 'terminal'])('the glass of %s faces outward whichever way the ou
 test.each([
   ['C', 161.5],
   ['D', -161.5],
-])('the people mover runs free through the podium of concourse %s', (id, trackZ) => {
+])("leaves the people mover's track free in the podium of concourse %s", (id, trackZ) => {
   const points = rectangle(-60, 120, trackZ - 12, trackZ + 20).map(([x, z]) => terminalToScene('T2', x, z));
   const { group } = build({ id, kind: 'concourse', height: 18, points });
   const passes = (y: number, aside: number) =>
@@ -92,7 +95,7 @@ test.each([
   expect(isBlocked(group, 'T2', [-25, 2, trackZ], [-15, 2, trackZ])).toBe(true);
 });
 
-test('fins stand along the airside of a Terminal 3 concourse, another facade at the road', () => {
+test('adds fins on the airside of a Terminal 3 concourse, and another façade towards the road', () => {
   const points = rectangle(-60, 60, 185, 217).map(([x, z]) => terminalToScene('T3', x, z));
   const { batches, mats, group } = build({
     id: 'T3S',
@@ -105,7 +108,7 @@ test('fins stand along the airside of a Terminal 3 concourse, another facade at 
   expect(group.getObjectByName('南廊廳 · 臨路立面')).toBeDefined();
 });
 
-test('a canopy is a thin roof on posts', () => {
+test('builds a canopy as a thin roof on posts', () => {
   const { group, mats, heightsOf, batches } = build({ structure: 'driveway-canopy', height: 6 }, buildCanopy);
   expect(heightsOf(mats.roof)).toEqual([5.75, 6]);
   expect(batches.map(({ count }) => count)).toEqual([4]);

@@ -19,9 +19,9 @@ const T3_CONCOURSES = new Set(['T3N', 'T3S']);
 // Metres above the feature's base.
 const PODIUM_TOP_Y = 5.4;
 const FLOOR_Y = PODIUM_TOP_Y + 0.02;
-const ROOF = { thickness: 0.8, below: 0.5 }; // its underside lies this far below the building's height
+const ROOF = { thickness: 0.8, below: 0.5 }; // the roof's underside lies this far below the building's height
 const LEGACY_UPPER_FLOOR_Y = 10.5;
-const TWO_STOREYS_M = 17;
+const MIN_TWO_STOREY_HEIGHT_M = 17;
 const FRAME = {
   minEdge: 1,
   barHeight: 0.7,
@@ -33,7 +33,7 @@ const FRAME = {
 };
 const FINS = { minEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
 
-/** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
+/** Builds a building that has no builder of its own: podium, walls, lit floors, roof and frame. */
 export function* buildGenericBuildingInSlices(
   site: TaoyuanSite,
   group: Object3D,
@@ -78,7 +78,7 @@ function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeatu
   const material = feature.kind === 'building' ? site.buildingSteel : site.mats.steel;
   const block = site.polygon(feature.points!, material, heightOf(feature) - ROOF.below, 0);
   const isCandidate = feature.kind === 'building' || feature.kind === 'hangar';
-  markAndAdd(group, block, feature, { genericFacadeCandidate: isCandidate });
+  addFeatureMesh(group, block, feature, { genericFacadeCandidate: isCandidate });
   return isCandidate;
 }
 
@@ -91,9 +91,9 @@ function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: Scene
     addWall(a, b, PODIUM_TOP_Y, height - ROOF.below, mats.glass);
   }
   for (const curtain of shapes.finish()) {
-    markAndAdd(group, curtain, feature, { genericFacadeCandidate: false });
+    addFeatureMesh(group, curtain, feature, { genericFacadeCandidate: false });
   }
-  addFloors(group, feature, height > TWO_STOREYS_M ? [0.55 * height] : []);
+  addFloors(group, feature, height > MIN_TWO_STOREY_HEIGHT_M ? [0.55 * height] : []);
 }
 
 function addFloors(group: Object3D, feature: SceneFeature, upperFloors: number[]): void {
@@ -109,10 +109,10 @@ function buildRoof(
   const decks = data.features.flatMap(({ platformBase, points }) => (platformBase && points ? [points] : []));
   if (buildConcourseRoofOpenings(group, feature, mats.roof, decks)) return;
   const slab = polygon(feature.points!, mats.roof, ROOF.thickness, heightOf(feature) - ROOF.below);
-  markAndAdd(group, slab, feature, { genericRoofCandidate });
+  addFeatureMesh(group, slab, feature, { genericRoofCandidate });
 }
 
-/** White bars along a glass wall, and columns before it. */
+/** Adds white horizontal bars along a glass wall and columns in front of it. */
 function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature, edge: OutlineEdge): void {
   const { length, yaw } = edge;
   if (length < FRAME.minEdge) return;
@@ -127,7 +127,7 @@ function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: S
   }
 }
 
-/** Steel fins along the long sides of Terminal 3's concourses. */
+/** Adds steel fins along the long sides of Terminal 3's concourses. */
 function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: OutlineEdge): void {
   const { length, yaw } = edge;
   if (length < FINS.minEdge) return;
@@ -139,18 +139,20 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
   }
 }
 
-/** The long edge nearer to the terminal's hall, where the road runs. */
+/** Returns the long edge that is nearer to the terminal's hall. The road runs there. */
 function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
-  const middle = distanceFromAxis(...center);
-  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < middle);
+  const featureDistance = distanceFromAxis(...center);
+  return edges.find(
+    ({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...lerpPlanPoint(a, b, 0.5)) < featureDistance,
+  );
 }
 
 function heightOf(feature: SceneFeature): number {
   return feature.height ?? 0;
 }
 
-function markAndAdd(group: Object3D, mesh: Mesh, feature: SceneFeature, marks: Record<string, boolean>): void {
+function addFeatureMesh(group: Object3D, mesh: Mesh, feature: SceneFeature, marks: Record<string, boolean>): void {
   Object.assign(mesh.userData, { featureId: feature.id, ...marks });
   group.add(mesh);
 }

@@ -17,7 +17,7 @@ const FIELD = { count: 18, columns: 9, pitch: 900, firstX: -3900, rowZ: [-2200, 
 const TAXIWAY_M = { width: 23, centreLine: 0.65 };
 const STAND_M = { width: 23, above: 0.01, guideLine: 0.55 };
 
-// Where the works for Terminal 3 will pave, while no prepared surfaces say so.
+// Planned aprons of the Terminal 3 construction, used if the airport's data has no prepared surfaces.
 const PLANNED_APRONS: readonly Polyline[] = [
   [
     [-1120, -390],
@@ -37,12 +37,12 @@ export function buildTerrain(
   { data, groups: { terrain }, mats, batchBox }: TaoyuanSite,
   addGroundDetail: GroundLook['addGroundDetail'],
 ): void {
-  const ground = flatSurface(data.surfaceLayout?.terrain ?? [[boundsRing(MODEL_BOUNDS)]], mats.grass, TERRAIN_Y);
+  const ground = createFlatSurface(data.surfaceLayout?.terrain ?? [[boundsRing(MODEL_BOUNDS)]], mats.grass, TERRAIN_Y);
   ground.name = 'Airport terrain with excavated road approaches';
   terrain.add(ground);
   addOuterGround(terrain, mats.grass, MODEL_BOUNDS, TERRAIN_Y);
 
-  // Fields under the surface: seen where the ground is cut open.
+  // Fields below the surface. They are visible where the ground has openings.
   const fields = FIELD_COLORS.map((color) => addGroundDetail(paletteMaterial(color), 'earth'));
   for (let i = 0; i < FIELD.count; i++) {
     const x = FIELD.firstX + (i % FIELD.columns) * FIELD.pitch;
@@ -51,32 +51,34 @@ export function buildTerrain(
   }
 }
 
-/** The aprons as they stand, and above them those of the works, which only the planned scenario shows. */
+/** Adds the existing aprons, and above them the planned ones, which only the planned scenario shows. */
 export function buildAprons(
   { data, groups: { airfield }, mats, planned, polygon }: TaoyuanSite,
   plannedApron: Material,
 ): void {
-  const works = new Group();
-  works.name = 'T3 planned aprons';
+  const plannedAprons = new Group();
+  plannedAprons.name = 'T3 planned aprons';
   if (data.surfaceLayout) {
-    airfield.add(flatSurface(data.surfaceLayout.aprons, mats.concrete, surfaceLayerHeights.apron));
-    works.add(flatSurface(data.surfaceLayout.plannedAprons, plannedApron, surfaceLayerHeights.plannedApron));
+    airfield.add(createFlatSurface(data.surfaceLayout.aprons, mats.concrete, surfaceLayerHeights.apron));
+    plannedAprons.add(
+      createFlatSurface(data.surfaceLayout.plannedAprons, plannedApron, surfaceLayerHeights.plannedApron),
+    );
   } else {
     for (const { points } of data.aprons) {
       if (points.length > 3) airfield.add(polygon(points, mats.concrete, 0, surfaceLayerHeights.apron));
     }
     for (const outline of PLANNED_APRONS) {
-      works.add(polygon(outline, plannedApron, 0, surfaceLayerHeights.plannedApron));
+      plannedAprons.add(polygon(outline, plannedApron, 0, surfaceLayerHeights.plannedApron));
     }
   }
-  airfield.add(works);
-  planned.push(works);
+  airfield.add(plannedAprons);
+  planned.push(plannedAprons);
 }
 
 export function buildTaxiways({ data, groups: { airfield }, mats, addRibbons }: TaoyuanSite): void {
   const lines = data.taxiways.map((taxiway) => taxiway.points);
   if (data.surfaceLayout) {
-    airfield.add(flatSurface(data.surfaceLayout.taxiways, mats.taxi, surfaceLayerHeights.taxiway));
+    airfield.add(createFlatSurface(data.surfaceLayout.taxiways, mats.taxi, surfaceLayerHeights.taxiway));
   } else {
     addRibbons(airfield, lines, mats.taxi, TAXIWAY_M.width, surfaceLayerHeights.taxiway);
   }
@@ -89,7 +91,7 @@ export function buildStands({ data, groups: { airfield, gates }, mats, addRibbon
   addRibbons(gates, standGuideSegments(data), mats.yellow, STAND_M.guideLine, surfaceLayerHeights.standPaint);
 }
 
-function flatSurface(polygons: PolygonSet, material: Material, height: number): Mesh {
+function createFlatSurface(polygons: PolygonSet, material: Material, height: number): Mesh {
   const mesh = new Mesh(buildPolygonGeometry(polygons, height), material);
   mesh.receiveShadow = true;
   return mesh;

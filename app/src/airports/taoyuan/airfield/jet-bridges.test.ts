@@ -43,7 +43,7 @@ function siteWith(features: SceneFeature[], bridges: BridgeLine[]): TaoyuanSite 
 const marked = (object: Object3D, mark: 'boardingSegment' | 'boardingTip') =>
   object.children.filter(({ userData }) => userData[mark]) as Mesh<BoxGeometry>[];
 
-test('what two gates share is drawn once, and what has no length not at all', () => {
+test('builds segments that two gates share only once, and skips those without length', () => {
   const site = siteWith(
     [gate('C1', 'T2'), gate('C2', 'T2'), gate('C3', 'T2')],
     [
@@ -68,7 +68,7 @@ test('what two gates share is drawn once, and what has no length not at all', ()
   );
 });
 
-test('the first section at Terminal 3 is red with small windows, the others are plain', () => {
+test('makes the first tunnel at Terminal 3 red with small windows, and the others plain', () => {
   const site = siteWith([gate('N1', 'T3N', { status: 'planned' })], [line('N1', [0, 0], [10, 0], [20, 0], [40, 0])]);
   const { mats, jetBridgeWindows, planned, selectables, features } = site;
   buildJetBridges(site);
@@ -85,7 +85,7 @@ test('the first section at Terminal 3 is red with small windows, the others are 
   expect(sections[0].position.toArray()).toEqual([5, 11, 0]);
 });
 
-test('every gate can be selected; one with a stand has its paint', () => {
+test('makes every gate selectable, and paints markings for those with a stand', () => {
   const site = siteWith([gate('A9', 'T1', { stand: [30, 5], side: -1 }), gate('R1', 'T1', { status: 'planned' })], []);
   buildGateGroups(site);
   const [group, bare] = site.groups.gates.children;
@@ -97,7 +97,7 @@ test('every gate can be selected; one with a stand has its paint', () => {
   expect(disc.position.toArray()).toEqual([30, 0.27, 5]);
 });
 
-test('the parts that stay are drawn together, and a tap still finds their gate', () => {
+test('draws the permanent parts of all bridges together, and still finds the gate that the user selects', () => {
   const gates = [gate('C1', 'T2'), gate('C2', 'T2'), gate('N1', 'T3N', { status: 'planned' })];
   const site = siteWith(gates, [
     line('C1', [0, 0], [0, 20]),

@@ -10,7 +10,7 @@ import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/sc
 import type { TaoyuanSite } from '../build-operations';
 
 const MIN_SEGMENT_M = 0.1;
-/** The middle of a tunnel above the ground. */
+/** Height of a tunnel's centre above the ground. */
 const DECK_M = { t3: 11, others: 7.5 };
 const TUNNEL = { width: 4.1, height: 3.2 };
 const TUNNEL_ROOF = { width: 4.5, height: 0.3, above: 1.75, overhang: 0.15 };
@@ -22,15 +22,17 @@ const COLUMN = { width: 0.9, belowDeck: 1.8 };
 const LEAD_IN = { width: 0.55, beforeStop: 80, beyondStop: 12, beyondStand: 23 };
 const STAND_DISC = { radius: 8, sides: 24, y: 0.27, color: 0xd0b865, opacity: 0.32 };
 
-type BridgeParts = {
+type BridgeTools = {
   site: TaoyuanSite;
   group: Group;
   deck: number;
-  /** Keys of the segments and ends that stand already, also those of other gates. */
-  drawn: Set<string>;
+  /** Keys of the segments and ends that are built already, also those of other gates. */
+  builtKeys: Set<string>;
 };
 
-/** The mapped bridges as fixed chains of tunnels. Those that move hide the ends that they replace. */
+/**
+ * Builds the mapped boarding bridges as fixed chains of tunnels. The movable bridges hide the ends that they replace.
+ */
 export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const { data, groups, mats, planned, selectables } = site;
   const rotunda = new CylinderGeometry(ROTUNDA.radius, ROTUNDA.radius, ROTUNDA.height, ROTUNDA.sides);
@@ -40,23 +42,23 @@ export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
     ROTUNDA_ROOF.height,
     ROTUNDA.sides,
   );
-  const drawn = new Set<string>();
+  const builtKeys = new Set<string>();
   for (const gate of data.features) {
     if (gate.kind !== 'gate') continue;
-    const lines = bridgeLinesOf(data, gate);
+    const lines = findBridgeLines(data, gate);
     if (lines.length === 0) continue;
     const group = new Group();
     group.name = `Jet bridge ${gate.ref}`;
     groups.gates.add(group);
     if (gate.status === 'planned') planned.push(group);
 
-    const ofT3 = gate.terminal?.startsWith('T3') ?? false;
-    const parts: BridgeParts = { site, group, deck: ofT3 ? DECK_M.t3 : DECK_M.others, drawn };
+    const isAtT3 = gate.terminal?.startsWith('T3') ?? false;
+    const tools: BridgeTools = { site, group, deck: isAtT3 ? DECK_M.t3 : DECK_M.others, builtKeys };
     for (const line of lines) {
       for (let i = 1; i < line.length; i++) {
-        const material = ofT3 && i === 1 ? mats.t3bridge : mats.bridge;
-        if (!addSegment(parts, line[i - 1], line[i], material)) continue;
-        for (const end of [line[i - 1], line[i]]) addSegmentEnd(parts, end, material, { rotunda, rotundaRoof });
+        const material = isAtT3 && i === 1 ? mats.t3bridge : mats.bridge;
+        if (!addSegment(tools, line[i - 1], line[i], material)) continue;
+        for (const end of [line[i - 1], line[i]]) addSegmentEnd(tools, end, material, { rotunda, rotundaRoof });
       }
     }
     group.traverse((object) => {
@@ -68,13 +70,13 @@ export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   }
 }
 
-function bridgeLinesOf(data: AirportSceneData, gate: SceneFeature): readonly Polyline[] {
+function findBridgeLines(data: AirportSceneData, gate: SceneFeature): readonly Polyline[] {
   return data.bridges.filter((bridge) => bridge.gate_id === gate.id).map((bridge) => bridgePointsOrdered(data, bridge));
 }
 
-/** False when there is nothing to draw. */
+/** Returns false if there is nothing to draw. */
 function addSegment(
-  { site, group, deck, drawn }: BridgeParts,
+  { site, group, deck, builtKeys }: BridgeTools,
   a: PlanPoint,
   b: PlanPoint,
   material: Material,
@@ -82,12 +84,12 @@ function addSegment(
   const { box, mats, jetBridgeWindows } = site;
   const { length, yaw, toWorld } = planLine(a, b);
   const key = bridgeSegmentKey(a, b);
-  if (length < MIN_SEGMENT_M || drawn.has(key)) return false;
-  drawn.add(key);
+  if (length < MIN_SEGMENT_M || builtKeys.has(key)) return false;
+  builtKeys.add(key);
 
-  const ofT3 = material === mats.t3bridge;
+  const isAtT3 = material === mats.t3bridge;
   const [x, z] = toWorld(length / 2);
-  const roof = ofT3 ? material : mats.roof;
+  const roof = isAtT3 ? material : mats.roof;
   const meshes = [
     box(group, length, TUNNEL.height, TUNNEL.width, material, x, deck, z, yaw),
     box(
@@ -102,25 +104,25 @@ function addSegment(
       yaw,
     ),
   ];
-  const strip = Math.max(0, ofT3 ? WINDOWS.t3Share * length : length - WINDOWS.margin);
+  const windowLength = Math.max(0, isAtT3 ? WINDOWS.t3Share * length : length - WINDOWS.margin);
   for (const side of [-1, 1]) {
     const [stripX, stripZ] = toWorld(length / 2, side * WINDOWS.fromAxis);
     const y = deck + WINDOWS.above;
-    meshes.push(box(group, strip, WINDOWS.height, WINDOWS.depth, jetBridgeWindows, stripX, y, stripZ, yaw));
+    meshes.push(box(group, windowLength, WINDOWS.height, WINDOWS.depth, jetBridgeWindows, stripX, y, stripZ, yaw));
   }
   for (const mesh of meshes) mesh.userData.boardingSegment = key;
   return true;
 }
 
 function addSegmentEnd(
-  { site, group, deck, drawn }: BridgeParts,
+  { site, group, deck, builtKeys }: BridgeTools,
   end: PlanPoint,
   material: Material,
   { rotunda, rotundaRoof }: Record<'rotunda' | 'rotundaRoof', CylinderGeometry>,
 ): void {
   const key = bridgePointKey(end);
-  if (drawn.has(key)) return;
-  drawn.add(key);
+  if (builtKeys.has(key)) return;
+  builtKeys.add(key);
   const { box, mats } = site;
   const [x, z] = end;
   const room = new Mesh(rotunda, material);
@@ -133,7 +135,7 @@ function addSegmentEnd(
   for (const mesh of [room, roof, column]) mesh.userData.boardingTip = key;
 }
 
-/** A group to select for every gate, with the paint of its stand. */
+/** Adds a selectable group for each gate, with the painted markings of its stand. */
 export function buildGateGroups({
   data,
   groups,
@@ -168,19 +170,19 @@ export function buildGateGroups({
     if (gate.status === 'planned') planned.push(group);
 
     if (gate.stand) {
-      const of = gate.status === 'planned' ? paint.planned : paint.existing;
+      const batches = gate.status === 'planned' ? paint.planned : paint.existing;
       const plan = rctpGatePlanFor(data, gate);
-      // the other gates' lead-in lines are painted with the stands
+      // the lead-in lines of existing stands are painted by `buildStands`
       if (!plan || gate.status === 'planned') {
-        const line = plan ? leadInAlong(plan) : leadInBeyond(gate, gate.stand);
+        const line = plan ? leadInLineOf(plan) : estimateLeadInLine(gate, gate.stand);
         const leadIn = addRibbons(group, [line], mats.yellow, LEAD_IN.width, surfaceLayerHeights.gatePaint);
-        if (leadIn) of.lines.add(leadIn);
+        if (leadIn) batches.lines.add(leadIn);
       }
       const [x, z] = plan?.stop ?? gate.stand;
       const mark = new Mesh(disc, discPaint);
       mark.position.set(x, STAND_DISC.y, z);
       group.add(mark);
-      of.discs.add(mark);
+      batches.discs.add(mark);
     }
     group.traverse((object) => {
       object.userData.featureId = gate.id;
@@ -195,7 +197,7 @@ export function buildGateGroups({
   planned.push(plannedPaint);
 }
 
-function leadInAlong({ stop: [x, z], u: [ux, uz] }: { stop: PlanPoint; u: PlanPoint }): PlanPoint[] {
+function leadInLineOf({ stop: [x, z], u: [ux, uz] }: { stop: PlanPoint; u: PlanPoint }): PlanPoint[] {
   const { beforeStop, beyondStop } = LEAD_IN;
   return [
     [x - beforeStop * ux, z - beforeStop * uz],
@@ -203,6 +205,6 @@ function leadInAlong({ stop: [x, z], u: [ux, uz] }: { stop: PlanPoint; u: PlanPo
   ];
 }
 
-function leadInBeyond({ center, side = 0 }: SceneFeature, stand: PlanPoint): PlanPoint[] {
+function estimateLeadInLine({ center, side = 0 }: SceneFeature, stand: PlanPoint): PlanPoint[] {
   return [center, stand, [stand[0], stand[1] + side * LEAD_IN.beyondStand]];
 }

@@ -21,18 +21,18 @@ const TAXIWAY = { centre: 0x29e68b, edge: 0x3982ff };
 const TAXIWAY_M = { every: 45, width: 23, edgeOffset: 1.5, centreY: 0.48, edgeY: 0.62, sameLightGrid: 2 };
 const RUNWAY_M = { centreEvery: 15, y: 0.36, barEvery: 5, amberFromEnd: 600, redFromEnd: 300, mixedFromEnd: 900 };
 const STRIP_MARGIN_M = 5;
-const MAST_SEEN_M = 2500;
+const MAST_VISIBLE_M = 2500;
 
 export type AirfieldNightLightOptions = {
-  /** Its runways name their displaced thresholds in the order of their points. */
+  /** In this data, the runways list their displaced thresholds in the order of their points. */
   data: AirportSceneData;
   groups: SceneModel['groups'];
   features: SceneModel['features'];
-  /** The surfaces on which the floodlights shine: [current apron, planned apron]. */
+  /** The materials that the floodlights illuminate: [current apron, planned apron]. */
   apronMaterials: readonly Material[];
 };
 
-/** Everything that lights the airfield at night; dark until `night(true)`. */
+/** Adds all lights of the airfield. They stay off until `night(true)`. */
 export function* addAirfieldNightLightsInSlices({
   data,
   groups,
@@ -40,12 +40,12 @@ export function* addAirfieldNightLightsInSlices({
   apronMaterials,
 }: AirfieldNightLightOptions): SlicedBuild<{ night(on: boolean): void }> {
   const runways = data.features.filter((feature) => feature.kind === 'runway' && (feature.points?.length ?? 0) > 1);
-  const strips = runways.map(stripOf);
+  const strips = runways.map(createStrip);
   const lights = new Group();
   lights.name = 'Night runway and taxiway lighting';
   lights.userData.runtimeLighting = true;
   lights.add(
-    createSoftLights([...runways.flatMap(runwayLights), ...taxiwayLights(data.taxiways, strips)], {
+    createSoftLights([...runways.flatMap(planRunwayLights), ...planTaxiwayLights(data.taxiways, strips)], {
       size: 4.3,
       minPixels: 3.2,
       maxPixels: 11,
@@ -56,7 +56,7 @@ export function* addAirfieldNightLightsInSlices({
   yield;
 
   const switches: ((on: boolean) => void)[] = [];
-  const shown: Object3D[] = [lights];
+  const lightGroups: Object3D[] = [lights];
   const pools = planGateFloodlightPools(data);
   yield;
   apronMaterials.forEach((material, i) => {
@@ -77,18 +77,18 @@ export function* addAirfieldNightLightsInSlices({
     );
     switches.push(masts.night);
     for (const part of masts.root.children) {
-      if (part instanceof Mesh) Object.assign(part.userData, { seenWithin: MAST_SEEN_M } satisfies DistanceFlags);
+      if (part instanceof Mesh) Object.assign(part.userData, { seenWithin: MAST_VISIBLE_M } satisfies DistanceFlags);
     }
     yield;
   }
   for (const build of [lightT2Arrivals, lightT1Roof]) {
     const group = build(features);
-    if (group) shown.push(group);
+    if (group) lightGroups.push(group);
   }
 
   function night(on: boolean): void {
-    for (const object of shown) object.visible = on;
-    for (const turn of switches) turn(on);
+    for (const object of lightGroups) object.visible = on;
+    for (const switchLights of switches) switchLights(on);
   }
   night(false);
   return { night };
@@ -96,15 +96,15 @@ export function* addAirfieldNightLightsInSlices({
 
 type Strip = PlanLine & { width: number };
 
-const stripOf = ({ points = [], width = 0 }: SceneFeature): Strip => ({
+const createStrip = ({ points = [], width = 0 }: SceneFeature): Strip => ({
   ...planLine(points[0], points[points.length - 1]),
   width,
 });
 
-function runwayLights(runway: SceneFeature): SoftLightSource[] {
-  const { toWorld, ux, uz, length, width } = stripOf(runway);
+function planRunwayLights(runway: SceneFeature): SoftLightSource[] {
+  const { toWorld, ux, uz, length, width } = createStrip(runway);
   const [fromStart, fromEnd] = runway.displaced ?? [0, 0];
-  const light = (along: number, lateral: number, color: number, direction?: SoftLightSource['direction']) => {
+  const createLight = (along: number, lateral: number, color: number, direction?: SoftLightSource['direction']) => {
     const [x, z] = toWorld(along, lateral);
     return { position: [x, RUNWAY_M.y, z], color, direction } satisfies SoftLightSource;
   };
@@ -116,48 +116,49 @@ function runwayLights(runway: SceneFeature): SoftLightSource[] {
   });
 
   for (let along = 0; along <= length; along += RUNWAY_M.centreEvery) {
-    const toEnd = Math.min(along, length - along);
-    const everyOther = Math.floor(toEnd / RUNWAY_M.centreEvery) % 2 === 1;
-    const red = toEnd < RUNWAY_M.redFromEnd || (toEnd < RUNWAY_M.mixedFromEnd && everyOther);
-    lights.push(light(along, 0, red ? RED : WHITE.centre));
+    const distanceToEnd = Math.min(along, length - along);
+    const isOddLight = Math.floor(distanceToEnd / RUNWAY_M.centreEvery) % 2 === 1;
+    const red = distanceToEnd < RUNWAY_M.redFromEnd || (distanceToEnd < RUNWAY_M.mixedFromEnd && isOddLight);
+    lights.push(createLight(along, 0, red ? RED : WHITE.centre));
   }
 
-  // A threshold is green to who arrives over it and red to who comes along the runway.
+  // Threshold lights are green for aircraft that land over them, and red for those that come along the runway.
   for (const [along, inward] of [
     [fromStart, 1],
     [length - fromEnd, -1],
   ]) {
     for (let lateral = -width / 2; lateral <= width / 2; lateral += RUNWAY_M.barEvery) {
       const direction = [inward * ux, 0, inward * uz] as const;
-      lights.push(light(along, lateral, RED, direction));
-      lights.push(light(along, lateral, GREEN, [-direction[0], 0, -direction[2]]));
+      lights.push(createLight(along, lateral, RED, direction));
+      lights.push(createLight(along, lateral, GREEN, [-direction[0], 0, -direction[2]]));
     }
   }
   return lights;
 }
 
-function taxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[]): SoftLightSource[] {
+function planTaxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[]): SoftLightSource[] {
   const lights: SoftLightSource[] = [];
-  const taken = new Set<string>();
-  const add = ([x, z]: PlanPoint, y: number, color: number) => {
+  const occupiedKeys = new Set<string>();
+  const addLight = ([x, z]: PlanPoint, y: number, color: number) => {
     const cell = [x, y, z].map((value) => Math.round(value / TAXIWAY_M.sameLightGrid));
     const key = `${color}:${cell}`;
-    if (taken.has(key)) return;
-    taken.add(key);
+    if (occupiedKeys.has(key)) return;
+    occupiedKeys.add(key);
     lights.push({ position: [x, y, z], color });
   };
   for (const { points, width = TAXIWAY_M.width } of taxiways) {
     const side = width / 2 + TAXIWAY_M.edgeOffset;
     for (const { point, direction } of pointsAlongPolyline(points, 0, TAXIWAY_M.every)) {
-      if (strips.some((strip) => onStrip(strip, point))) continue;
-      add(point, TAXIWAY_M.centreY, TAXIWAY.centre);
-      for (const right of [-side, side]) add(offsetPoint(point, direction, 0, right), TAXIWAY_M.edgeY, TAXIWAY.edge);
+      if (strips.some((strip) => isOnStrip(strip, point))) continue;
+      addLight(point, TAXIWAY_M.centreY, TAXIWAY.centre);
+      for (const right of [-side, side])
+        addLight(offsetPoint(point, direction, 0, right), TAXIWAY_M.edgeY, TAXIWAY.edge);
     }
   }
   return lights;
 }
 
-function onStrip({ toLocal, length, width }: Strip, point: PlanPoint): boolean {
+function isOnStrip({ toLocal, length, width }: Strip, point: PlanPoint): boolean {
   const [along, across] = toLocal(point);
   return along >= 0 && along <= length && Math.abs(across) < width / 2 + STRIP_MARGIN_M;
 }
@@ -180,7 +181,7 @@ function lightT1Roof(features: SceneModel['features']): Group | undefined {
   });
 }
 
-/** Real lights, in the frame of the terminal's body; nothing when that was not built. */
+/** Adds spot lights in the coordinates of the terminal's body. Returns undefined if that was not built. */
 function addSpots(
   features: SceneModel['features'],
   terminal: string,

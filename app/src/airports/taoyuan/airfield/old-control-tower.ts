@@ -6,7 +6,7 @@ import { paletteMaterial, tagForNight } from '../palette';
 
 export const OLD_TOWER_NAME = '舊塔台';
 
-// The map knows the outline of the head and nothing else: all below is an estimate. Heights as shares of the tower's.
+// Only the outline of the tower's head is mapped; the rest is estimated. Heights are shares of the tower's height.
 const SHAFT = { width: 0.52, to: 0.74 };
 const COLLAR = { from: 0.7, to: 0.76 };
 const GALLERY = { from: 0.76, to: 0.8 };
@@ -15,10 +15,10 @@ const ROOF = { to: 0.96, width: 0.92 };
 const WINDOW_STRIP = { width: 1.1, from: 0.06, to: 0.68 };
 const MAST = { width: 0.3, above: 5 };
 
-/** The tower that the new one took over from: a slim shaft under a wide head with a glazed cab. */
+/** Builds the previous control tower: a slim shaft below a wide head with a glazed control room. */
 export function buildOldControlTower(group: Object3D, { id, points = [], center, height = 0 }: SceneFeature): void {
   const [x, z] = center;
-  const scaled = (width: number) => scaleAbout(points, center, width);
+  const scaleOutline = (width: number) => scaleAbout(points, center, width);
   const shapes = createMergedShapes(group);
   const { box, quad } = shapes;
   const wall = paletteMaterial(0xd3d2ca, { roughness: 0.92 });
@@ -28,16 +28,16 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
     glazingOpacity: 0.8,
   });
 
-  const slab = (width: number, from: number, to: number) =>
-    shapes.slab(scaled(width), from * height, to * height, wall);
-  slab(SHAFT.width, 0, SHAFT.to);
-  slab((SHAFT.width + 1) / 2, COLLAR.from, COLLAR.to);
-  slab(1, GALLERY.from, GALLERY.to);
-  slab(CAB.footWidth, GALLERY.to, CAB.from);
-  slab(CAB.topWidth * 0.3, CAB.from, CAB.to); // what stands in the middle of the cab
-  slab(ROOF.width, CAB.to, ROOF.to);
+  const addSlab = (width: number, from: number, to: number) =>
+    shapes.slab(scaleOutline(width), from * height, to * height, wall);
+  addSlab(SHAFT.width, 0, SHAFT.to);
+  addSlab((SHAFT.width + 1) / 2, COLLAR.from, COLLAR.to);
+  addSlab(1, GALLERY.from, GALLERY.to);
+  addSlab(CAB.footWidth, GALLERY.to, CAB.from);
+  addSlab(CAB.topWidth * 0.3, CAB.from, CAB.to); // the core in the middle of the control room
+  addSlab(ROOF.width, CAB.to, ROOF.to);
 
-  const [foot, top] = [scaled(CAB.footWidth), scaled(CAB.topWidth)];
+  const [foot, top] = [scaleOutline(CAB.footWidth), scaleOutline(CAB.topWidth)];
   const [low, high] = [CAB.from * height, CAB.to * height];
   foot.forEach(([ax, az], i) => {
     const next = (i + 1) % foot.length;

@@ -1,14 +1,14 @@
 import type { PlanPoint } from '../../../core/plan';
 export type RunwayEndPad = {
   runway_id: string;
-  /** The runway's point that the pad extends. */
+  /** Index of the runway's point at which the pad begins. */
   end_index: 0 | 1;
   threshold_ref: string;
-  /** Metres outward from the runway's end. */
+  /** Length of the pad beyond the runway's end, metres. */
   length: number;
   width: number;
   source_way: number;
-  /** Longitude and latitude of both ends on the map. */
+  /** Longitude and latitude of both ends of the pad, as mapped. */
   mapped_points: readonly [PlanPoint, PlanPoint];
 };
 

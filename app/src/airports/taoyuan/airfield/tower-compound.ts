@@ -21,14 +21,14 @@ const COMPOUND_YAW = 0.074;
 type CompoundMaterials = ReturnType<typeof createCompoundMaterials>;
 type CompoundTools = MergedShapes & { mats: CompoundMaterials };
 
-/** What only one building of the compound has; `roof` is the height of its roof. Places are scene metres. */
-const EXTRAS: Readonly<Record<string, (tools: CompoundTools, roof: number) => void>> = {
+/** Additional parts of single buildings, by their id. `roof` is the height of the roof. Positions are scene metres. */
+const ADDITIONAL_PARTS: Readonly<Record<string, (tools: CompoundTools, roof: number) => void>> = {
   'OSM-758856661': buildForecourt,
   'OSM-758856662': buildRoofPlant,
 };
 const GREEN_ROOF_ID = 'OSM-758856661';
 
-/** One of the low buildings round the control tower, from its mapped outline. */
+/** Builds one of the low buildings around the control tower from its mapped outline. */
 export function buildTowerCompoundBuilding(group: Object3D, feature: SceneFeature): void {
   const { id, name, points: outline = [], height: roof = 0 } = feature;
   group.name = `${name} · 塔臺院區實際平面輪廓`;
@@ -42,8 +42,8 @@ export function buildTowerCompoundBuilding(group: Object3D, feature: SceneFeatur
   }
   for (const [from, to] of GLASS_BANDS) buildGlassBand(tools, outline, from, to);
   slab(outline, roof, roof + 0.35, id === GREEN_ROOF_ID ? mats.dark : mats.roof);
-  add(buildRibbonGeometry(closed(outline), 0.65, roof + 0.38), mats.trim);
-  EXTRAS[id]?.(tools, roof);
+  add(buildRibbonGeometry(closeOutline(outline), 0.65, roof + 0.38), mats.trim);
+  ADDITIONAL_PARTS[id]?.(tools, roof);
 
   for (const mesh of shapes.finish()) mesh.userData.featureId = id;
 }
@@ -58,7 +58,7 @@ function createCompoundMaterials() {
   };
 }
 
-const closed = (outline: Polyline): Polyline => [...outline, ...outline.slice(0, 1)];
+const closeOutline = (outline: Polyline): Polyline => [...outline, ...outline.slice(0, 1)];
 
 function buildGlassBand({ quad, box, mats }: CompoundTools, outline: Polyline, from: number, to: number): void {
   for (const [a, b] of edgesOf(outline)) {
@@ -98,11 +98,11 @@ const FORECOURT_TREES: Polyline = [
 
 function buildForecourt({ add, slab, box, mats }: CompoundTools): void {
   slab(FORECOURT, 0.04, 0.16, mats.dark);
-  add(buildRibbonGeometry(closed(FORECOURT), 1.5, 0.2), mats.trim);
+  add(buildRibbonGeometry(closeOutline(FORECOURT), 1.5, 0.2), mats.trim);
   for (const [x, z] of FORECOURT_TREES) {
     box(0.4, 2, 0.4, x, 1.2, z, mats.roof, COMPOUND_YAW);
     const crown = new IcosahedronGeometry(2, 1).translate(x, 3, z);
-    crown.computeVertexNormals(); // one for each face: a faceted ball
+    crown.computeVertexNormals(); // a normal for each face gives the crown flat facets
     add(crown, mats.dark);
   }
 }

@@ -7,38 +7,41 @@ import { createShrub } from '../roads/shrubs';
 import { sceneToTerminal } from '../terminals/terminal-frames';
 import { inCoachParking } from './coach-parking';
 
-// Scene metres, by eye.
+// Scene metres, estimated.
 const STRIPS = { x: [-250, -205, -160], z: [-62, -17, 28, 73], width: 28, depth: 3.2, height: 0.15, y: 0.08 };
 const TREES = { aside: 9, trunk: 0.6, trunkHeight: 3, crown: 2.4, crownY: 4 };
-const ROOM_M = { building: 8, link: 5, frontage: 2 };
-/** Towards Terminal 3 the ground belongs to the building site. */
-const FIRST_X_FROM_T3 = 456;
+const CLEARANCE_M = { building: 8, link: 5, frontage: 2 };
+/** Minimum x in Terminal 3's coordinates. The ground nearer to that terminal belongs to its construction site. */
+const MIN_X_FROM_T3 = 456;
 
-/** Keeps cars off the building that stands in a car park, its link, its frontage and the planted strips. */
+/**
+ * Returns a function that tells whether cars must keep off a position: the building inside a car park, its link, its
+ * frontage and the planted strips.
+ */
 export function createAnnexExclusion({ annex }: ParkingArea, strips: Polyline): (x: number, z: number) => boolean {
   if (!annex) return () => false;
-  const building = centerOf(annex.center, annex.local_center);
-  const link = centerOf(annex.link_center, annex.local_link_center);
+  const building = resolveCenter(annex.center, annex.local_center);
+  const link = resolveCenter(annex.link_center, annex.local_link_center);
   const { frontage_bar: bar } = annex;
   return (sceneX, sceneZ) => {
-    if (sceneToTerminal('T3', sceneX, sceneZ)[0] < FIRST_X_FROM_T3) return true;
+    if (sceneToTerminal('T3', sceneX, sceneZ)[0] < MIN_X_FROM_T3) return true;
     const place = sceneToTerminal('T2', sceneX, sceneZ);
     return (
-      (bar !== undefined && isWithin(place, bar.local_center, bar.width, bar.depth, ROOM_M.frontage)) ||
-      isWithin(place, building, annex.width, annex.depth, ROOM_M.building) ||
-      isWithin(place, link, annex.link_width, annex.link_depth, ROOM_M.link) ||
+      (bar !== undefined && isWithin(place, bar.local_center, bar.width, bar.depth, CLEARANCE_M.frontage)) ||
+      isWithin(place, building, annex.width, annex.depth, CLEARANCE_M.building) ||
+      isWithin(place, link, annex.link_width, annex.link_depth, CLEARANCE_M.link) ||
       strips.some((strip) => isWithin([sceneX, sceneZ], strip, STRIPS.width, STRIPS.depth, 0))
     );
   };
 }
 
-const centerOf = (scene: PlanPoint | undefined, local: ParkingAnnex['local_center']): PlanPoint =>
+const resolveCenter = (scene: PlanPoint | undefined, local: ParkingAnnex['local_center']): PlanPoint =>
   local ?? (scene ? sceneToTerminal('T2', ...scene) : [Number.NaN, Number.NaN]);
 
-const isWithin = ([x, z]: PlanPoint, center: PlanPoint, width: number, depth: number, room: number): boolean =>
-  Math.abs(x - center[0]) < width / 2 + room && Math.abs(z - center[1]) < depth / 2 + room;
+const isWithin = ([x, z]: PlanPoint, center: PlanPoint, width: number, depth: number, clearance: number): boolean =>
+  Math.abs(x - center[0]) < width / 2 + clearance && Math.abs(z - center[1]) < depth / 2 + clearance;
 
-/** Strips of green with two trees each; returns their middles. */
+/** Plants green strips with two trees each. Returns their centres. */
 export function plantParkingStrips(
   parent: Object3D,
   parking: ParkingArea,

@@ -8,7 +8,7 @@ import { createParkedCoaches, type ParkedCoach } from '../../../transit/buses/pa
 import { paletteMaterial } from '../palette';
 import { placeInTerminalFrame, sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 
-/** The car park in front of Terminal 2, which is for coaches alone. */
+/** The car park in front of Terminal 2, which is reserved for coaches. */
 export const P3_ID = 'PARK-395947062';
 const P3_LAYOUT: Omit<CoachParkingLayout, 'local_bounds'> = {
   frame: 'T2',
@@ -24,16 +24,16 @@ const P3_LAYOUT: Omit<CoachParkingLayout, 'local_bounds'> = {
 const BAY_LINE = { width: 0.16, y: 0.078, color: 0xe8e5d9 };
 const COACH_Y = 0.065;
 const COACH_PAINTS = [0x466984, 0x944f57, 0xb29a65];
-const P4_TAKEN = new Set([1, 5, 10]);
+const P4_OCCUPIED_BAYS = new Set([1, 5, 10]);
 
-// In the frame of Terminal 2, after photographs.
+// In Terminal 2's coordinates, estimated from photographs.
 const SHELTER = {
   color: 0xc1b9a9,
   x: 122,
   length: 15,
   eavesY: 4.65,
-  half: 2,
-  rise: 2, // of the curve's control point, twice the arch's own
+  halfDepth: 2,
+  rise: 2, // height of the curve's control point, which is twice that of the arch
   thickness: 0.12,
   roofsZ: [-85.4, -81.4],
   beamsZ: [-87.2, -79.6],
@@ -46,7 +46,7 @@ type BayRules = {
 };
 type Bay = { corners: Polyline; x: number; z: number; direction: PlanPoint };
 
-/** Whether a place (scene metres) is kept for coaches. */
+/** Whether a position in scene metres is reserved for coaches. */
 export function inCoachParking({ coachParking }: ParkingArea, [sceneX, sceneZ]: Readonly<PlanPoint>): boolean {
   if (!coachParking) return false;
   const [minX, maxX, minZ, maxZ] = coachParking.local_bounds;
@@ -54,7 +54,9 @@ export function inCoachParking({ coachParking }: ParkingArea, [sceneX, sceneZ]: 
   return x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 }
 
-/** The coach bays of a car park and some coaches in them; nothing where the car park has none. */
+/**
+ * Adds the coach bays of a car park, with coaches in some of them. Returns undefined if the car park has no coach bays.
+ */
 export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayRules): Group | undefined {
   const isP3 = parking.id === P3_ID;
   const layout = parking.coachParking ?? (isP3 ? P3_LAYOUT : undefined);
@@ -72,7 +74,7 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
       const bay = planBay(layout, row, layout.first_x + place * layout.pitch, z);
       if (!isFree(bay, layout, rules)) continue;
       lines.push(buildRibbonGeometry(bay.corners, BAY_LINE.width, BAY_LINE.y));
-      if (isP3 ? (7 * row + place) % 19 !== 4 : !P4_TAKEN.has(place)) continue;
+      if (isP3 ? (7 * row + place) % 19 !== 4 : !P4_OCCUPIED_BAYS.has(place)) continue;
       const color = COACH_PAINTS[(row + place) % COACH_PAINTS.length];
       coaches.push({ x: bay.x, y: COACH_Y, z, yaw: Math.atan2(bay.direction[0], bay.direction[1]), color });
     }
@@ -85,7 +87,10 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
   return group;
 }
 
-/** The rows slant to and fro. A bay's line is open at the end through which coaches leave. */
+/**
+ * Plans one bay. Its direction alternates from row to row. The painted line is open at the end through which coaches
+ * leave.
+ */
 function planBay(layout: Omit<CoachParkingLayout, 'local_bounds'>, row: number, x: number, z: number): Bay {
   const angle = MathUtils.degToRad(layout.angle_degrees) * (row % 2 === 0 ? 1 : -1);
   const direction: PlanPoint = [Math.cos(angle), Math.sin(angle)];
@@ -101,16 +106,16 @@ function isFree({ corners, x, z }: Bay, { frame }: { frame: CoachParkingLayout['
   );
 }
 
-/** Where passengers wait: two arched roofs on beams and posts. */
+/** Adds the shelter for waiting passengers: two arched roofs on beams and posts. */
 function addP3ArchedShelter(coachGroup: Object3D): void {
-  const { color, x, length, eavesY, half, rise, thickness, roofsZ, beamsZ, postsX } = SHELTER;
+  const { color, x, length, eavesY, halfDepth, rise, thickness, roofsZ, beamsZ, postsX } = SHELTER;
   const material = paletteMaterial(color, { roughness: 0.85 });
   const shapes = createMergedShapes(coachGroup);
   const section = new Shape()
-    .moveTo(-half, 0)
-    .quadraticCurveTo(0, rise, half, 0)
-    .lineTo(half, -thickness)
-    .quadraticCurveTo(0, rise - thickness, -half, -thickness);
+    .moveTo(-halfDepth, 0)
+    .quadraticCurveTo(0, rise, halfDepth, 0)
+    .lineTo(halfDepth, -thickness)
+    .quadraticCurveTo(0, rise - thickness, -halfDepth, -thickness);
   for (const z of roofsZ) {
     const roof = new ExtrudeGeometry(section, { depth: length, bevelEnabled: false, curveSegments: 10 });
     shapes.add(roof.rotateY(Math.PI / 2).translate(x, eavesY, z), material);

@@ -17,39 +17,41 @@ import { p4AnnexLayout, sceneToTerminal } from '../terminals/terminal-frames';
 import { parkingAngle, parkingAxes } from './stalls';
 
 export type ParkingLamp = LampPost & {
-  /** The radius of its pool of light. */
+  /** Radius of the lamp's pool of light. */
   reach: number;
-  /** The middle of the pool where that is not the foot. */
+  /** Centre of the pool of light, if it isn't at the lamp's foot. */
   poolX?: number;
   poolZ?: number;
-  /** The id of what it lights. */
+  /** Id of the car park that the lamp lights. */
   parking?: string;
   road?: RoadSegment['id'];
 };
 export type ParkingLampLayout = {
   lots: { id: string; name: string; lamps: ParkingLamp[] }[];
   road: ParkingLamp[];
-  /** Lights of roads below Terminal 2's roofs: their pools only, as no post fits there. */
+  /**
+   * Lights of roads below Terminal 2's roofs. Only their pools of light are drawn, because there is no room for posts.
+   */
   roofed: ParkingLamp[];
 };
 
-// No survey tells where the lamps stand: heights and spacings are those of such car parks and roads elsewhere.
+// The lamps are not surveyed. Their heights and spacings are typical of such car parks and roads.
 const LIT_CAR_PARK = /^[1-4]號停車場$/;
 const CAR_PARK_LAMP = { height: 9, reach: 28, fromRoad: 0.5, surfaceAround: 0.2 };
 const GRID = { firstAcross: 10.1, firstAlong: 2.65, endAcross: 3, endAlong: 2 };
 const GRIDS = [
   { across: 30, along: 32.4, apart: 0 },
-  { across: 15, along: 10.8, apart: 23 }, // fills what the first leaves dark
+  { across: 15, along: 10.8, apart: 23 }, // fills the gaps between the lamps of the first grid
 ];
 const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, apart: 23 };
 const MIN_PIECE_M = 0.01;
-const STOREY_M = 3; // Terminal 2's roads lie above each other, and each has its own light
+const STOREY_M = 3; // minimum height between two of Terminal 2's stacked roads at which each has lights of its own
 const LOWEST_ROAD_M = -0.2;
 const CENTRAL_LANDSIDE: PlanBounds = [-340, 1100, -240, 180];
-const ROADSIDE_M = 40; // posts may stand so far beyond the area
+const AREA_MARGIN_M = 40; // lamp posts may stand this far outside the area
 const BUILDINGS = new Set(['terminal', 'concourse', 'building', 'tower', 'hangar', 'connector']);
 
-/** A box in the frame of Terminal 2 that lamps must not run into. */
+/** A box in Terminal 2's coordinates that lamps must not touch. */
 type Volume = { center: Readonly<PlanPoint>; width: number; depth: number; bottom: number; top: number };
 const { center, size, linkCenter, linkSize, linkBase, frontageCenter, frontageWidth, frontageDepth } = p4AnnexLayout;
 const t2AnnexVolumes: readonly Volume[] = [
@@ -63,28 +65,28 @@ const t2AnnexVolumes: readonly Volume[] = [
   },
   { center: frontageCenter, width: frontageWidth, depth: frontageDepth, bottom: 0, top: 16.58 },
 ];
-/** What Terminal 2 builds over its roads, beyond the outlines of the map. */
+/** Parts of Terminal 2 above its roads, which the mapped outlines don't include. */
 const T2_ROOFS: readonly Volume[] = [
-  { center: [-79.5, 0], width: 35, depth: 176, bottom: 7, top: 25.3 }, // the departures deck and its glass skirt
+  { center: [-79.5, 0], width: 35, depth: 176, bottom: 7, top: 25.3 }, // the departures deck and its glass screen
   { center: [82, 0], width: 40, depth: 176, bottom: 5, top: 25.3 }, // the coach station
   { center: [0, 0], width: 126, depth: 222, bottom: 5, top: 34 },
-  { center: [10, -140], width: 128, depth: 62, bottom: 5, top: 27 }, // the wings, with the annexes over the road
+  { center: [10, -140], width: 128, depth: 62, bottom: 5, top: 27 }, // the wings, whose annexes span the road
   { center: [10, 140], width: 128, depth: 62, bottom: 5, top: 27 },
 ];
 const ARM = { length: 2.15, room: 0.25 };
 
-type Site = {
+type LampSite = {
   roads: readonly RoadSegment[];
   nearGroundRoad: RoadProximity;
   insideAirportBuilding(x: number, z: number): boolean;
 };
 
-/** Where the lamps of the numbered car parks and of the roads between the terminals stand. */
+/** Plans the lamps of the numbered car parks and of the roads between the terminals. */
 export function planParkingLamps(data: AirportSceneData): ParkingLampLayout {
   const buildings = data.features.flatMap(({ kind, points }) => (points && BUILDINGS.has(kind) ? [points] : []));
   const [minX, maxX, minZ, maxZ] = CENTRAL_LANDSIDE;
-  const area: PlanBounds = [minX - ROADSIDE_M, maxX + ROADSIDE_M, minZ - ROADSIDE_M, maxZ + ROADSIDE_M];
-  const site: Site = {
+  const area: PlanBounds = [minX - AREA_MARGIN_M, maxX + AREA_MARGIN_M, minZ - AREA_MARGIN_M, maxZ + AREA_MARGIN_M];
+  const site: LampSite = {
     roads: data.roads,
     nearGroundRoad: createRoadProximity(data.roads, area, isGroundRoad),
     insideAirportBuilding: (x, z) => buildings.some((outline) => pointInPolygon(outline, x, z)),
@@ -94,12 +96,12 @@ export function planParkingLamps(data: AirportSceneData): ParkingLampLayout {
     .map((parking) => ({
       id: parking.id,
       name: parking.name,
-      lamps: lightCarPark(parking, data.surfaceLayout?.parking?.[parking.id] ?? [[parking.points]], site),
+      lamps: planCarParkLamps(parking, data.surfaceLayout?.parking?.[parking.id] ?? [[parking.points]], site),
     }));
-  return { lots, ...lightRoads(site) };
+  return { lots, ...planRoadLamps(site) };
 }
 
-function lightCarPark({ id, points }: ParkingArea, surface: PolygonSet, site: Site): ParkingLamp[] {
+function planCarParkLamps({ id, points }: ParkingArea, surface: PolygonSet, site: LampSite): ParkingLamp[] {
   const angle = parkingAngle(points);
   const { along, across, toScene } = parkingAxes(points, angle);
   const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
@@ -130,51 +132,51 @@ function lightCarPark({ id, points }: ParkingArea, surface: PolygonSet, site: Si
 const isCrowded = (lamps: readonly ParkingLamp[], x: number, z: number, apart: number): boolean =>
   lamps.some((lamp) => Math.hypot(lamp.x - x, lamp.z - z) < apart);
 
-function lightRoads(site: Site): Pick<ParkingLampLayout, 'road' | 'roofed'> {
+function planRoadLamps(site: LampSite): Pick<ParkingLampLayout, 'road' | 'roofed'> {
   const lamps: ParkingLamp[] = [];
   const roofed: ParkingLamp[] = [];
   for (const road of site.roads) {
     if (road.buried || road.covered || road.service === 'parking_aisle' || road.service === 'apron') continue;
     const heights = roadElevations(road);
-    let ahead = ROAD_LAMP.first;
+    let nextLampAt = ROAD_LAMP.first;
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
       const length = distance(a, b);
       if (length < MIN_PIECE_M) continue;
       const direction: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
-      for (; ahead < length; ahead += ROAD_LAMP.spacing) {
-        const place: PlanPoint = [a[0] + direction[0] * ahead, a[1] + direction[1] * ahead];
-        const y = MathUtils.lerp(heights[i - 1], heights[i], ahead / length);
-        if (!isLitRoad(place, y, site)) continue;
-        const below = lampBelowRoof(road, place, y);
-        const lamp = below ?? lampBeside(road, place, y, direction, site);
-        const known = below ? roofed.filter((other) => Math.abs(other.y - y) < STOREY_M) : lamps;
-        if (lamp && !isCrowded(known, lamp.x, lamp.z, ROAD_LAMP.apart)) (below ? roofed : lamps).push(lamp);
+      for (; nextLampAt < length; nextLampAt += ROAD_LAMP.spacing) {
+        const roadPoint: PlanPoint = [a[0] + direction[0] * nextLampAt, a[1] + direction[1] * nextLampAt];
+        const y = MathUtils.lerp(heights[i - 1], heights[i], nextLampAt / length);
+        if (!isLitRoad(roadPoint, y, site)) continue;
+        const below = planLampBelowRoof(road, roadPoint, y);
+        const lamp = below ?? planLampBesideRoad(road, roadPoint, y, direction, site);
+        const neighbours = below ? roofed.filter((other) => Math.abs(other.y - y) < STOREY_M) : lamps;
+        if (lamp && !isCrowded(neighbours, lamp.x, lamp.z, ROAD_LAMP.apart)) (below ? roofed : lamps).push(lamp);
       }
-      ahead -= length;
+      nextLampAt -= length;
     }
   }
   return { road: lamps, roofed };
 }
 
-function lampBelowRoof(road: RoadSegment, [x, z]: PlanPoint, y: number): ParkingLamp | undefined {
+function planLampBelowRoof(road: RoadSegment, [x, z]: PlanPoint, y: number): ParkingLamp | undefined {
   const { height, reach } = ROAD_LAMP;
   const lamp = { x, y, z, dx: 0, dz: 0, height, reach, road: road.id };
   return clashesWith(T2_ROOFS, lamp) ? lamp : undefined;
 }
 
-function isLitRoad([x, z]: PlanPoint, y: number, { insideAirportBuilding }: Site): boolean {
+function isLitRoad([x, z]: PlanPoint, y: number, { insideAirportBuilding }: LampSite): boolean {
   const [minX, maxX, minZ, maxZ] = CENTRAL_LANDSIDE;
   return x >= minX && x <= maxX && z >= minZ && z <= maxZ && y >= LOWEST_ROAD_M && !insideAirportBuilding(x, z);
 }
 
-/** On the first kerb that has room. */
-function lampBeside(
+/** Plans a lamp on the first kerb that has room for it. */
+function planLampBesideRoad(
   road: RoadSegment,
   [poolX, poolZ]: PlanPoint,
   y: number,
   [ux, uz]: PlanPoint,
-  site: Site,
+  site: LampSite,
 ): ParkingLamp | undefined {
   const { height, reach, kerb, fromRoad } = ROAD_LAMP;
   const aside = roadWidth(road) / 2 + kerb;

@@ -47,7 +47,7 @@ function build(parking: ParkingArea, data: Partial<AirportSceneData> = {}) {
     ...groups,
     group,
     cars: cars.filter(({ name }) => name === 'Parked car paint').reduce((sum, { count }) => sum + count, 0),
-    /** The middle of each stall's head line and its height, from the corners of the two strips. */
+    /** The middle of each stall's closed end and its height, from the corners of its two painted strips. */
     heads: Array.from({ length: (position?.count ?? 0) / 8 }, (_, i) => ({
       x: (position!.getX(8 * i + 4) + position!.getX(8 * i + 7)) / 2,
       y: position!.getY(8 * i),
@@ -56,7 +56,7 @@ function build(parking: ParkingArea, data: Partial<AirportSceneData> = {}) {
   };
 }
 
-test('every fifth stall has a car, never more than 120', () => {
+test('parks a car in every fifth stall, and at most 120', () => {
   const { heads, cars, group } = build(carPark());
   expect(heads).toHaveLength(4 * 35); // rows 15 m apart, stalls of 2.7 m
   expect(cars).toBe(28);
@@ -64,7 +64,7 @@ test('every fifth stall has a car, never more than 120', () => {
   expect(build(carPark({ points: rectangle(500, 0, 400, 300) })).cars).toBe(120);
 });
 
-test('cars keep off roads on the ground, and on the top deck do not care', () => {
+test('keeps cars off roads on the ground, but not on the top deck of a building', () => {
   const points: PlanPoint[] = [[550, -20], [550, 90]]; // biome-ignore format: short
   const road = { id: 1, points, width: 8 };
   const nearest = (parking: ParkingArea, changes: object = {}) => {
@@ -80,7 +80,7 @@ test('cars keep off roads on the ground, and on the top deck do not care', () =>
   expect(build(decks).heads[0].y).toBeCloseTo(8.76);
 });
 
-test('car park 3 has coach bays alone; a drive between them is in nobody’s way', () => {
+test('fills car park 3 with coach bays only, even where a drive crosses them', () => {
   const corner = (x: number, z: number) => terminalToScene('T2', x, z);
   const points = [corner(110, -80), corner(200, -80), corner(200, 105), corner(110, 105)];
   const parking = carPark({ id: 'PARK-395947062', points });
@@ -96,7 +96,7 @@ test('car park 3 has coach bays alone; a drive between them is in nobody’s way
   expect(bays({ roads: roads({}) })).toBe(8 * (18 - 3));
 });
 
-test('a car park leaves room for the building in it, for coaches and towards Terminal 3', () => {
+test('keeps cars away from the building in a car park, from coach bays and from the side towards Terminal 3', () => {
   const annex = { local_center: [-137, 5], width: 34, depth: 32, local_link_center: [-95, 5], link_width: 50, link_depth: 32 }; // biome-ignore format: short
   const coachParking = { frame: 'T2', local_bounds: [-294, -212, 34, 78], row_z: [], accuracy: '' };
   const parking = carPark({ points: rectangle(-310, -90, 230, 180), annex, coachParking } as unknown as ParkingArea);
@@ -108,7 +108,7 @@ test('a car park leaves room for the building in it, for coaches and towards Ter
   expect(roads.children.filter(({ name }) => name === '').length).toBeGreaterThan(6); // strips and shrubs
 });
 
-test('land cover is drawn by its kind, from prepared surfaces where there are some', () => {
+test('draws land cover by its kind, from prepared surfaces if there are any', () => {
   const outline = rectangle(0, 0, 10, 10);
   const landcover = [{ type: 'water', points: outline }];
   expect(build(carPark(), { landcover }).terrain.children.map(({ name }) => name)).toEqual(['Mapped water']);

@@ -20,9 +20,9 @@ export type LandsideOptions = Pick<
   TaoyuanSite,
   'data' | 'groups' | 'features' | 'selectables' | 'polygon' | 'box' | 'batchBox'
 > & {
-  /** The terminal's own model draws the building in car park 4. */
+  /** Whether the terminal's own model contains the building in car park 4. */
   terminalOwnsP4: boolean;
-  /** Gives surfaces the look of the scene's ground. */
+  /** Adds the scene's ground shader to a material. */
   addGroundDetail?: GroundLook['addGroundDetail'];
 };
 
@@ -36,7 +36,7 @@ const LAND_COVER: Record<string, { color: number; roughness: number; kind: Groun
 };
 const PAVING_Y = 0.055;
 const STALL_LINE_Y = { ground: 0.065, topDeck: 8.76 };
-const ROAD_ROOM_M = 2;
+const ROAD_CLEARANCE_M = 2;
 const DECKS = { y: [4.2, 8.4], thickness: 0.35 };
 const COLUMNS = { width: 0.6, height: 8.4, first: 3, pitch: 8, beforeEnd: 2 };
 const PARAPET = { height: 0.8, thickness: 0.5, y: 9 };
@@ -49,7 +49,7 @@ type CarPark = LandsideOptions & {
   nearThroughRoad: RoadProximity;
 };
 
-/** What lies between the terminals besides roads: green, water and car parks. */
+/** Builds the land between the terminals except for its roads: green areas, water and car parks. */
 export function* buildLandsideInSlices(options: LandsideOptions): SlicedBuild<void> {
   const { data, groups, features, selectables } = options;
   yield* addLandCover(options);
@@ -109,7 +109,7 @@ function* addLandCover({
   }
 }
 
-/** Cars cannot stand where a road lies, unless it runs well above or below them. */
+/** Whether a road takes up space on the ground, where cars would park. Roads well above or below the ground don't. */
 const isAtGround = ({ road, ya, yb }: RoadSpan): boolean =>
   !road.buried && Math.max(ya, yb) >= -0.1 && (Math.min(ya, yb) <= 2 || road.clearParking === true);
 
@@ -117,23 +117,23 @@ const isCarParkRoad = ({ road }: RoadSpan): boolean => road.parkingSurface === t
 
 function* buildCarPark(park: CarPark): SlicedBuild<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
-  group.add(pave(park));
+  group.add(createPaving(park));
   const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];
   const isExcluded = createAnnexExclusion(parking, strips);
   const isInside = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isExcluded(x, z);
 
   const coachBays = addCoachBays(group, parking, {
     insideParking: isInside,
-    closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_ROOM_M),
+    closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_CLEARANCE_M),
   });
-  if (parking.id === P3_ID && coachBays) return; // for coaches alone
+  if (parking.id === P3_ID && coachBays) return; // this car park is reserved for coaches
   yield;
 
   const isBuilding = parking.type === 'multi-storey';
   if (isBuilding) addDecks(park);
   const angle = parkingAngle(parking.points);
   const lineY = isBuilding ? STALL_LINE_Y.topDeck : STALL_LINE_Y.ground;
-  const isTaken = (place: PlanPoint) => inBusOpening(data, ...place) || inCoachParking(parking, place);
+  const isTaken = (place: PlanPoint) => isInBusOpening(data, ...place) || inCoachParking(parking, place);
   const stalls = planStalls(
     parking,
     angle,
@@ -141,7 +141,7 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
       corners.every((corner) => isInside(...corner) && !isTaken(corner)) &&
       !isTaken([x, z]) &&
       !isExcluded(x, z) &&
-      (isBuilding || !nearAnyRoad(x, z, ROAD_ROOM_M)),
+      (isBuilding || !nearAnyRoad(x, z, ROAD_CLEARANCE_M)),
   );
   yield;
   addParkedCars(group, chooseCarSpots(stalls, angle, lineY));
@@ -149,7 +149,7 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
   if (stalls.length > 0) group.add(drawStallLines(stalls, materials.lines, lineY));
 }
 
-function pave({ data, parking, materials, polygon }: CarPark): Mesh {
+function createPaving({ data, parking, materials, polygon }: CarPark): Mesh {
   const outline = parking.paving_points ?? parking.points;
   if (!data.surfaceLayout) return polygon(outline, materials.paving, 0, PAVING_Y);
   const surface = data.surfaceLayout.parking?.[parking.id] ?? [[outline]];
@@ -158,8 +158,8 @@ function pave({ data, parking, materials, polygon }: CarPark): Mesh {
   return mesh;
 }
 
-/** A ramp leads down to coaches below Terminal 1. */
-function inBusOpening({ surfaceLayout }: AirportSceneData, sceneX: number, sceneZ: number): boolean {
+/** Whether a position lies in the opening of the ramp that leads down to the coaches below Terminal 1. */
+function isInBusOpening({ surfaceLayout }: AirportSceneData, sceneX: number, sceneZ: number): boolean {
   const opening = surfaceLayout?.t1_bus_opening;
   if (!opening) return false;
   if (opening.polygons) return pointInPolygonSet(opening.polygons, sceneX, sceneZ);

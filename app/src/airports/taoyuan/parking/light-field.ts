@@ -2,10 +2,13 @@ import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
 import { addPositionPatch } from '../../../scene/blocks/geometry/shader-patch';
 import type { ParkingLamp } from './lamps';
 
-/** The light of many lamps as a picture of the ground: red for lamps on the ground, green for those on raised roads. */
+/**
+ * The light of many lamps as a texture of the ground. Its red channel has the lamps at ground level, its green channel
+ * those on raised roads.
+ */
 export type ParkingLightField = {
   texture: DataTexture;
-  /** First x and z, width and depth of the ground that it shows, scene metres. */
+  /** Minimum x and z, width and depth of the ground that the texture covers, scene metres. */
   bounds: [x: number, z: number, width: number, depth: number];
   bytes: number;
 };
@@ -15,9 +18,11 @@ const ROWS = 144;
 const MARGIN_M = 2;
 const HIGHEST_GROUND_LAMP_M = 1.3;
 
-/** All pools of light, baked once: a lookup in place of a real light for each lamp. */
+/**
+ * Draws the pools of all lamps into one texture. A texture lookup is much cheaper than a light source for each lamp.
+ */
 export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLightField {
-  const bounds = fieldBounds(lamps);
+  const bounds = computeFieldBounds(lamps);
   const [originX, originZ, width, depth] = bounds;
   const [cellX, cellZ] = [width / (COLUMNS - 1), depth / (ROWS - 1)];
   const layers = [new Float32Array(COLUMNS * ROWS), new Float32Array(COLUMNS * ROWS)];
@@ -29,15 +34,15 @@ export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLig
       const dz = originZ + row * cellZ - poolZ;
       for (let column = firstColumn; column <= lastColumn; column++) {
         const dx = originX + column * cellX - poolX;
-        layer[row * COLUMNS + column] += poolLight((dx * dx + dz * dz) / (reach * reach));
+        layer[row * COLUMNS + column] += poolBrightness((dx * dx + dz * dz) / (reach * reach));
       }
     }
   }
 
   const pixels = new Uint8Array(COLUMNS * ROWS * 4);
   for (let i = 0; i < COLUMNS * ROWS; i++) {
-    pixels[i * 4] = encode(layers[0][i]);
-    pixels[i * 4 + 1] = encode(layers[1][i]);
+    pixels[i * 4] = brightnessToByte(layers[0][i]);
+    pixels[i * 4 + 1] = brightnessToByte(layers[1][i]);
     pixels[i * 4 + 3] = 255;
   }
   const texture = new DataTexture(pixels, COLUMNS, ROWS);
@@ -48,7 +53,7 @@ export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLig
   return { texture, bounds, bytes: pixels.byteLength };
 }
 
-function fieldBounds(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
+function computeFieldBounds(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
   if (lamps.length === 0) return [0, 0, 1, 1];
   let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const { x, z, reach, poolX = x, poolZ = z } of lamps) {
@@ -65,17 +70,17 @@ const cellRange = (center: number, reach: number, cell: number, count: number): 
   Math.min(count - 1, Math.ceil((center + reach) / cell)),
 ];
 
-/** `q` is the squared distance as a share of the squared reach. */
-function poolLight(q: number): number {
-  if (q >= 1) return 0;
-  const t = Math.min(1, Math.max(0, (q - 0.65) / 0.35));
-  return Math.exp(-4 * q) * (1 - t * t * (3 - 2 * t));
+/** Brightness of a pool of light. `distanceShare` is the squared distance from its centre divided by its squared radius. */
+function poolBrightness(distanceShare: number): number {
+  if (distanceShare >= 1) return 0;
+  const t = Math.min(1, Math.max(0, (distanceShare - 0.65) / 0.35));
+  return Math.exp(-4 * distanceShare) * (1 - t * t * (3 - 2 * t));
 }
 
-/** Overlapping pools grow brighter, but never beyond white. */
-const encode = (light: number): number => Math.round((1 - Math.exp(-0.8 * light)) * 255);
+/** Converts a brightness to a byte. Overlapping pools become brighter, but never reach white. */
+const brightnessToByte = (light: number): number => Math.round((1 - Math.exp(-0.8 * light)) * 255);
 
-/** Lets the baked light fall on whatever wears the material; returns the switch from 0 (off, as at first) to 1. */
+/** Adds the light field to a material. Returns a function that sets its brightness, from 0 (the initial value) to 1. */
 export function applyParkingLightField(
   material: Material,
   { texture, bounds }: Pick<ParkingLightField, 'texture' | 'bounds'>,

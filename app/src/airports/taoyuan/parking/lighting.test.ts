@@ -42,7 +42,7 @@ function modelOf(): SceneModel {
   } as unknown as SceneModel;
 }
 
-test('car parks 1 to 4 are lit, where the ground is paved and free', () => {
+test('lights car parks 1 to 4 where the ground is paved and free', () => {
   const lampsOf = (parking: ParkingArea, changes: Partial<AirportSceneData> = {}) =>
     planParkingLamps(airport({ parking: [parking], ...changes })).lots[0]?.lamps;
   const all = lampsOf(carPark());
@@ -59,7 +59,7 @@ test('car parks 1 to 4 are lit, where the ground is paved and free', () => {
   }
 });
 
-test('central roads are lit every 42 m from one kerb, at the height of the road', () => {
+test('lights the roads between the terminals every 42 m from one kerb, at the height of the road', () => {
   const lampsOf = (...roads: RoadSegment[]) => planParkingLamps(airport({ parking: [], roads })).road;
   const raised = lampsOf(road({ elevations: [6, 8] }));
   expect(raised.map(({ poolX, y }) => [poolX, y])).toEqual([520, 562, 604, 646, 688].map((x) => [x, expect.closeTo(6 + (x - 500) / 100)])); // biome-ignore format: short
@@ -69,7 +69,7 @@ test('central roads are lit every 42 m from one kerb, at the height of the road'
   for (const changes of unlit) expect(lampsOf(road(changes))).toEqual([]);
 });
 
-test('no lamp stands in the building of car park 4; its road is lit from the other kerb', () => {
+test('places no lamp in the building of car park 4, and lights the road there from the other kerb', () => {
   const at = (x: number, z: number, y = 0) => {
     const [sceneX, sceneZ] = terminalToScene('T2', x, z);
     return clashesWithT2Annex({ x: sceneX, z: sceneZ, y, dx: 1, dz: 0, height: 8 });
@@ -77,7 +77,7 @@ test('no lamp stands in the building of car park 4; its road is lit from the oth
   expect([at(-137, 5), at(-119.65, 70), at(-129.5, 70), at(-131, 70), at(-80, 5, 8), at(-80, 5)]).toEqual([
     true,
     true,
-    true, // only its arm reaches in
+    true, // only its arm is inside
     false,
     false, // stands above the link
     true,
@@ -87,7 +87,7 @@ test('no lamp stands in the building of car park 4; its road is lit from the oth
   expect(lamp.x).toBeLessThan(lamp.poolX!);
 });
 
-test("below Terminal 2's roofs a road is lit without posts, on the ground and on the departures deck", () => {
+test("lights a road below Terminal 2's roofs without posts, on the ground and on the departures deck", () => {
   const lampsAlong = (x: number, height: number) => {
     const points = [terminalToScene('T2', x, 60), terminalToScene('T2', x, -60)];
     return planParkingLamps(airport({ parking: [], roads: [road({ points, height, width: 14.5 })] }));
@@ -98,7 +98,7 @@ test("below Terminal 2's roofs a road is lit without posts, on the ground and on
   expect(lampsAlong(-84, 8.4).roofed[0]).toMatchObject({ y: 8.4, reach: 24 });
 });
 
-test('the baked field keeps lamps on the ground and on raised roads apart', () => {
+test('stores lamps on the ground and on raised roads separately in the light field', () => {
   const lamp = { x: 0, y: 0, z: 0, dx: 1, dz: 0, height: 9, reach: 28 };
   const { texture, bounds, bytes } = bakeParkingLightField([lamp, { ...lamp, x: 200, y: 6, reach: 24 }]);
   expect([bounds, bytes]).toEqual([[-30, -30, 256, 60], 384 * 144 * 4]);
@@ -114,7 +114,7 @@ test('the baked field keeps lamps on the ground and on raised roads apart', () =
   expect(bakeParkingLightField([]).texture.image.data!.slice(0, 4)).toEqual(new Uint8Array([0, 0, 0, 255]));
 });
 
-test('lamps follow the street lights of the city and the night switch', () => {
+test("follows the city's street lights and the night switch", () => {
   const model = modelOf();
   const lighting = addTaoyuanParkingLighting(model, airport({ roads: [road()] }))!;
   const lens = (lighting.root.getObjectByName('Parking road lamp lenses') as InstancedMesh)
@@ -136,7 +136,7 @@ test('lamps follow the street lights of the city and the night switch', () => {
   expect(addTaoyuanParkingLighting(model, airport())).toBe(lighting);
 });
 
-test('another airport, and one without lamps, stay as they are', () => {
+test('changes nothing at another airport or without lamps', () => {
   const model = modelOf();
   expect(addTaoyuanParkingLighting(model, airport({ meta: { icao: 'RCSS' } as never }))).toBeNull();
   expect(model.groups.roads.children).toEqual([]);

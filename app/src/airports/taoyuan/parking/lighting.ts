@@ -14,7 +14,7 @@ export type ParkingLighting = {
   glow: SoftLights;
   field: ParkingLightField;
   readonly enabled: boolean;
-  /** From 0 to 1. */
+  /** Brightness from 0 to 1. */
   readonly level: number;
 };
 
@@ -26,9 +26,9 @@ const STYLE: LampPostStyle = {
 };
 const GLOW = { size: 1.4, minPixels: 1.6, maxPixels: 5, brightness: 1 };
 const LENS_GLOW = 1.5;
-const DARK = 0.001;
+const MIN_LEVEL = 0.001;
 
-/** Lights Taoyuan's car parks and the roads between its terminals; other airports have nothing of it. */
+/** Adds the lamps of Taoyuan's car parks and of the roads between its terminals. Returns null for other airports. */
 export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneData): ParkingLighting | null {
   if (data.meta.icao !== 'RCTP') return null;
   if (model.parkingLighting) return model.parkingLighting as ParkingLighting;
@@ -36,8 +36,8 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
   const layout = planParkingLamps({ ...data, roads: patchT2ForecourtRoads(data.roads) });
   const lamps = [...layout.lots.flatMap((lot) => lot.lamps), ...layout.road];
   const field = bakeParkingLightField([...lamps, ...layout.roofed]);
-  const switches = layout.lots.flatMap(({ id, lamps: own }) => {
-    const group = own.length > 0 && model.features.get(id);
+  const switches = layout.lots.flatMap(({ id, lamps: lotLamps }) => {
+    const group = lotLamps.length > 0 && model.features.get(id);
     return group ? lightSurfaces(group, field) : [];
   });
   if (switches.length > 0) {
@@ -68,14 +68,14 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
   root.add(glow);
 
   let level: number | undefined;
-  function setLevel(next: number): void {
-    const held = Math.min(1, Math.max(0, next));
-    if (held === level) return;
-    level = held;
-    glow.visible = held > DARK;
-    lens.emissiveIntensity = LENS_GLOW * held;
-    glow.material.uniforms.brightness.value = held;
-    for (const set of switches) set(held);
+  function setLevel(requested: number): void {
+    const clamped = Math.min(1, Math.max(0, requested));
+    if (clamped === level) return;
+    level = clamped;
+    glow.visible = clamped > MIN_LEVEL;
+    lens.emissiveIntensity = LENS_GLOW * clamped;
+    glow.material.uniforms.brightness.value = clamped;
+    for (const set of switches) set(clamped);
   }
   model.lights.add(({ street }) => setLevel(street));
 
@@ -104,11 +104,14 @@ function findMaterial(root: Object3D, name: string): Material | undefined {
   return found;
 }
 
-/** Other things wear the same materials, so a car park gets copies that its lamps light. */
+/**
+ * Makes the lamps light a car park's surfaces. They get copies of their materials, because other objects use the
+ * originals, too.
+ */
 function lightSurfaces(group: Object3D, field: ParkingLightField): ((level: number) => void)[] {
   const copies = new Map<Material, Material>();
   const switches: ((level: number) => void)[] = [];
-  const litCopy = (material: Material) => {
+  const copyLit = (material: Material) => {
     let copy = copies.get(material);
     if (!copy) {
       copy = material.clone();
@@ -119,7 +122,7 @@ function lightSurfaces(group: Object3D, field: ParkingLightField): ((level: numb
   };
   group.traverse((object) => {
     if (!(object instanceof Mesh)) return;
-    object.material = Array.isArray(object.material) ? object.material.map(litCopy) : litCopy(object.material);
+    object.material = Array.isArray(object.material) ? object.material.map(copyLit) : copyLit(object.material);
   });
   return switches;
 }

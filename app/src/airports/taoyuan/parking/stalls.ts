@@ -9,10 +9,10 @@ const FIRST_M = { across: 7, along: 4 };
 const LAST_M = { across: 6, along: 3 };
 const CARS = { every: 5, first: 1, max: 120, belowLine: 0.16 };
 
-/** A rectangle in scene metres, its corners in turn from the open end of its line. */
+/** A parking space in scene metres. Its corners start at the open end of its painted line. */
 type Stall = { x: number; z: number; corners: Polyline };
 
-/** The direction of the longest edge: stalls, lamps and cars follow it. */
+/** Returns the direction of the outline's longest edge. Stalls, lamps and cars are aligned with it. */
 export function parkingAngle(outline: Polyline): number {
   let longest = 0;
   let angle = 0;
@@ -25,7 +25,10 @@ export function parkingAngle(outline: Polyline): number {
   return angle;
 }
 
-/** An outline's extent along and across a direction, and the way back to the scene. */
+/**
+ * Returns the extent of an outline along and across a direction, and a function that converts such coordinates to the
+ * scene.
+ */
 export function parkingAxes(outline: Polyline, angle: number) {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const along = outline.map(([x, z]) => x * cos + z * sin);
@@ -37,19 +40,19 @@ export function parkingAxes(outline: Polyline, angle: number) {
   };
 }
 
-/** Every stall of a regular grid over the car park that `accepts` lets stand. */
+/** Plans a regular grid of stalls over a car park, and returns those for which `accepts` returns true. */
 export function planStalls({ points }: ParkingArea, angle: number, accepts: (stall: Stall) => boolean): Stall[] {
   const { along, across, toScene } = parkingAxes(points, angle);
   const [halfWidth, halfLength] = [STALL_M.width / 2, STALL_M.length / 2];
   const stalls: Stall[] = [];
-  for (let c = across[0] + FIRST_M.across; c < across[1] - LAST_M.across; c += STALL_M.rowPitch) {
-    for (let a = along[0] + FIRST_M.along; a < along[1] - LAST_M.along; a += STALL_M.pitch) {
-      const [x, z] = toScene(a, c);
+  for (let acrossM = across[0] + FIRST_M.across; acrossM < across[1] - LAST_M.across; acrossM += STALL_M.rowPitch) {
+    for (let alongM = along[0] + FIRST_M.along; alongM < along[1] - LAST_M.along; alongM += STALL_M.pitch) {
+      const [x, z] = toScene(alongM, acrossM);
       const corners = [
-        toScene(a - halfWidth, c - halfLength),
-        toScene(a - halfWidth, c + halfLength),
-        toScene(a + halfWidth, c + halfLength),
-        toScene(a + halfWidth, c - halfLength),
+        toScene(alongM - halfWidth, acrossM - halfLength),
+        toScene(alongM - halfWidth, acrossM + halfLength),
+        toScene(alongM + halfWidth, acrossM + halfLength),
+        toScene(alongM + halfWidth, acrossM - halfLength),
       ];
       const stall = { x, z, corners };
       if (accepts(stall)) stalls.push(stall);
@@ -58,20 +61,20 @@ export function planStalls({ points }: ParkingArea, angle: number, accepts: (sta
   return stalls;
 }
 
-/** One side and the head of every stall; the next stall draws the other side. */
+/** Draws one side and the closed end of each stall. The other side is the line of the next stall. */
 export function drawStallLines(stalls: readonly Stall[], material: Material, y: number): Mesh {
   const strips = createFlatStrips();
   for (const { corners } of stalls) {
     for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
       const { length, toWorld } = planLine(a, b);
-      const beside = (right: number) => [toWorld(0, right), toWorld(length, right)];
-      strips.add({ left: beside(STALL_M.line / 2), right: beside(-STALL_M.line / 2) }, 1, 0, 1, y, y);
+      const offsetEdge = (right: number) => [toWorld(0, right), toWorld(length, right)];
+      strips.add({ left: offsetEdge(STALL_M.line / 2), right: offsetEdge(-STALL_M.line / 2) }, 1, 0, 1, y, y);
     }
   }
   return new Mesh(strips.toGeometry(), material);
 }
 
-/** A fifth of the stalls is taken. */
+/** Returns cars for one in five stalls. */
 export function chooseCarSpots(stalls: readonly Stall[], angle: number, lineY: number): ParkedCarSpot[] {
   return stalls
     .filter((_, i) => i % CARS.every === CARS.first)

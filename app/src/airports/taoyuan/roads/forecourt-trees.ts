@@ -13,7 +13,7 @@ const FROM_ROAD_M = 1;
 const CROWN = { size: 6, y: 8, color: 0x4b682f };
 const OBSTACLES = new Set(['terminal', 'concourse', 'building', 'hangar', 'connector', 'parking']);
 
-/** Trees between the terminals, wherever no building, tower or road stands. */
+/** Plants trees between the terminals, clear of buildings, the control tower and roads. */
 export function plantForecourtTrees({ data, groups, mats, batchBox }: TaoyuanSite): void {
   const trees = new Group();
   trees.name = 'Forecourt landscaping';
@@ -32,7 +32,7 @@ export function plantForecourtTrees({ data, groups, mats, batchBox }: TaoyuanSit
     crown.position.set(x, CROWN.y, z);
     crowns.push(crown);
   }
-  if (crowns.length > 0) trees.add(instanceOf(crowns));
+  if (crowns.length > 0) trees.add(createInstances(crowns));
 }
 
 function isFree({ features, surfaceLayout }: AirportSceneData, x: number, z: number): boolean {
@@ -47,8 +47,8 @@ function isFree({ features, surfaceLayout }: AirportSceneData, x: number, z: num
   return !features.some(({ kind, points }) => points && OBSTACLES.has(kind) && pointInPolygon(points, x, z));
 }
 
-/** All shrubs share their shape and material, so that they can be one draw. */
-function instanceOf(shrubs: readonly Mesh[]): InstancedMesh {
+/** Combines shrubs into one instanced mesh. They all share one geometry and material. */
+function createInstances(shrubs: readonly Mesh[]): InstancedMesh {
   const [{ geometry, material }] = shrubs;
   const mesh = new InstancedMesh(geometry, material, shrubs.length);
   shrubs.forEach((shrub, i) => {

@@ -15,31 +15,34 @@ import { freeSunkenIntervals, type Interval, SUNKEN_BELOW_M } from './underpasse
 
 const MARGIN_M = { covered: 0.25, beside: 0.3, roof: 1.5 };
 const SAME_PAVEMENT_M = 0.08;
-const ROOF_OVERHANG_M = 1.2; // how much wider than its road an underground roof is
+const ROOF_OVERHANG_M = 1.2; // additional width of an underground road's roof
 const PARALLEL = 0.98;
 
-/** Tells which roads lie at a place. Points are plan points, `y` is the height of the asking road there. */
+/**
+ * Finds the roads at a position. (x, z) is a plan point, and `y` the height of `road` there; `road` itself doesn't
+ * count.
+ */
 export type RoadGrid = {
   coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean;
-  /** Beside a road that traffic may change to; `way` is the unit direction of the asking road. */
-  onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean;
+  /** Whether the point lies beside a road to which traffic may change lanes. `direction` is the unit direction of `road`. */
+  onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, direction: PlanPoint): boolean;
   roadPassesBelow: RoadIndex['isAboveOtherRoad'];
-  /** Where no barrier may stand. */
+  /** Whether a point lies in a traffic lane, where no barrier may stand. */
   isLane: LaneTest;
-  /** The stretches of a line along an underground road over which no open cutting runs. */
+  /** Returns the parts of a line along an underground road that no open cutting crosses. */
   clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
-  /** The pieces of other roads that may meet a line beside this one. */
-  joiningSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
+  /** Returns the segments of other roads that may join this one along a line. */
+  findJoiningSpans(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
 export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBuild<RoadGrid> {
   const index = yield* indexRoadsInSlices(roads.filter(({ pavementOnly }) => !pavementOnly).map(roadLine));
 
-  function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean {
+  function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, direction: PlanPoint): boolean {
     for (const span of index.spansAt(x, z)) {
       if (!road.laneChangeNeighbors?.includes(String(span.road.id))) continue;
       const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
-      if (Math.abs(dx * way[0] + dz * way[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
+      if (Math.abs(dx * direction[0] + dz * direction[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
       const t = projectOntoSegment(span.a, span.b, x, z);
       if (Math.abs(y - heightOnSpan(span, t)) < SAME_PAVEMENT_M && isWithinSpan(span, t, x, z, MARGIN_M.beside))
         return true;
@@ -53,7 +56,7 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     for (const span of index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)) {
       if (span.road === road || span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
       if ((span.continuesAtA && isEndOfRoad(road, span.a)) || (span.continuesAtB && isEndOfRoad(road, span.b)))
-        continue; // its own way out
+        continue; // the cutting through which this road itself surfaces
       crossings.push({ ...span, width: span.width + roofWidth, ya: -1, yb: -1 });
     }
     return freeSunkenIntervals(a, b, -1, -1, crossings);
@@ -65,6 +68,6 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     roadPassesBelow: index.isAboveOtherRoad,
     isLane: createLaneTest(index),
     clearOfSunkenCrossings,
-    joiningSpansAlong: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
+    findJoiningSpans: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
   };
 }

@@ -2,14 +2,14 @@ import { distance, type PlanPoint, type Polyline, ribbonCorners } from '../../..
 import type { RoadLine } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 
-const USUAL_WIDTH_M = 8;
+const DEFAULT_WIDTH_M = 8;
 const SAME_POINT_M = 0.001;
 
 export function roadWidth(road: RoadSegment): number {
-  return road.width ?? USUAL_WIDTH_M;
+  return road.width ?? DEFAULT_WIDTH_M;
 }
 
-/** The height of the road's surface at each of its points. */
+/** Returns the height of the road's surface at each of its points. */
 export function roadElevations({ points, elevations, height = 0 }: RoadSegment): readonly number[] {
   return elevations ?? points.map(() => height);
 }
@@ -21,21 +21,21 @@ export const roadLine = (road: RoadSegment): RoadLine => ({
   width: roadWidth(road),
 });
 
-/** A road whose lines all have one point for each of its own. */
-export type RoadCourse = {
+/** The geometry of a road. All arrays and lines have one entry for each of its points. */
+export type RoadGeometry = {
   road: RoadSegment;
   points: Polyline;
   elevations: readonly number[];
-  /** How far along the road each point lies. */
+  /** Distance of each point from the road's start, metres. */
   distances: readonly number[];
-  /** The corners of the road's surface, as of a ribbon, `above` its elevations. */
+  /** Coordinates of the surface's left and right corners at each point, a little above `elevations`. */
   edges: Float32Array;
-  /** A line along the road: `share` of its width from the middle, moved by `metres` towards the same side. */
+  /** Returns a line along the road. It is offset from the middle by `share` of the road's width plus `metres`. */
   line(share: number, metres?: number): PlanPoint[];
 };
 
-/** Leaves out points that repeat the one before, as ribbons do. */
-export function planRoadCourse(road: RoadSegment, above: number): RoadCourse {
+/** Computes a road's geometry. Points that repeat the previous one are left out. */
+export function computeRoadGeometry(road: RoadSegment, above: number): RoadGeometry {
   const heights = roadElevations(road);
   const width = roadWidth(road);
   const points: PlanPoint[] = [];
@@ -57,15 +57,15 @@ export function planRoadCourse(road: RoadSegment, above: number): RoadCourse {
   }
   const edges = ribbonCorners(points, widths, surfaceHeights);
 
-  /** Every line along the road bends where the surface's edges do. */
+  /** Computes the line from the surface's edges, so that both bend at the same places. */
   function line(share: number, metres = 0): PlanPoint[] {
-    const course: PlanPoint[] = [];
+    const linePoints: PlanPoint[] = [];
     for (let i = 0, at = 0; i < points.length; i++, at += 6) {
       const reach = share + metres / widths[i];
       const x = points[i][0] + (edges[at] - edges[at + 3]) * reach;
-      course.push([x, points[i][1] + (edges[at + 2] - edges[at + 5]) * reach]);
+      linePoints.push([x, points[i][1] + (edges[at + 2] - edges[at + 5]) * reach]);
     }
-    return course;
+    return linePoints;
   }
   return { road, points, elevations, distances, edges, line };
 }

@@ -35,7 +35,7 @@ function build(roads: RoadSegment[], surfaceLayout?: object) {
   const structure = group.children.filter(
     (mesh) => (mesh as Mesh).castShadow && !(mesh as InstancedMesh).isInstancedMesh,
   );
-  /** Whether a level line from a to b hits something that stands upright. */
+  /** Whether a horizontal line from a to b hits an upright face. */
   const isBlocked = ([ax, ay, az]: number[], [bx, by, bz]: number[]) => {
     const [from, way] = [new Vector3(ax, ay, az), new Vector3(bx - ax, by - ay, bz - az)];
     const ray = new Raycaster(from, way.clone().normalize(), 0, way.length());
@@ -46,7 +46,7 @@ function build(roads: RoadSegment[], surfaceLayout?: object) {
   return { group, piers, isBlocked, hasPaint, surfaces: drawnWith(mats.road) as Mesh[] };
 }
 
-test('the roads before Terminal 2 move towards it, fading out along the ramps', () => {
+test('moves the roads in front of Terminal 2 towards it, and less so along the ramps', () => {
   const points = [-200, -150, -100].map((x) => terminalToScene('T2', x, 30));
   const [deck, other] = patchT2ForecourtRoads([
     { id: '562650027', points },
@@ -58,7 +58,7 @@ test('the roads before Terminal 2 move towards it, fading out along the ramps', 
   expect(other.points).toBe(points);
 });
 
-test('a rising road stands on piers, but never on the road below it', () => {
+test('supports a rising road with piers, but not on a road below it', () => {
   const rising = along('up', [0, 10, 20, 30, 40, 50, 60], { elevations: [0, 1.5, 3, 4.5, 6, 6, 6] });
   const placesOf = ({ piers }: ReturnType<typeof build>) => {
     const { min, max } = new Box3().setFromObject(piers[0]);
@@ -69,7 +69,7 @@ test('a rising road stands on piers, but never on the road below it', () => {
   expect(placesOf(build([rising, below]))).toEqual([1, 35, 4.55].map((value) => expect.closeTo(value)));
 });
 
-test('where the ground is paved already, a flat road adds only its paint; coaches still find every road', () => {
+test('adds only paint for a flat road on prepared ground, and registers every road for coaches', () => {
   const flat = along('flat', [0, 100], { lanes: 2 });
   const ramp = along('ramp', [100, 150], { elevations: [0, 5] });
   const { surfaces, hasPaint } = build([flat, ramp], PREPARED);
@@ -81,7 +81,7 @@ test('where the ground is paved already, a flat road adds only its paint; coache
   expect(registered).toEqual([undefined, flat, ramp]);
 });
 
-test('edge lines leave the mouths of other roads open, and run on where the map only cuts a road', () => {
+test('interrupts edge lines where other roads join, but not where the map merely divides a road', () => {
   const side: RoadSegment = { id: 'side', points: [[50, 0], [50, 60]], width: 8 }; // biome-ignore format: short
   const { hasPaint } = build([along('west', [0, 100]), along('east', [100, 200]), side]);
   const line = Array.from({ length: 200 }, (_, x) => x + 0.5);
@@ -90,7 +90,7 @@ test('edge lines leave the mouths of other roads open, and run on where the map 
   expect(line.filter((x) => !hasPaint(x, -3.65))).toEqual([]);
 });
 
-test('a cutting is walled but for the road that joins it; its roof opens over a crossing', () => {
+test('walls a cutting except where a road joins, and opens its roof above a crossing', () => {
   const level = { height: -5 };
   const roads = [
     along('one', [0, 100], level),

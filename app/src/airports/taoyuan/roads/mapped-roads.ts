@@ -19,25 +19,29 @@ import { parkingPodiumOf } from '../terminals/podiums';
 import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 import { createFlatStrips } from './flat-strips';
 import { createRoadGridInSlices } from './grid';
-import { planRoadCourse, type RoadCourse } from './lines';
+import { computeRoadGeometry, type RoadGeometry } from './lines';
 import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './paint';
 import { buildRoadStructures } from './structures';
 
 const ROAD_Y = surfaceLayerHeights.road;
-/** Surfaces no further than this from the usual height are part of the prepared ones. */
+/**
+ * Maximum difference from the usual height at which a surface counts as flat. Flat surfaces are part of the prepared
+ * polygons.
+ */
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
-const POLYGONS_PER_STEP = 100;
-const PAINT_SEEN_M = 2500;
-/** The name of their material: the car parks' lamps light them, too. */
+const POLYGONS_PER_SLICE = 100;
+const PAINT_VISIBLE_M = 2500;
+/** Name of the material of car-park roads. The lamps of the car parks find it by this name. */
 export const CAR_PARK_DRIVES = 'Car park drives';
 
-/** In front of Terminal 2: the ramps and the deck at the departures kerb. */
+/** The ramps and the departures deck in front of Terminal 2. */
 const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
-// The map has the forecourt's roads too far from the terminal; the shift fades out along the ramps. Terminal 2's frame.
+// The map has these roads too far from the terminal. They are shifted in Terminal 2's coordinates, and less so along
+// the ramps.
 const FORECOURT = { shift: 6, unmovedX: -190, fadeLength: 80 };
 
-/** The roads with those in front of Terminal 2 moved to where they run today. */
+/** Returns the roads with those in front of Terminal 2 moved to their actual position. */
 export function patchT2ForecourtRoads(roads: RoadSegment[]): RoadSegment[] {
   return roads.map((road) => {
     if (!t2ForecourtRoadIds.has(String(road.id))) return road;
@@ -50,7 +54,10 @@ export function patchT2ForecourtRoads(roads: RoadSegment[]): RoadSegment[] {
   });
 }
 
-/** All roads of the airport, with what makes their levels readable: decks, piers, parapets, walls, portals, paint. */
+/**
+ * Builds all roads of the airport with their structures: decks, piers, parapets, retaining walls, tunnel portals and
+ * paint.
+ */
 export function* buildTaoyuanRoadsInSlices({
   data,
   groups,
@@ -71,14 +78,14 @@ export function* buildTaoyuanRoadsInSlices({
   if (layout) {
     const { t3_roof: roof, parkingAisles } = layout;
     const prepared: BufferGeometry[] = [];
-    for (let first = 0; first < layout.roads.length; first += POLYGONS_PER_STEP) {
-      prepared.push(preparedSurface(layout.roads.slice(first, first + POLYGONS_PER_STEP), ROAD_Y));
+    for (let first = 0; first < layout.roads.length; first += POLYGONS_PER_SLICE) {
+      prepared.push(buildPreparedSurface(layout.roads.slice(first, first + POLYGONS_PER_SLICE), ROAD_Y));
       yield;
     }
-    if (roof?.polygons.length) prepared.push(preparedSurface(roof.polygons, roof.elevation + ROAD_Y));
+    if (roof?.polygons.length) prepared.push(buildPreparedSurface(roof.polygons, roof.elevation + ROAD_Y));
     for (const surface of prepared) registerDrivingSurface(groups.roads, surface);
     surfaces.push(...prepared);
-    parkingSurfaces.push(preparedSurface(parkingAisles, ROAD_Y));
+    parkingSurfaces.push(buildPreparedSurface(parkingAisles, ROAD_Y));
   }
 
   const grid = yield* createRoadGridInSlices(data.roads);
@@ -94,16 +101,16 @@ export function* buildTaoyuanRoadsInSlices({
     batchBox,
   };
   for (const road of data.roads) {
-    const course = planRoadCourse(road, ROAD_Y);
-    if (course.points.length < 2) continue;
-    const surface = buildRoadSurface(course, layout);
+    const geometry = computeRoadGeometry(road, ROAD_Y);
+    if (geometry.points.length < 2) continue;
+    const surface = buildRoadSurface(geometry, layout);
     registerDrivingSurface(groups.roads, surface, road);
     if (surface.index!.count > 0) (road.parkingSurface ? parkingSurfaces : surfaces).push(surface);
     if (road.pavementOnly) continue;
-    paintEdgeLines(course, grid, paint);
-    paintLaneDividers(course, grid, paint);
-    paintLaneChanges(course, grid, paint);
-    buildRoadStructures(course, grid, structures);
+    paintEdgeLines(geometry, grid, paint);
+    paintLaneDividers(geometry, grid, paint);
+    paintLaneChanges(geometry, grid, paint);
+    buildRoadStructures(geometry, grid, structures);
     yield;
   }
 
@@ -112,21 +119,21 @@ export function* buildTaoyuanRoadsInSlices({
   addSurface(group, parkingSurfaces, parkingMaterial);
   yield;
   const lines = addSurface(group, [paint.toGeometry()], mats.white);
-  if (lines) hideBeyond(PAINT_SEEN_M, lines);
+  if (lines) hideBeyond(PAINT_VISIBLE_M, lines);
   yield;
   structures.decks.finish();
   structures.walls.finish();
   yield;
 }
 
-function preparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
+function buildPreparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
   return buildPolygonGeometry(polygons, height).deleteAttribute('uv');
 }
 
-/** Prepared surfaces hold the flat parts of all roads already. */
-function buildRoadSurface({ road, edges }: RoadCourse, layout: SurfaceLayout | undefined): BufferGeometry {
+/** Builds a road's surface. If there are prepared polygons, it leaves out the flat parts, which they contain. */
+function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout | undefined): BufferGeometry {
   const whole = createRibbonIndex(edges.length / 6);
-  const drawn = layout ? withoutPreparedTriangles(edges, whole, road, layout) : whole;
+  const drawn = layout ? removePreparedTriangles(edges, whole, road, layout) : whole;
   const surface = new BufferGeometry();
   surface.setAttribute('position', new BufferAttribute(edges, 3));
   surface.setIndex(compactIndex(drawn, edges.length / 3));
@@ -134,7 +141,7 @@ function buildRoadSurface({ road, edges }: RoadCourse, layout: SurfaceLayout | u
   return surface;
 }
 
-function withoutPreparedTriangles(
+function removePreparedTriangles(
   edges: Float32Array,
   corners: Uint32Array,
   road: RoadSegment,

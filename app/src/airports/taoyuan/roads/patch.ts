@@ -1,6 +1,6 @@
 import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';
 
-/** What the mapped roads round Taoyuan airport lack; written by data/surroundings/write-road-patch.ts. */
+/** Corrections to the mapped roads around Taoyuan airport. data/surroundings/write-road-patch.ts writes them. */
 export const taoyuanRoadPatch: RoadPatch = {
   add: [],
   promote: [291356413, 304360905, 700888092, 1165572963, 1165572966],

@@ -4,25 +4,25 @@ import { indexRoadsInSlices, isWithinSpan, type RoadSpan } from '../../../scene/
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadLine } from './lines';
 
-/** Whether a place lies on a road or within `margin` (at most 2 m) of its edge. */
+/** Whether a position lies on a road or within `margin` metres of its edge. `margin` may be 2 m at most. */
 export type RoadProximity = (x: number, z: number, margin: number) => boolean;
 
 export const isGroundRoad = ({ road, ya, yb }: RoadSpan): boolean =>
   !road.buried && Math.abs(ya) < 1 && Math.abs(yb) < 1;
 
-/** For places in `area`; `counts` tells which pieces of the roads take part. */
+/** Creates a test for positions in `area`. `isIncluded` selects the road segments that it considers. */
 export function createRoadProximity(
   roads: readonly RoadSegment[],
   [minX, maxX, minZ, maxZ]: PlanBounds,
-  counts: (span: RoadSpan) => boolean,
+  isIncluded: (span: RoadSpan) => boolean,
 ): RoadProximity {
-  const near = roads.map(roadLine).filter(({ points, width }) => {
+  const nearbyRoads = roads.map(roadLine).filter(({ points, width }) => {
     const [left, right, top, bottom] = boundsOf(points, width);
     return left < maxX && right > minX && top < maxZ && bottom > minZ;
   });
-  const index = finishNow(indexRoadsInSlices(near));
+  const index = finishNow(indexRoadsInSlices(nearbyRoads));
   return (x, z, margin) =>
     index
       .spansAt(x, z)
-      .some((span) => counts(span) && isWithinSpan(span, projectOntoSegment(span.a, span.b, x, z), x, z, margin));
+      .some((span) => isIncluded(span) && isWithinSpan(span, projectOntoSegment(span.a, span.b, x, z), x, z, margin));
 }

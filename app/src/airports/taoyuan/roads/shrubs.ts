@@ -7,11 +7,11 @@ const LOBES = [
   { segments: [8, 6], scale: [0.7, 0.68, 0.65], at: [-0.4, 0.25, -0.35] },
 ] as const;
 
-// Shared by every shrub for the life of the page: hundreds of them cost one geometry and one material a colour.
+// All shrubs share one geometry and one material for each colour, as long as the page is open.
 let shrubGeometry: BufferGeometry | undefined;
 const colouredCopies = new WeakMap<Material, Material>();
 
-/** A shrub of about `size` metres radius around its own origin; the seed varies its proportions and turn. */
+/** Creates a shrub with a radius of about `size` metres. `seed` varies its proportions and rotation. */
 export function createShrub(size: number, material: Material, seed = 0): Mesh {
   shrubGeometry ??= buildShrubGeometry();
   const shrub = new Mesh(shrubGeometry, colouredCopy(material));
@@ -47,7 +47,7 @@ function buildShrubGeometry(): BufferGeometry {
   const geometry = mergeGeometries(parts);
   for (const part of parts) part.dispose();
 
-  // Darker underneath and slightly warm, whatever green the material has.
+  // Shades the shrub darker at the bottom and slightly warm. The material's green is multiplied by these colours.
   const position = geometry.getAttribute('position');
   const colors = new Float32Array(position.count * 3);
   for (let i = 0; i < position.count; i++) {

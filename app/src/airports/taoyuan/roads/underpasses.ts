@@ -1,17 +1,17 @@
 import type { PlanPoint } from '../../../core/plan';
 import { MAX_LEVEL_GAP_M, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 
-/** A stretch of a line, as shares of its length: 0 at its start, 1 at its end. */
+/** Part of a line, as shares of its length: 0 is its start, 1 its end. */
 export type Interval = readonly [from: number, to: number];
 
-/** Roads lower than this need an opening in the ground. */
+/** Roads below this height need an opening in the ground. */
 export const SUNKEN_BELOW_M = -0.08;
 const JOINING_ROOM_M = 0.25;
 const MIN_SPAN_M = 1e-4;
-const NOTHING = 1e-8;
+const EPSILON = 1e-8;
 const WHOLE: Interval = [0, 1];
 
-/** Where `start + slope × s` lies between `low` and `high`. */
+/** Returns the part of an interval of `s` in which `start + slope × s` lies between `low` and `high`. */
 function clipInterval(
   interval: Interval | null,
   start: number,
@@ -20,37 +20,37 @@ function clipInterval(
   high: number,
 ): Interval | null {
   if (!interval) return null;
-  if (Math.abs(slope) < NOTHING) return start >= low - NOTHING && start <= high + NOTHING ? interval : null;
+  if (Math.abs(slope) < EPSILON) return start >= low - EPSILON && start <= high + EPSILON ? interval : null;
   const atLow = (low - start) / slope;
   const atHigh = (high - start) / slope;
-  return shared(interval, Math.min(atLow, atHigh), Math.max(atLow, atHigh));
+  return intersectInterval(interval, Math.min(atLow, atHigh), Math.max(atLow, atHigh));
 }
 
-/** Where the point `start + s × way` lies within `radius` of `centre`. */
+/** Returns the part of an interval of `s` in which the point `start + s × change` lies within `radius` of `centre`. */
 function clipIntervalToDisc(
   interval: Interval | null,
   start: PlanPoint,
-  way: PlanPoint,
+  change: PlanPoint,
   centre: PlanPoint,
   radius: number,
 ): Interval | null {
   if (!interval) return null;
   const x = start[0] - centre[0];
   const z = start[1] - centre[1];
-  const squared = way[0] ** 2 + way[1] ** 2;
+  const squared = change[0] ** 2 + change[1] ** 2;
   const outside = x * x + z * z - radius * radius;
-  if (squared < NOTHING) return outside <= 0 ? interval : null;
-  const middle = -(x * way[0] + z * way[1]) / squared;
+  if (squared < EPSILON) return outside <= 0 ? interval : null;
+  const middle = -(x * change[0] + z * change[1]) / squared;
   const reach = middle * middle - outside / squared;
-  return reach < 0 ? null : shared(interval, middle - Math.sqrt(reach), middle + Math.sqrt(reach));
+  return reach < 0 ? null : intersectInterval(interval, middle - Math.sqrt(reach), middle + Math.sqrt(reach));
 }
 
-function shared([from, to]: Interval, start: number, end: number): Interval | null {
+function intersectInterval([from, to]: Interval, start: number, end: number): Interval | null {
   const [first, last] = [Math.max(from, start), Math.min(to, end)];
-  return last - first < NOTHING ? null : [first, last];
+  return last - first < EPSILON ? null : [first, last];
 }
 
-/** The stretches of a line that lie below the ground and on no other road of the same level. */
+/** Returns the parts of a line that lie below ground and outside all other roads at the same height. */
 export function freeSunkenIntervals(
   a: PlanPoint,
   b: PlanPoint,
@@ -61,21 +61,21 @@ export function freeSunkenIntervals(
   const sunken = clipInterval(WHOLE, ya, yb - ya, -Infinity, SUNKEN_BELOW_M);
   if (!sunken) return [];
   const blocked: Interval[] = [];
-  for (const other of others) blocked.push(...joinedStretches(sunken, a, b, ya, yb, other));
+  for (const other of others) blocked.push(...findOverlaps(sunken, a, b, ya, yb, other));
   blocked.sort((left, right) => left[0] - right[0]);
 
   const free: Interval[] = [];
   let [from] = sunken;
   for (const [start, end] of blocked) {
-    if (start - from >= NOTHING) free.push([from, start]);
+    if (start - from >= EPSILON) free.push([from, start]);
     from = Math.max(from, end);
   }
-  if (sunken[1] - from >= NOTHING) free.push([from, sunken[1]]);
+  if (sunken[1] - from >= EPSILON) free.push([from, sunken[1]]);
   return free;
 }
 
-/** Where a line runs over another road: beside its middle line, or round one of its ends. */
-function joinedStretches(
+/** Returns the parts of a line that lie on another road: beside its centre line, or around its rounded ends. */
+function findOverlaps(
   sunken: Interval,
   a: PlanPoint,
   b: PlanPoint,
@@ -88,30 +88,31 @@ function joinedStretches(
   const [dx, dz] = [other.b[0] - other.a[0], other.b[1] - other.a[1]];
   const length = Math.hypot(dx, dz);
   if (length < MIN_SPAN_M) return [];
-  const way: PlanPoint = [b[0] - a[0], b[1] - a[1]];
+  const change: PlanPoint = [b[0] - a[0], b[1] - a[1]];
   const [fromX, fromZ] = [a[0] - other.a[0], a[1] - other.a[1]];
 
-  // place along the other road (0 to 1) and distance from its middle line, at a and on the way to b
+  // Position along the other road (0 to 1) and distance from its centre line: the values at `a`, and their change until
+  // `b`.
   const along = (fromX * dx + fromZ * dz) / length ** 2;
-  const alongSlope = (way[0] * dx + way[1] * dz) / length ** 2;
+  const alongSlope = (change[0] * dx + change[1] * dz) / length ** 2;
   const aside = (fromZ * dx - fromX * dz) / length;
-  const asideSlope = (way[1] * dx - way[0] * dz) / length;
+  const asideSlope = (change[1] * dx - change[0] * dz) / length;
   const otherRise = other.yb - other.ya;
   const above = ya - (other.ya + otherRise * along);
   const aboveSlope = yb - ya - otherRise * alongSlope;
 
-  let body = clipInterval(sunken, along, alongSlope, 0, 1);
-  body = clipInterval(body, aside, asideSlope, -radius, radius);
-  body = clipInterval(body, above, aboveSlope, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
-  const roundEnd = (low: number, high: number, end: PlanPoint, height: number) => {
+  let besideRoad = clipInterval(sunken, along, alongSlope, 0, 1);
+  besideRoad = clipInterval(besideRoad, aside, asideSlope, -radius, radius);
+  besideRoad = clipInterval(besideRoad, above, aboveSlope, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+  const clipToRoundEnd = (low: number, high: number, end: PlanPoint, height: number) => {
     const beyond = clipInterval(sunken, along, alongSlope, low, high);
-    const near = clipIntervalToDisc(beyond, a, way, end, radius);
+    const near = clipIntervalToDisc(beyond, a, change, end, radius);
     return clipInterval(near, ya - height, yb - ya, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
   };
   return [
-    body,
-    other.continuesAtA ? null : roundEnd(-Infinity, 0, other.a, other.ya),
-    other.continuesAtB ? null : roundEnd(1, Infinity, other.b, other.yb),
+    besideRoad,
+    other.continuesAtA ? null : clipToRoundEnd(-Infinity, 0, other.a, other.ya),
+    other.continuesAtB ? null : clipToRoundEnd(1, Infinity, other.b, other.yb),
   ].filter((stretch) => stretch !== null);
 }
 
@@ -123,6 +124,8 @@ function isApart(a: PlanPoint, b: PlanPoint, other: RoadSpan, margin: number): b
   );
 }
 
-export function overlapOf(left: readonly Interval[], right: readonly Interval[]): Interval[] {
-  return left.flatMap((one) => right.map(([from, to]) => shared(one, from, to))).filter((both) => both !== null);
+export function intersectIntervals(left: readonly Interval[], right: readonly Interval[]): Interval[] {
+  return left
+    .flatMap((one) => right.map(([from, to]) => intersectInterval(one, from, to)))
+    .filter((both) => both !== null);
 }

@@ -3,7 +3,7 @@ import type { PolygonSet } from '../../../core/plan';
 import { drapePolygonsOnTerrain } from './draped-polygons';
 import { createTaoyuanTerrain } from './terrain';
 
-test('a draped field covers its outline and lies on the ground everywhere, also between its corners', () => {
+test('a draped field covers its outline and follows the ground everywhere, also between its corners', () => {
   const columns = 61;
   const heights = Array.from({ length: columns ** 2 }, (_, i) => 80 + 30 * Math.sin(i % columns) * Math.cos(i / 300));
   const { height } = createTaoyuanTerrain(

@@ -4,8 +4,9 @@ import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geo
 import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 import type { TerrainHeight } from './terrain';
 
-const BELOW_GROUND_M = 0.01; // under the roads, over the terrain's mesh
-// The terrain folds along the lines of its grid and along one diagonal of each cell: where x, z or x + z is a multiple.
+const BELOW_GROUND_M = 0.01; // below the roads, above the terrain's mesh
+// The terrain folds where x, z or x + z is a multiple of its grid's step: along the grid's lines and one diagonal of
+// each cell.
 const FOLDS = [
   [1, 0],
   [0, 1],
@@ -15,7 +16,7 @@ const FOLDS = [
 /** Corners of a convex polygon: x, z, x, z … */
 type Outline = readonly number[];
 
-/** Flat polygons laid over the terrain. They are cut where it folds, or the ground would show through them. */
+/** Lays flat polygons on the terrain. They are cut where it folds. Otherwise the ground would show through them. */
 export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHeight): BufferGeometry {
   const { left, top, step } = heightAt.grid;
   const flat = buildPolygonGeometry(polygons, 0);
@@ -25,9 +26,9 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   for (let at = 0; at < corners.length; at += 3) {
     const [a, b, c] = [corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3];
     let pieces: Outline[] = [[source[a], source[a + 2], source[b], source[b + 2], source[c], source[c + 2]]];
-    for (const [alongX, alongZ] of isLevel(pieces[0]) ? [] : FOLDS) {
-      const origin = alongX * left + alongZ * top;
-      pieces = pieces.flatMap((piece) => cutAtFolds(piece, alongX, alongZ, origin, step));
+    for (const [factorX, factorZ] of isLevel(pieces[0]) ? [] : FOLDS) {
+      const origin = factorX * left + factorZ * top;
+      pieces = pieces.flatMap((piece) => cutAtFolds(piece, factorX, factorZ, origin, step));
     }
     for (const piece of pieces) {
       for (let i = 2; i + 3 < piece.length; i += 2) {
@@ -47,7 +48,7 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
     positions.add(x, heightAt(x, z) - BELOW_GROUND_M, z);
   }
 
-  /** Whether all of the terrain's samples around a triangle lie at the height of the airport. */
+  /** Whether all terrain samples around a triangle are at the airport's height, 0. */
   function isLevel([ax, az, bx, bz, cx, cz]: Outline): boolean {
     const lastX = Math.max(ax, bx, cx) + step;
     const lastZ = Math.max(az, bz, cz) + step;
@@ -60,28 +61,28 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   }
 }
 
-/** The pieces between the lines on which `alongX * x + alongZ * z - origin` is a multiple of `step`. */
-function cutAtFolds(outline: Outline, alongX: number, alongZ: number, origin: number, step: number): Outline[] {
-  const across: number[] = [];
+/** Cuts a polygon along the lines where `factorX * x + factorZ * z - origin` is a multiple of `step`. */
+function cutAtFolds(outline: Outline, factorX: number, factorZ: number, origin: number, step: number): Outline[] {
+  const gridPositions: number[] = [];
   for (let i = 0; i < outline.length; i += 2) {
-    across.push((alongX * outline[i] + alongZ * outline[i + 1] - origin) / step);
+    gridPositions.push((factorX * outline[i] + factorZ * outline[i + 1] - origin) / step);
   }
-  const first = Math.floor(Math.min(...across)) + 1;
-  const last = Math.ceil(Math.max(...across)) - 1;
+  const first = Math.floor(Math.min(...gridPositions)) + 1;
+  const last = Math.ceil(Math.max(...gridPositions)) - 1;
   if (first > last) return [outline];
   const pieces: Outline[] = [];
   for (let band = first; band <= last + 1; band++) {
-    const piece = clipToBand(outline, across, band - 1, band);
+    const piece = clipToBand(outline, gridPositions, band - 1, band);
     if (piece.length >= 6) pieces.push(piece);
   }
   return pieces;
 }
 
-function clipToBand(outline: Outline, across: readonly number[], from: number, to: number): number[] {
+function clipToBand(outline: Outline, gridPositions: readonly number[], from: number, to: number): number[] {
   const piece: number[] = [];
-  for (let i = 0; i < across.length; i++) {
-    const next = (i + 1) % across.length;
-    const [start, end] = [across[i], across[next]];
+  for (let i = 0; i < gridPositions.length; i++) {
+    const next = (i + 1) % gridPositions.length;
+    const [start, end] = [gridPositions[i], gridPositions[next]];
     if (start >= from && start <= to) piece.push(outline[2 * i], outline[2 * i + 1]);
     for (const line of start < end ? [from, to] : [to, from]) {
       if ((start - line) * (end - line) >= 0) continue;

@@ -15,12 +15,12 @@ const WATER_Y = -0.025;
 const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0x93916b };
 const OTHER_LANDCOVER = 0x7d8d61;
 
-/** What the ground wears: nothing more than its colour where the scene has no look for it. */
+/** Adds the scene's ground shader to a material. Without one, it returns the material unchanged. */
 export type AddGroundDetail = GroundLook['addGroundDetail'];
 
 const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };
 
-/** Land and sea from the edge of the detailed map to the horizon, where they dissolve in the haze. */
+/** Adds land and sea from the edge of the detailed map to the horizon, where they fade into the haze. */
 export function addHorizon(
   group: Group,
   { horizon }: TaoyuanSurroundingsData,
@@ -33,7 +33,7 @@ export function addHorizon(
   addSurface(group, horizon.waterSurface, WATER_Y, water, 'Distant mapped Taiwan Strait');
 }
 
-/** The mapped land around the airport, with its hills, water, woods and fields. */
+/** Adds the mapped land around the airport with its hills, water, woods and fields. */
 export function* addLandInSlices(
   group: Group,
   data: TaoyuanSurroundingsData,
@@ -54,7 +54,7 @@ export function* addLandInSlices(
   for (const { kind, polygons } of data.landcover) {
     const color = LANDCOVER_COLORS[kind] ?? OTHER_LANDCOVER;
     const material =
-      kind === 'water' // ponds on the hills
+      kind === 'water' // ponds in the hills
         ? water
         : addGroundDetail(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
     const cover = new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material);
@@ -76,16 +76,16 @@ function addMesh(group: Object3D, mesh: Mesh, name: string): void {
   group.add(mesh);
 }
 
-/** Lets a material dissolve with the distance from the airport, so that the world has no edge. */
-function horizonFadeMaterial(fading: Material): Material {
-  fading.transparent = true;
-  fading.depthWrite = false;
-  addShaderPatch(fading, 'tpe-mapped-coastal-horizon-v1', (shader) => {
+/** Makes a material fade out far from the airport, so that the land has no visible edge. */
+function horizonFadeMaterial(material: Material): Material {
+  material.transparent = true;
+  material.depthWrite = false;
+  addShaderPatch(material, 'tpe-mapped-coastal-horizon-v1', (shader) => {
     passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <opaque_fragment>',
       'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vScenePlace.xz));\n#include <opaque_fragment>',
     );
   });
-  return fading;
+  return material;
 }

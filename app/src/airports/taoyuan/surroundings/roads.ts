@@ -12,19 +12,19 @@ import { facts } from '../facts';
 import type { AddGroundDetail } from './land';
 
 export type SurroundingRoadOptions = {
-  /** The roads with the patch already applied. */
+  /** The mapped roads with their corrections applied. */
   roads: readonly RoadSegment[];
-  /** `source_way` of the bridges with railings. */
+  /** `source_way` of the bridges that have railings. */
   railings: readonly number[];
   heightAt: GroundHeight;
-  /** Where street lamps stand; none without it. */
+  /** The area in which street lamps are placed. Without it, there are none. */
   lampBounds?: PlanBounds;
-  /** Ground without street lamps of this kind. */
+  /** Areas without street lamps. */
   unlit: readonly Polyline[];
   houses: readonly Polyline[];
-  /** Remembers where coaches can drive. */
+  /** The group at which the surfaces for coaches are registered. */
   drivingGroup: Object3D;
-  /** Gives the pavement the look of the scene's ground. */
+  /** Adds the scene's ground shader to the pavement. */
   addGroundDetail: AddGroundDetail;
 };
 
@@ -36,17 +36,18 @@ const LOOK: MappedRoadLook = {
   isSolid: false,
   piers: { name: 'Surrounding road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.4, firstM: 24, everyM: 48 },
 };
-const ROADS_PER_STEP = 64;
-const MARKINGS_SEEN_M = 1500;
-const LAMPS_BEGUN: SceneProgress = { phase: 'roads', message: '整理道路模型' };
+const ROADS_PER_SLICE = 64;
+const MARKINGS_VISIBLE_M = 1500;
+const LAMP_PROGRESS: SceneProgress = { phase: 'roads', message: '整理道路模型' };
 
-/** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
+/** Builds the roads on the terrain, tile by tile. Returns the positions of their lamps. */
 export function* buildSurroundingRoadsInSlices(
   group: Group,
   { lampBounds, unlit, houses, addGroundDetail, ...roads }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
   const pavement = addGroundDetail(
-    new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }), // seen under bridges
+    // also visible from below, under bridges
+    new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }),
     'paving',
   );
   const markings = new MeshStandardMaterial({ color: 0xd9d9cf, roughness: 1 });
@@ -54,7 +55,7 @@ export function* buildSurroundingRoadsInSlices(
     ...roads,
     look: LOOK,
     pave(surfaces, paint, tile) {
-      addMerged(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_SEEN_M);
+      addMerged(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_VISIBLE_M);
       return addMerged(group, surfaces, pavement, `Surrounding road tile ${tile}`);
     },
   });
@@ -62,9 +63,9 @@ export function* buildSurroundingRoadsInSlices(
   const taken = new Set<string>();
   for (const [i, { road, points, heights }] of lampBounds ? lines.entries() : []) {
     lamps.push(...placeRoadLamps(road, points, heights, lampBounds!, taken, { exclude: unlit }));
-    if (i % ROADS_PER_STEP === 0) yield LAMPS_BEGUN;
+    if (i % ROADS_PER_SLICE === 0) yield LAMP_PROGRESS;
   }
-  return yield* withProgress(placeRoadLampsInSlices(lamps, { roads: roads.drivingGroup, houses }), LAMPS_BEGUN);
+  return yield* withProgress(placeRoadLampsInSlices(lamps, { roads: roads.drivingGroup, houses }), LAMP_PROGRESS);
 }
 
 function addMerged(

@@ -7,12 +7,13 @@ type SportsGround = {
   points: Polyline;
   pitch?: Polyline;
   surface: 'grass' | '';
-  /** Under which of the surroundings' places it is selected. */
+  /** The place whose id the ground is selected by. */
   place?: { id: string };
 };
 
-// The park's outline is mapped, but for its edge along the road, which keeps off the pavement. The grounds inside it
-// are laid out by hand round home plate at (-7635, 4909), with 99 m to the foul poles and 122 m to centre field.
+// The park's outline is mapped, except for its edge along the road, which is moved off the pavement. The sports grounds
+// inside it are drawn by hand around home plate at (-7635, 4909), with 99 m to the foul poles and 122 m to centre
+// field.
 const PITCH: PlanPoint[] = [
   [-7701, 4835.2],
   [-7694.1, 4822.5],
@@ -38,7 +39,7 @@ const PITCH: PlanPoint[] = [
   [-7707.3, 4838.9],
 ];
 
-/** The sports park at Qingpu with its baseball stadium, in the scene metres of Taoyuan airport. */
+/** The sports park at Qingpu with its baseball stadium, in scene metres. */
 export const taoyuanSportsParkFeatures: SportsGround[] = [
   {
     kind: 'park',

@@ -89,7 +89,7 @@ const RAMP: RoadSegment = {
   kind: 'primary',
 };
 
-test('another frame of coordinates is refused before anything is touched', async () => {
+test('rejects data with other coordinates before it changes the model', async () => {
   const model = sceneModel();
   const other = surroundings();
   other.meta.bearing = 52;
@@ -100,7 +100,7 @@ test('another frame of coordinates is refused before anything is touched', async
   expect(model.groups.terrain.children).toHaveLength(2);
 });
 
-test('the land takes the place of the plain grass, once, and tells how far it is', async () => {
+test('replaces the plain grass with land, only once, and reports its progress', async () => {
   const model = sceneModel();
   const [grass, other] = model.groups.terrain.children;
   const messages: (string | undefined)[] = [];
@@ -121,7 +121,7 @@ test('the land takes the place of the plain grass, once, and tells how far it is
   expect(countObjects(model)).toBe(count);
 });
 
-test('roads climb to their bridges, which stand on piers below the pavement', () => {
+test('raises roads to their bridges, which stand on piers', () => {
   const model = sceneModel();
   const { roads } = attachTaoyuanSurroundings(model, airport, surroundings([BRIDGE, RAMP]));
   roads.updateMatrixWorld(true);
@@ -141,7 +141,7 @@ test('roads climb to their bridges, which stand on piers below the pavement', ()
   expect(roads.getObjectByName('Surrounding road markings 0,0')).toBeDefined(); // of the bridge, the ramp is too narrow
 });
 
-test('with lamps the roads and houses follow the hour', () => {
+test('makes roads and houses follow the time of day where there are lamps', () => {
   const model = sceneModel();
   const { roadLights, buildings } = attachTaoyuanSurroundings(model, airport, surroundings([BRIDGE, RAMP]), {
     facadePilot: { bounds: BOUNDS },

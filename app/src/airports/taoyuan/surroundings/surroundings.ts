@@ -23,7 +23,7 @@ import { buildSurroundingRoadsInSlices } from './roads';
 import { taoyuanSportsParkFeatures } from './sports-park';
 import { type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
 
-/** The file /static/data/taoyuan-surroundings.json, in the scene's frame of the airport. */
+/** The file /static/data/taoyuan-surroundings.json. Positions are in scene metres. */
 export type TaoyuanSurroundingsData = {
   meta: { airport: string; bearing: number; bounds: PlanBounds; core_bounds: PlanBounds };
   note?: string;
@@ -46,7 +46,7 @@ export type TaoyuanSurroundings = SceneSurroundings & {
   buildings: ContextBuildingGroup;
   roads: Group;
   roadLights: RoadLampNetwork | undefined;
-  /** The selectable ones. */
+  /** The selectable places. */
   places: SceneFeature[];
   buildingCount: number;
   roadCount: number;
@@ -54,21 +54,21 @@ export type TaoyuanSurroundings = SceneSurroundings & {
 };
 
 export type TaoyuanSurroundingsOptions = {
-  /** Where buildings have whole facades and roads have lamps. */
+  /** The area in which buildings have detailed façades and roads have lamps. */
   facadePilot?: { bounds: PlanBounds } | null;
   terrainPair?: TaoyuanTerrainPair;
-  /** Whether the houses at a place get their shapes when the view first needs them. */
+  /** Whether the buildings at a position are shaped only when they first come into view. */
   isShapedLater?(place: PlanPoint): boolean;
 };
 
-// Mapped outlines, by the end of their ids, that must not stand here as plain blocks.
-const LEFT_OUT = ['1153074845', '109839411'];
-const EDGE = { opacity: 0.15, wholeFromM: 1200 };
+// Ends of the ids of mapped buildings that are not built as plain blocks here.
+const EXCLUDED_IDS = ['1153074845', '109839411'];
+const EDGE = { opacity: 0.15, opaqueFromM: 1200 };
 const CITY_LIGHTS = { range: [12_000, 22_000] as [number, number], strength: 1 };
 const SAMPLE_LAMP_NEAR: PlanPoint = [2500, 6500];
-const GROUND_BEGUN: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
+const GROUND_PROGRESS: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
 
-/** Builds coast, hills, towns and roads around the airport in steps; the lighting follows the model's from then on. */
+/** Builds the coast, hills, towns and roads around the airport, and connects their lighting with that of the model. */
 function* taoyuanSurroundingSteps(
   model: SceneModel,
   airport: AirportSceneData,
@@ -83,22 +83,22 @@ function* taoyuanSurroundingSteps(
   const { groups } = model;
   const grass = model.materials['grass']!;
   const look = model.groundLook;
-  const dress: AddGroundDetail = look?.addGroundDetail ?? ((material) => material);
+  const addGroundDetail: AddGroundDetail = look?.addGroundDetail ?? ((material) => material);
   removePlainGround(groups.terrain, grass);
   const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
   distant.userData['contextOnly'] = true;
-  addHorizon(distant, data, grass, dress);
+  addHorizon(distant, data, grass, addGroundDetail);
   yield { phase: 'terrain', message: '建立海岸與遠方地形…' };
 
   const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
   const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
-  dress(hills.material as Material, 'hills');
+  addGroundDetail(hills.material as Material, 'hills');
   splitIntoTiles(hills);
   yield { phase: 'terrain', message: '建立機場周邊地形…' };
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
   root.userData['cityContext'] = true;
-  yield* addLandInSlices(root, data, grass, { terrain, addGroundDetail: dress });
+  yield* addLandInSlices(root, data, grass, { terrain, addGroundDetail });
 
   const places = data.places.filter(({ kind }) => kind === 'place');
   const buildings = yield* addBuildingsInSlices(model, data, places, { facadePilot, terrain, isShapedLater });
@@ -114,12 +114,12 @@ function* taoyuanSurroundingSteps(
     unlit: boundary ? [boundary] : [],
     houses: data.buildings.map(({ points }) => points),
     drivingGroup: groups.roads,
-    addGroundDetail: dress,
+    addGroundDetail,
   });
   if (look) {
     const water = [data.waterSurface, data.horizon.waterSurface];
     const around = { bounds: data.meta.bounds, water, lamps: lamps.map((lamp) => lamp.center) };
-    look.setSurroundingsTexture(yield* withProgress(drawSurroundingsTextureInSlices(airport, around), GROUND_BEGUN));
+    look.setSurroundingsTexture(yield* withProgress(drawSurroundingsTextureInSlices(airport, around), GROUND_PROGRESS));
   }
   let roadLights: RoadLampNetwork | undefined;
   if (facadePilot) {
@@ -150,13 +150,13 @@ function* taoyuanSurroundingSteps(
 
 export const attachTaoyuanSurroundings = withoutPauses(taoyuanSurroundingSteps);
 
-/** The same while the page goes on answering between the steps. */
+/** Builds the surroundings with pauses between the steps, so that the browser can respond to the user. */
 export async function attachTaoyuanSurroundingsAsync(
   model: SceneModel,
   airport: AirportSceneData,
   data: TaoyuanSurroundingsData,
   {
-    yieldControl = nextTurn,
+    yieldControl = waitForNextTask,
     onProgress = () => {},
     ...options
   }: TaoyuanSurroundingsOptions & {
@@ -173,9 +173,11 @@ export async function attachTaoyuanSurroundingsAsync(
   }
 }
 
-const nextTurn = () => new Promise((done) => setTimeout(done, 0));
+const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
-/** The airport's builder lays grass to the horizon for the case that these surroundings never arrive. */
+/**
+ * Removes the plain grass that the airport's builder adds up to the horizon, in case the surroundings can't be loaded.
+ */
 function removePlainGround(terrain: Group, grass: Material): void {
   for (const child of [...terrain.children]) {
     if (!(child instanceof Mesh) || child.material !== grass) continue;
@@ -197,7 +199,7 @@ function* addBuildingsInSlices(
   const placeById = new Map(places.map((place) => [place.id, place]));
   const group = yield* buildContextBuildingSteps(
     groups.buildings,
-    buildings.filter(({ id }) => !LEFT_OUT.some((end) => String(id).endsWith(end))),
+    buildings.filter(({ id }) => !EXCLUDED_IDS.some((end) => String(id).endsWith(end))),
     {
       terrainHeight: terrain.height,
       softEdges: true,
@@ -218,10 +220,12 @@ function* addBuildingsInSlices(
   return group;
 }
 
-/** Buildings fade towards the edge of the map, where the town would end at a line. */
+/**
+ * Opacity of a building. Buildings fade out towards the edge of the map, where the town would otherwise end abruptly.
+ */
 function edgeOpacity([minX, maxX, minZ, maxZ]: PlanBounds, [x, z]: readonly [number, number]): number {
   const inside = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-  return EDGE.opacity + (1 - EDGE.opacity) * MathUtils.smoothstep(inside, 0, EDGE.wholeFromM);
+  return EDGE.opacity + (1 - EDGE.opacity) * MathUtils.smoothstep(inside, 0, EDGE.opaqueFromM);
 }
 
 function nearestLamp(lamps: readonly RoadLampSite[], [x, z]: PlanPoint): RoadLampSite | undefined {

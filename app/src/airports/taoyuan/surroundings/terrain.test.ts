@@ -50,19 +50,19 @@ test.each([
   expect(height(2000, 0)).toBeCloseTo(drawn, 2);
 });
 
-test('the airport and all water lie level, single spikes vanish, and the relief is whole 450 m outside', () => {
+test('levels the airport and all water, removes single spikes, and keeps hills more than 450 m outside', () => {
   const survey = grid(WIDE, 100, (x, z) => (x === -2000 && z === 0 ? 300 : 60));
   const { height } = createTaoyuanTerrain(place(POND), survey);
   expect(height(450, -500)).toBe(0);
   expect(height(0, 1000)).toBeCloseTo(60);
   expect(height(-2000, 0)).toBeCloseTo(60);
   expect([height(3000, 3000), height(3100, 3100)]).toEqual([0, 0]);
-  expect(height(3200, 3100)).toBeCloseTo(60); // an island
-  expect(height(6000, 0)).toBeCloseTo(0); // nothing lies around this terrain
+  expect(height(3200, 3100)).toBeCloseTo(60); // on an island
+  expect(height(6000, 0)).toBeCloseTo(0); // at the edge, because there is no terrain around this one
   expect(height(6001, 0)).toBe(0);
 });
 
-test('the mesh lies where the height query says, all over', () => {
+test('the mesh matches the height function everywhere', () => {
   const survey = grid(WIDE, 500, (x, z) => 100 + 40 * Math.sin(x / 700) + 30 * Math.cos(z / 900));
   const terrain = createTaoyuanTerrain(place(), survey);
   const mesh = terrain.add(new Group(), new MeshStandardMaterial({ color: 0x6b7c45 }), 'hills');
@@ -80,7 +80,7 @@ test('the mesh lies where the height query says, all over', () => {
   }
 });
 
-test('the near terrain passes into the far one, which is cut open exactly below it', () => {
+test('blends the near terrain into the far one, which has a hole exactly below it', () => {
   const near: PlanBounds = [-2600, 2600, -2600, 2600];
   const { terrain, farTerrain } = taoyuanTerrainPair({
     ...place(),

@@ -14,7 +14,7 @@ import { createSmoothGeometry } from '../../../scene/blocks/geometry/surface-geo
 import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
-/** What the terrain reads of the surroundings' file. */
+/** The parts of the surroundings' data that the terrain needs. */
 export type TerrainSource = {
   meta: { core_bounds: PlanBounds };
   elevation: ElevationGrid;
@@ -22,37 +22,42 @@ export type TerrainSource = {
   waterSurface: PolygonSet;
 };
 
-/** Metres above the airport's ground; `grid` is where the samples behind it lie. */
+/** Metres above the airport's ground. `grid` is the position and spacing of the elevation samples. */
 export type TerrainHeight = GroundHeight & { grid: { left: number; top: number; step: number } };
 
 export type TaoyuanTerrain = {
   height: TerrainHeight;
-  /** The sample heights as they are drawn, row by row. */
+  /** Heights of the samples as they are drawn, row by row. */
   values: Float32Array;
-  /** Adds the terrain's mesh, which wears a coloured copy of the material. */
+  /** Adds the terrain's mesh, with a vertex-coloured copy of the material. */
   add(group: Object3D, material: Material, name: string): Mesh;
 };
 export type TaoyuanTerrainPair = { farTerrain: TaoyuanTerrain; terrain: TaoyuanTerrain };
 
 type TerrainOptions = {
-  /** The terrain into which this one blends at its edges, and which answers outside its grid. */
+  /** Height of the surrounding terrain. The edges blend into it, and it applies outside the grid. */
   edgeHeight?: GroundHeight;
-  /** Nothing is drawn here. */
+  /** The area that the mesh leaves out. */
   excludeBounds?: PlanBounds;
 };
 
-/** The coastal plain is drawn flat, so that the airport, its roads and the coast lie on one level; hills stay whole. */
+/**
+ * The coastal plain is drawn flat, so that the airport, its roads and the coast are at one level. Ground up to `flatTo`
+ * is levelled; from `wholeFrom` on it keeps its height.
+ */
 const PLAIN_M = { flatTo: 15, wholeFrom: 40 };
 const CORE_EDGE_M = 450;
-const BLEND_M = 1000; // into the terrain around
-const SINK_M = 2000; // to nothing, where no terrain is around
-const FLAT_M = 0.05; // lower ground is left to the flat land
-const MESH_Y = -0.035; // above the flat land, below what is draped on the terrain
-/** The plain round the airport, and the foot of the hills: one colour, or a line would part them. */
+const BLEND_M = 1000; // width of the edge that blends into the surrounding terrain
+const SINK_M = 2000; // width of the edge that descends to 0, if there is no surrounding terrain
+const FLAT_M = 0.05; // lower cells are left out, and the flat land shows there
+const MESH_Y = -0.035; // above the flat land, below the roads and fields on the terrain
+/**
+ * Colour of the plain around the airport and of the foot of the hills. With two colours, a line would separate them.
+ */
 export const COUNTRYSIDE = 0x7c8b65;
 const GREENS = { low: new Color(COUNTRYSIDE), lowM: 50, high: new Color(0x586d47), highM: 400 };
 
-/** The hills to the horizon, and around the airport the finer terrain that blends into them. */
+/** Creates the distant hills, and the finer terrain around the airport that blends into them. */
 export function taoyuanTerrainPair(surroundings: TerrainSource): TaoyuanTerrainPair {
   const { elevation, horizon } = surroundings;
   const farTerrain = createTaoyuanTerrain(surroundings, horizon.elevation, { excludeBounds: elevation.bounds });
@@ -69,7 +74,7 @@ export function createTaoyuanTerrain(
 ): TaoyuanTerrain {
   const { bounds, columns, rows, step, source } = grid;
   const [minX, , minZ] = bounds;
-  const values = settleHeights(surroundings, grid, edgeHeight);
+  const values = prepareHeights(surroundings, grid, edgeHeight);
   const samples = { left: minX, top: minZ, step, columns, rows };
 
   function heightAt(x: number, z: number): number {
@@ -94,8 +99,8 @@ export function createTaoyuanTerrain(
   return { height, values, add };
 }
 
-/** Measured heights made fit for the scene: smoothed, and level on the plain, the airport and all water. */
-function settleHeights(
+/** Converts measured heights to the drawn ones: smoothed, and level on the plain, at the airport and on all water. */
+function prepareHeights(
   { meta, waterSurface, horizon }: Parameters<typeof createTaoyuanTerrain>[0],
   grid: ElevationGrid,
   edgeHeight: GroundHeight | undefined,
@@ -103,53 +108,56 @@ function settleHeights(
   const { columns, rows, step } = grid;
   const [minX, maxX, minZ, maxZ] = grid.bounds;
   const [coreMinX, coreMaxX, coreMinZ, coreMaxZ] = meta.core_bounds;
-  const values = medianHeights(grid);
-  const wet = new Uint8Array(values.length);
+  const values = computeMedianHeights(grid);
+  const isWater = new Uint8Array(values.length);
   const samples = { left: minX, top: minZ, step, columns, rows };
-  markInsidePolygons(wet, samples, waterSurface);
-  markInsidePolygons(wet, samples, horizon.waterSurface);
+  markInsidePolygons(isWater, samples, waterSurface);
+  markInsidePolygons(isWater, samples, horizon.waterSurface);
 
-  for (let row = 0, at = 0; row < rows; row++) {
+  for (let row = 0, sample = 0; row < rows; row++) {
     const z = minZ + row * step;
-    for (let column = 0; column < columns; column++, at++) {
-      if (wet[at]) {
-        values[at] = 0;
+    for (let column = 0; column < columns; column++, sample++) {
+      if (isWater[sample]) {
+        values[sample] = 0;
         continue;
       }
       const x = minX + column * step;
       const outside = Math.max(coreMinX - x, x - coreMaxX, coreMinZ - z, z - coreMaxZ, 0);
-      const settled =
-        values[at] * smoothstep(PLAIN_M.flatTo, PLAIN_M.wholeFrom, values[at]) * smoothstep(0, CORE_EDGE_M, outside);
+      const levelled =
+        values[sample] *
+        smoothstep(PLAIN_M.flatTo, PLAIN_M.wholeFrom, values[sample]) *
+        smoothstep(0, CORE_EDGE_M, outside);
       const edge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-      const around = edgeHeight ? edgeHeight(x, z) : 0;
-      values[at] = around + (settled - around) * smoothstep(0, edgeHeight ? BLEND_M : SINK_M, edge);
+      const surroundingHeight = edgeHeight ? edgeHeight(x, z) : 0;
+      values[sample] =
+        surroundingHeight + (levelled - surroundingHeight) * smoothstep(0, edgeHeight ? BLEND_M : SINK_M, edge);
     }
   }
   return values;
 }
 
-/** Heights above the airport, each the median of its neighbourhood: single towers and pits in the survey vanish. */
-function medianHeights({ columns, rows, heights, airport_elevation: level }: ElevationGrid): Float32Array {
+/** Returns heights above the airport, each the median of a sample and its neighbours. This removes single outliers. */
+function computeMedianHeights({ columns, rows, heights, airport_elevation: level }: ElevationGrid): Float32Array {
   const medians = new Float32Array(columns * rows);
-  const around = new Float64Array(9);
+  const sorted = new Float64Array(9);
   for (let row = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++) {
       let count = 0;
       for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r++) {
         for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c++) {
           const height = Math.max(0, heights[r * columns + c] - level);
-          let place = count++;
-          for (; place > 0 && around[place - 1] > height; place--) around[place] = around[place - 1];
-          around[place] = height;
+          let position = count++;
+          for (; position > 0 && sorted[position - 1] > height; position--) sorted[position] = sorted[position - 1];
+          sorted[position] = height;
         }
       }
-      medians[row * columns + column] = around[count >> 1];
+      medians[row * columns + column] = sorted[count >> 1];
     }
   }
   return medians;
 }
 
-/** Quads with corners of their own, so that each is lit as a flat piece of ground. */
+/** Builds the terrain's mesh. Its cells don't share corners, so that each is lit as a flat piece of ground. */
 function buildTerrainGeometry(
   { bounds: [minX, , minZ], columns, rows, step }: ElevationGrid,
   heightAt: GroundHeight,
@@ -194,7 +202,7 @@ function buildTerrainGeometry(
   );
 }
 
-/** The edges of each cell along one axis, with the cuts that fall inside it. */
+/** Returns the edges of each cell along one axis, and the cuts that lie within it. */
 function cellEdges(samples: number, start: number, step: number, ...cuts: (number | undefined)[]): number[][] {
   return Array.from({ length: samples - 1 }, (_, cell) => {
     const [from, to] = [start + cell * step, start + (cell + 1) * step];

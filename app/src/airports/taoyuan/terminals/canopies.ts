@@ -4,13 +4,13 @@ import type { TaoyuanSite } from '../build-operations';
 
 const ROOF_M = 0.25;
 const POST_M = 0.24;
-const POST_INSET = 0.1; // of the way from the corner to the middle
-const USUAL_HEIGHT_M = 4.2;
+const POST_INSET = 0.1; // distance from the corner, as a share of the way to the centre
+const DEFAULT_HEIGHT_M = 4.2;
 
-/** A thin roof on a post near each of its corners. */
+/** Builds a thin roof with a post near each of its corners. */
 export function buildCanopy({ polygon, batchBox, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
   const { points = [], center, structure } = feature;
-  const height = (structure === 'driveway-canopy' && feature.height) || USUAL_HEIGHT_M;
+  const height = (structure === 'driveway-canopy' && feature.height) || DEFAULT_HEIGHT_M;
   const postHeight = height - ROOF_M;
   group.add(polygon(points, mats.roof, ROOF_M, postHeight));
   for (const [x, z] of points) {

@@ -12,28 +12,31 @@ import { paletteMaterial, tagForNight } from '../palette';
 import type { ConcourseEdge } from './concourse-edges';
 import { sceneToTerminal } from './terminal-frames';
 
-// Where the flags hang: the place along the concourse and its side, in the frame of Terminal 1.
-const PLACES: Partial<Record<string, { x: number; side: 1 | -1 }>> = { A: { x: 92, side: -1 }, B: { x: 6, side: 1 } };
+// Positions of the flags in Terminal 1's coordinates: x, and the side of the terminal's axis.
+const FLAG_POSITIONS: Partial<Record<string, { x: number; side: 1 | -1 }>> = {
+  A: { x: 92, side: -1 },
+  B: { x: 6, side: 1 },
+};
 const WALL = { longerThan: 19, beyondZ: 185 };
 const PANEL = { width: 14.4, height: 9.6, y: 9.4, before: 0.8 };
 
-/** The national flag on the airside end of Terminal 1's concourses. */
+/** Adds the national flag to the airside wall of Terminal 1's concourses. */
 export function addConcourseFlagPanel(
   group: Object3D,
   { id }: Pick<SceneFeature, 'id'>,
   edges: readonly ConcourseEdge[],
 ): void {
-  const place = PLACES[id];
-  if (!place) return;
+  const position = FLAG_POSITIONS[id];
+  if (!position) return;
   for (const edge of edges) {
     const [ax, az] = sceneToTerminal('T1', ...edge.a);
     const [bx, bz] = sceneToTerminal('T1', ...edge.b);
-    const holdsPlace = Math.min(ax, bx) <= place.x && Math.max(ax, bx) >= place.x;
-    const isOutside = place.side * az > WALL.beyondZ && place.side * bz > WALL.beyondZ;
-    if (edge.length <= WALL.longerThan || !holdsPlace || !isOutside) continue;
+    const containsX = Math.min(ax, bx) <= position.x && Math.max(ax, bx) >= position.x;
+    const isOutside = position.side * az > WALL.beyondZ && position.side * bz > WALL.beyondZ;
+    if (edge.length <= WALL.longerThan || !containsX || !isOutside) continue;
 
-    const [x, z] = edge.toWorld((edge.length * (place.x - ax)) / (bx - ax));
-    const turn = place.side * Math.sign(edge.ux);
+    const [x, z] = edge.toWorld((edge.length * (position.x - ax)) / (bx - ax));
+    const turn = position.side * Math.sign(edge.ux);
     const [outX, outZ] = [-edge.uz * turn, edge.ux * turn];
     const panel = new Mesh(new PlaneGeometry(PANEL.width, PANEL.height), createFlagMaterial());
     panel.name = `${id} 廊廳空側國旗板`;
@@ -57,7 +60,7 @@ const BLUE = [11, 39, 104, 255];
 const WHITE = [248, 248, 244, 255];
 const SUN = { x: 48, y: 96, disc: 12, ring: 13.6, tip: 24, rays: 12 };
 
-/** Rows run from the bottom up. */
+/** Draws the flag. The rows of the texture run from the bottom to the top. */
 export function createFlagTexture(): DataTexture {
   const { width, height } = FLAG;
   const pixels = new Uint8Array(width * height * 4);
@@ -77,7 +80,7 @@ export function createFlagTexture(): DataTexture {
   return texture;
 }
 
-/** The disc, or one of the rays that a blue ring parts from it; one ray points straight up. */
+/** Whether a point is in the sun's disc or one of its rays, which a blue ring separates. One ray points straight up. */
 function isInSun(x: number, y: number): boolean {
   const radius = Math.hypot(x, y);
   if (radius <= SUN.disc) return true;

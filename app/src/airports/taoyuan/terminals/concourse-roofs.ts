@@ -10,7 +10,7 @@ import { placeInTerminalFrame, sceneToTerminal, type TerminalFrameName } from '.
 
 const roofOpeningConcourses: ReadonlySet<string> = new Set(['C', 'D', 'T3N', 'T3S']);
 
-const SLAB = { below: 0.5, above: 0.3 }; // from the concourse's height
+const SLAB = { below: 0.5, above: 0.3 }; // distances from the concourse's height
 const FLOOR_BELOW_M = 0.12;
 const GRILLE = { width: 0.18, height: 0.12, every: 0.65, first: 0.35, gap: 0.2, belowTop: 0.2 };
 const VENTS = { first: 44, every: 76, last: 28, size: 5.5, offset: 3.7 };
@@ -19,8 +19,8 @@ const SLOTS = { first: 18, every: 6, last: 16, axisHalfWidth: 26, width: 3.8, de
 type Opening = { x: number; z: number; width: number; depth: number };
 
 /**
- * A roof with vents or slots, but none below the decks that stand on it. False when the feature has a plain roof, which
- * the caller then builds.
+ * Builds a roof with vents or slots, except below the decks that stand on it. Returns false if the feature has a plain
+ * roof, which the caller must build.
  */
 export function buildConcourseRoofOpenings(
   group: Object3D,
@@ -68,7 +68,7 @@ export function buildConcourseRoofOpenings(
   return true;
 }
 
-/** The openings' sides end above their floors, so the underside can be whole. */
+/** Adds the roof slab. Its underside has no holes, because the sides of the openings end above their own floors. */
 function buildSlab(
   shapes: MergedShapes,
   outline: Polyline,
@@ -84,40 +84,41 @@ function buildSlab(
   for (const [a, b] of edgesOf(outline)) addRim(a, b, bottom, top, roof);
   for (const hole of holes) {
     const addSide = createWallBuilder(shapes, hole);
-    for (const [a, b] of edgesOf(hole)) addSide(b, a, bottom - FLOOR_BELOW_M, top, roof); // facing inward
+    // the reversed order makes the side face inward
+    for (const [a, b] of edgesOf(hole)) addSide(b, a, bottom - FLOOR_BELOW_M, top, roof);
   }
 }
 
-/** Groups of four square vents along the middle of the concourse. */
+/** Plans groups of four square vents along the middle of the concourse. */
 function planVents(outline: Polyline): Opening[] {
   const { size, offset } = VENTS;
-  return placesAlong(outline, VENTS).flatMap(([x, z]) =>
+  return planCentrePoints(outline, VENTS).flatMap(([x, z]) =>
     [-offset, offset].flatMap((dx) =>
       [-offset, offset].map((dz) => ({ x: x + dx, z: z + dz, width: size, depth: size })),
     ),
   );
 }
 
-/** Rows of narrow slots, but not where the link bridges arrive. */
+/** Plans rows of narrow slots, except where the link bridges meet the concourse. */
 function planSlots(outline: Polyline): Opening[] {
   const { width, depth, rows, axisHalfWidth } = SLOTS;
-  return placesAlong(outline, SLOTS)
+  return planCentrePoints(outline, SLOTS)
     .filter(([x]) => Math.abs(x) >= axisHalfWidth)
     .flatMap(([x, z]) => rows.map((dz) => ({ x, z: z + dz, width, depth })));
 }
 
-function placesAlong(outline: Polyline, step: { first: number; every: number; last: number }): PlanPoint[] {
+function planCentrePoints(outline: Polyline, step: { first: number; every: number; last: number }): PlanPoint[] {
   const [minX, maxX] = boundsOf(outline);
   const end = maxX - step.last;
-  const places: PlanPoint[] = [];
+  const centrePoints: PlanPoint[] = [];
   for (let x = minX + step.first; x < end; x += step.every) {
     const z = widestSpanCentre(outline, x);
-    if (z !== undefined) places.push([x, z]);
+    if (z !== undefined) centrePoints.push([x, z]);
   }
-  return places;
+  return centrePoints;
 }
 
-/** The middle of the concourse at x, whatever stands out beside it. */
+/** Returns the z of the concourse's middle at x. Projecting parts beside it are ignored. */
 function widestSpanCentre(outline: Polyline, x: number): number | undefined {
   const crossings: number[] = [];
   for (const [[ax, az], [bx, bz]] of edgesOf(outline)) {

@@ -10,7 +10,7 @@ import { buildLegacyConcourseGlazing } from './legacy-concourse-walls';
 import { buildRolledEaveGeometry } from './rolled-eaves';
 import { terminalToScene } from './terminal-frames';
 
-/** A straight concourse with a round room of `steps` edges on its far side, in the frame of Terminal 1. */
+/** A straight concourse with a round waiting room of `steps` edges on its outer side, in Terminal 1's coordinates. */
 function concourseWithBay(id: string, side: 1 | -1, steps: number): SceneFeature {
   const arc = Array.from({ length: steps + 1 }, (_, i): PlanPoint => {
     const turn = (Math.PI * i) / steps;
@@ -25,9 +25,9 @@ test.each([
   ['A', 8, 8],
   ['B', 8, 8],
   ['C', 8, 0],
-])('concourse %s with a bay of %d edges has %d round ones', (id, steps, round) => {
+])('concourse %s with a projecting room of %d edges has %d round ones', (id, steps, round) => {
   const edges = classifyConcourseEdges(concourseWithBay(id, 1, steps));
-  expect(edges.filter(({ roundBay }) => roundBay)).toHaveLength(round);
+  expect(edges.filter(({ isRoundBay }) => isRoundBay)).toHaveLength(round);
 });
 
 test.each([
@@ -56,7 +56,7 @@ test('the flag shows a white sun with twelve rays in its upper left corner', () 
   expect([red(48, 96 + 21), red(150, 100), red(10, 20)]).toEqual([248, 202, 202]);
 });
 
-test('vents are cut where they fit whole, slots leave the axis of Terminal 3 closed', () => {
+test("cuts vents only where they fit completely, and leaves out slots at Terminal 3's axis", () => {
   const outline = (x0: number, x1: number, z0: number, z1: number): PlanPoint[] => [[x0, z0], [x1, z0], [x1, z1], [x0, z1]]; // biome-ignore format: short
   const isOpen = (id: string, frame: 'T2' | 'T3', local: Polyline, ...decks: Polyline[]) => {
     const { roof } = createTaoyuanMaterials();
@@ -79,14 +79,17 @@ test('vents are cut where they fit whole, slots leave the axis of Terminal 3 clo
   expect([slots(-84, 201), slots(-24, 201), slots(0, 201), slots(30, 204)]).toEqual([true, false, false, true]);
 });
 
-test.each([1, -1] as const)('the eave on side %d rolls down towards the terminal, but not before it', (side) => {
-  const outline: PlanPoint[] = [[-200, side * 175], [200, side * 175], [200, side * 205], [-200, side * 205]]; // biome-ignore format: short
-  const eave = buildRolledEaveGeometry(outline, 18.3, side);
-  eave.computeBoundingBox();
-  const { min, max } = eave.boundingBox as Box3;
-  expect([min.y, max.y, side > 0 ? min.z : max.z]).toEqual(
-    [15.8, 18.3, side * 172.5].map((value) => expect.closeTo(value)),
-  );
-  const xs = eave.getAttribute('position').array.filter((_, i) => i % 3 === 0);
-  expect([...xs].filter((x) => x > -55 && x < 70)).toEqual([]);
-});
+test.each([1, -1] as const)(
+  'curves the eave on side %d down towards the terminal, with a gap in front of it',
+  (side) => {
+    const outline: PlanPoint[] = [[-200, side * 175], [200, side * 175], [200, side * 205], [-200, side * 205]]; // biome-ignore format: short
+    const eave = buildRolledEaveGeometry(outline, 18.3, side);
+    eave.computeBoundingBox();
+    const { min, max } = eave.boundingBox as Box3;
+    expect([min.y, max.y, side > 0 ? min.z : max.z]).toEqual(
+      [15.8, 18.3, side * 172.5].map((value) => expect.closeTo(value)),
+    );
+    const xs = eave.getAttribute('position').array.filter((_, i) => i % 3 === 0);
+    expect([...xs].filter((x) => x > -55 && x < 70)).toEqual([]);
+  },
+);

@@ -9,9 +9,9 @@ import { insetOutline, outlineEdges } from './outline-walls';
 
 const INSET_M = 2;
 const SLAB_M = 0.32;
-const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15, seenM: 2500 };
+const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15, visibleM: 2500 };
 
-/** A surface inside a building that glows at night and stays opaque behind the glass. */
+/** Creates the material of a lit surface inside a building. It glows at night and stays opaque behind the glass. */
 export function createInteriorLightMaterial(nightColor = 0xffe3b6, nightGlow = 0.55): MeshStandardMaterial {
   const material = paletteMaterial(0xe1d9c9, { roughness: 0.85, side: DoubleSide });
   return tagForNight(material, { interiorLight: true, nightGlow, nightColor });
@@ -24,7 +24,10 @@ export type InteriorFloorOptions = {
   lampGlow?: number;
 };
 
-/** What is seen through the glazing: floors at the given heights, a ceiling below the roof, bars of light along the walls. */
+/**
+ * Adds the interior that is visible through the glazing: floors at the given heights, a ceiling below the roof, and
+ * strip lights along the walls.
+ */
 export function addInteriorFloors(
   group: Object3D,
   outline: Polyline,
@@ -47,11 +50,11 @@ export function addInteriorFloors(
   const lamps = outlineEdges(insetOutline(outline, INSET_M + LAMP.inwardM)).flatMap((edge) => {
     if (edge.length < 1) return [];
     const [x, z] = edge.toWorld(edge.length / 2);
-    const bar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
-    return lampLevels.map((level) => bar().translate(x, level - LAMP.belowM, z));
+    const createBar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
+    return lampLevels.map((level) => createBar().translate(x, level - LAMP.belowM, z));
   });
   if (lamps.length === 0) return;
   const bars = new Mesh(mergeAndDispose(lamps), lampMaterial);
-  Object.assign(bars.userData, { seenWithin: LAMP.seenM } satisfies DistanceFlags);
+  Object.assign(bars.userData, { seenWithin: LAMP.visibleM } satisfies DistanceFlags);
   group.add(bars);
 }

@@ -10,15 +10,15 @@ import { createWallBuilder } from './outline-walls';
 
 export const legacyConcourses: ReadonlySet<string> = new Set(['A', 'B', 'C', 'D']);
 
-// Metres above the ground; heights after `top` are measured down from it.
+// Metres above the ground. `below…` values are measured down from the top of the wall.
 const FOOT = 5.4;
 const ROOF_BELOW = 0.5;
-const SHORTEST_EDGE = 0.05;
+const MIN_EDGE = 0.05;
 const LOWER_WINDOWS = [6.8, 9.4] as const;
 const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };
 const BAY_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
-const MEMBER = { width: 0.23, depth: 0.28, everyInBay: 2.8, everyInWindow: 3.8 };
-const FRAMES_SEEN_M = 2500;
+const FRAME_MEMBER = { width: 0.23, depth: 0.28, everyInBay: 2.8, everyInWindow: 3.8 };
+const FRAMES_VISIBLE_M = 2500;
 const PILASTER = { width: 0.65, depth: 0.14, every: 12 };
 
 type WallTools = {
@@ -29,13 +29,13 @@ type WallTools = {
   bayGlass: Material;
   frame: Material;
   top: number;
-  /** From the wall to the front of its pilasters, towards (−dz, dx) of an edge. */
+  /** Distance from the wall to the front of its pilasters, in the direction (−dz, dx) of an edge. */
   outward: number;
 };
 
 /**
- * Walls with two bands of windows, and round waiting rooms in glass from floor to roof. False when the feature is none
- * of the older concourses.
+ * Builds the walls of an older concourse: two bands of windows, and full-height glass at the round waiting rooms.
+ * Returns false if the feature isn't one of these concourses.
  */
 export function buildLegacyConcourseGlazing(
   group: Object3D,
@@ -56,7 +56,8 @@ export function buildLegacyConcourseGlazing(
   frame.name = 'Legacy concourse blue-grey window frames';
 
   const solid = white.clone();
-  solid.setValues({ side: DoubleSide, shadowSide: BackSide }); // the far wall is seen through the windows
+  // both sides, because the wall opposite is visible through the windows
+  solid.setValues({ side: DoubleSide, shadowSide: BackSide });
 
   const shapes = createMergedShapes(walls);
   const addWall = createWallBuilder(shapes, feature.points ?? []);
@@ -65,8 +66,8 @@ export function buildLegacyConcourseGlazing(
   const tools: WallTools = { shapes, addWall, solid, window, bayGlass, frame, top, outward };
   const edges = classifyConcourseEdges(feature);
   for (const edge of edges) {
-    if (edge.length < SHORTEST_EDGE) continue;
-    if (edge.roundBay) buildBayWall(tools, edge);
+    if (edge.length < MIN_EDGE) continue;
+    if (edge.isRoundBay) buildBayWall(tools, edge);
     else buildBandedWall(tools, edge);
   }
   for (const mesh of shapes.finish()) {
@@ -74,7 +75,7 @@ export function buildLegacyConcourseGlazing(
     mesh.castShadow = isSolid;
     mesh.receiveShadow = isSolid;
     mesh.userData.featureId = feature.id;
-    if (mesh.material === frame) hideBeyond(FRAMES_SEEN_M, mesh);
+    if (mesh.material === frame) hideBeyond(FRAMES_VISIBLE_M, mesh);
   }
   addConcourseFlagPanel(walls, feature, edges);
   return true;
@@ -90,7 +91,8 @@ function buildBayWall(tools: WallTools, edge: ConcourseEdge): void {
     addWall(a, b, band, foot, frame);
   }
   addWall(a, b, foot, top, solid);
-  for (let at = 0; at < length; at += MEMBER.everyInBay) addMember(tools, edge, at, MEMBER.width, FOOT, top, frame);
+  for (let at = 0; at < length; at += FRAME_MEMBER.everyInBay)
+    addFrameMember(tools, edge, at, FRAME_MEMBER.width, FOOT, top, frame);
 }
 
 function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
@@ -104,11 +106,11 @@ function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
   addWall(a, b, UPPER_WINDOWS.from, upperHead, window);
   addWall(a, b, upperHead, top, solid);
 
-  const windows = Math.max(1, Math.round(length / MEMBER.everyInWindow));
+  const windows = Math.max(1, Math.round(length / FRAME_MEMBER.everyInWindow));
   for (let k = 0; k < windows; k++) {
     const at = (length * k) / windows;
-    addMember(tools, edge, at, MEMBER.width, sill, head, frame);
-    addMember(tools, edge, at, MEMBER.width, UPPER_WINDOWS.from, upperHead, frame);
+    addFrameMember(tools, edge, at, FRAME_MEMBER.width, sill, head, frame);
+    addFrameMember(tools, edge, at, FRAME_MEMBER.width, UPPER_WINDOWS.from, upperHead, frame);
   }
   const pilasters = Math.max(1, Math.round(length / PILASTER.every));
   for (let k = 0; k < pilasters; k++) {
@@ -116,7 +118,7 @@ function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
   }
 }
 
-/** Three faces before the wall: a whole box would shimmer through it. */
+/** Adds three faces in front of the wall. A complete box would flicker where it coincides with the wall. */
 function buildPilaster({ addWall, solid, top, outward }: WallTools, edge: ConcourseEdge, middle: number): void {
   const sides = [-1, 1].map((side) => middle + (side * PILASTER.width) / 2);
   const [start, end] = sides.map((along) => edge.toWorld(along));
@@ -126,8 +128,8 @@ function buildPilaster({ addWall, solid, top, outward }: WallTools, edge: Concou
   addWall(frontEnd, end, FOOT, top, solid);
 }
 
-/** An upright piece of the frame, standing half before the wall. */
-function addMember(
+/** Adds an upright frame member that half projects from the wall. */
+function addFrameMember(
   { shapes }: WallTools,
   edge: ConcourseEdge,
   distance: number,
@@ -138,5 +140,5 @@ function addMember(
 ): void {
   if (top <= foot) return;
   const [x, z] = edge.toWorld(distance);
-  shapes.box(width, top - foot, MEMBER.depth, x, (foot + top) / 2, z, material, edge.yaw);
+  shapes.box(width, top - foot, FRAME_MEMBER.depth, x, (foot + top) / 2, z, material, edge.yaw);
 }

@@ -4,13 +4,13 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { placeInTerminalFrame } from './terminal-frames';
 
-// Metres, in the frame of Terminal 3.
+// Metres, in Terminal 3's coordinates.
 const LINK = { startX: 47, startZ: 126, endZ: { north: -191, south: 185 }, y: 17 };
 const BODY = { height: 7, width: 10 };
 const ROOF = { height: 0.45, width: 10.6, longer: 0.2, above: 3.7 };
 const WINDOWS = { height: 2, depth: 0.08, shorter: 3, above: 0.4, aside: 5.06 };
 
-/** Two bridges that leave the side of Terminal 3 apart and meet at its concourse. */
+/** Builds two bridges that start at different points of Terminal 3 and meet at its concourse. */
 export function buildT3LinkBridge(group: Object3D, feature: SceneFeature): void {
   const bridge = placeInTerminalFrame(new Group(), 'T3');
   bridge.name = `${feature.name ?? feature.id} · V 字雙臂連橋`;

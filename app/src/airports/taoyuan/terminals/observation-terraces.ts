@@ -5,7 +5,7 @@ import { paletteMaterial, tagForNight } from '../palette';
 import { outlineEdges } from './outline-walls';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
-/** Terminal 2's extension wings stand here; the map's outlines only make them selectable. */
+/** The model of Terminal 2 contains these terraces. Their mapped outlines only make them selectable. */
 const DRAWN_WITH_TERMINAL = new Set(['OSM-256728260', 'OSM-618029527']);
 const LOWER_DECK_ID = 'OSM-1222882827';
 const STEPPED_ID = 'T2-NORTH-OBSERVATION-LOWER';
@@ -15,7 +15,7 @@ const DECK = { lowerY: 21.3, upperY: 23.6, thickness: 0.4 };
 const STEPS = { count: 10, x: -2, firstZ: -170.8, run: 0.7, rise: 0.23, width: 6, depth: 0.75, foot: 21.7 };
 const RAILING = { glassHeight: 1.2, glassDepth: 0.07, y: 1, railY: 1.65, postHeight: 1.4, post: 0.08, every: 2.5 };
 
-/** An outdoor deck on Terminal 2 with a glass railing round it. */
+/** Builds an outdoor deck on Terminal 2 with a glass railing. */
 export function buildObservationTerrace(group: Object3D, feature: SceneFeature): void {
   if (DRAWN_WITH_TERMINAL.has(feature.id)) return;
   const terrace = placeInTerminalFrame(new Group(), 'T2');

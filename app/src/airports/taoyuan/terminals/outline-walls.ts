@@ -13,21 +13,23 @@ import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes'
 
 const SAME_POINT_M = 0.001;
 
-/** An edge of an outline, from a to b. A box turned by its `yaw` has its width along it. */
+/** An edge of an outline from `a` to `b`. A box with its `yaw` has its width along the edge. */
 export type OutlineEdge = PlanLine & { a: PlanPoint; b: PlanPoint };
 
-/** The edges of a closed outline, the closing one last. */
+/** Returns the edges of a closed outline, the closing one last. */
 export const outlineEdges = (outline: Polyline): OutlineEdge[] =>
   edgesOf(outline).map(([a, b]) => ({ a, b, ...planLine(a, b) }));
 
-/** The outline drawn in by a distance on all its sides. */
+/** Returns an outline whose sides are moved inward by a distance. */
 export function insetOutline(outline: Polyline, metres: number): PlanPoint[] {
   const corners = outline.filter((corner, i) => distance(corner, outline.at(i - 1)!) > SAME_POINT_M);
   const around = [corners[corners.length - 1], ...corners, corners[0]];
   return offsetPolyline(around, signedArea(outline) > 0 ? metres : -metres).slice(1, -1);
 }
 
-/** Draws walls over the edges of an outline. They face outward, whichever way it runs. */
+/**
+ * Returns a function that adds walls above the edges of an outline. They face outward, whichever way the outline runs.
+ */
 export function createWallBuilder(shapes: MergedShapes, outline: Polyline) {
   const isTurned = signedArea(outline) > 0;
   return (a: PlanPoint, b: PlanPoint, foot: number, top: number, material: Material): void => {

@@ -5,18 +5,18 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createWallBuilder, insetOutline } from './outline-walls';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
 
-// The people mover runs through the podiums at ground level, along x in the frame of Terminal 2.
+// The people mover runs through the podiums at ground level, along x in Terminal 2's coordinates.
 const TRACK_Z: Partial<Record<string, number>> = { C: 161.5, D: -161.5 };
 const PASSAGE = { fromX: -20, toX: 90, halfWidth: 5.1 };
 const PODIUM = { foot: 0, ceiling: 5.1, top: 5.4 };
-const TOP_INSET_M = 0.4; // a top that reached the walls would shimmer through their feet
-const SAME_POINT = 1e4; // parts of a metre
+const TOP_INSET_M = 0.4; // the top ends before the walls, because its edge would shimmer through them
+const POINT_PRECISION = 1e4; // points are compared after rounding to 1 / 10,000 metre
 const X = 0;
 const Z = 1;
 
 type Line = readonly [PlanPoint, PlanPoint];
 
-/** The solid podium under a concourse with walls of its own. */
+/** Builds the solid podium below a concourse that has its own walls. */
 export function buildConcoursePodium(group: Object3D, feature: SceneFeature, material: Material): void {
   if (buildApmPassagePodium(group, feature, material)) return;
   const outline = feature.points ?? [];
@@ -24,7 +24,9 @@ export function buildConcoursePodium(group: Object3D, feature: SceneFeature, mat
   for (const mesh of buildShell(group, outline, walls, [], material)) mesh.userData.featureId = feature.id;
 }
 
-/** The podium under concourse C or D, open where the people mover runs. False when the feature has no such podium. */
+/**
+ * Builds the podium below concourse C or D, with an opening for the people mover. Returns false for other concourses.
+ */
 function buildApmPassagePodium(group: Object3D, feature: SceneFeature, material: Material): boolean {
   const trackZ = TRACK_Z[feature.id];
   if (trackZ === undefined) return false;
@@ -43,7 +45,7 @@ function buildApmPassagePodium(group: Object3D, feature: SceneFeature, material:
   return true;
 }
 
-/** Only what can be seen: walls up to the deck, the deck's rim and top, and its underside over openings. */
+/** Adds only the visible faces: walls up to the deck, the deck's edge and top, and its underside above openings. */
 function buildShell(
   group: Object3D,
   outline: Polyline,
@@ -61,21 +63,24 @@ function buildShell(
   return shapes.finish();
 }
 
-/** What is solid at ground level as the lines of its walls, each running the way the outline does, and what is open. */
+/**
+ * Divides a podium at ground level. Returns the lines of its walls, each in the direction of the outline, and the open
+ * areas.
+ */
 function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; openings: readonly Polyline[] } {
   const corners = outline.map(([x, z]) => new Vector2(x, z));
-  const runsBack = ShapeUtils.area(corners) < 0;
+  const isReversed = ShapeUtils.area(corners) < 0;
   const walls = new Map<string, Line>();
   const openings: Polyline[] = [];
   for (const triangle of ShapeUtils.triangulateShape(corners, [])) {
     const piece = triangle.map((corner) => outline[corner]);
-    if (runsBack !== ShapeUtils.area(triangle.map((corner) => corners[corner])) < 0) piece.reverse();
+    if (isReversed !== ShapeUtils.area(triangle.map((corner) => corners[corner])) < 0) piece.reverse();
     const { solid, open } = cutOutPassage(piece, trackZ);
     openings.push(...open);
     for (const part of solid) {
       for (const [a, b] of edgesOf(part)) {
         const [from, to] = [pointKey(a), pointKey(b)];
-        // a line between two parts is run along in both directions and is no wall
+        // a line between two solid parts occurs in both directions and is no wall
         if (from !== to && !walls.delete(`${to} ${from}`)) walls.set(`${from} ${to}`, [a, b]);
       }
     }
@@ -94,7 +99,7 @@ function cutOutPassage(triangle: Polyline, trackZ: number): { solid: readonly Po
   return { solid, open };
 }
 
-/** Three parts of a convex outline: before the first limit, between the two, and after the second. */
+/** Divides a convex outline into three parts: before the first limit, between the two, and after the second. */
 function splitAt(outline: Polyline, axis: 0 | 1, first: number, second: number): PlanPoint[][] {
   const after = clipRing(outline, (point) => point[axis] - first);
   return [
@@ -105,5 +110,5 @@ function splitAt(outline: Polyline, axis: 0 | 1, first: number, second: number):
 }
 
 function pointKey([x, z]: PlanPoint): string {
-  return `${Math.round(x * SAME_POINT)},${Math.round(z * SAME_POINT)}`;
+  return `${Math.round(x * POINT_PRECISION)},${Math.round(z * POINT_PRECISION)}`;
 }

@@ -32,7 +32,7 @@ function build(podium?: Partial<ParkingPodium>, roads: object[] = []) {
   return { group, boxes, columns, lists };
 }
 
-test('only a planned airport has the podium, which can be selected', () => {
+test('builds the podium only from planning data, and makes it selectable', () => {
   expect(build().lists.planned).toEqual([]);
   const { group, lists } = build({});
   expect([lists.planned, lists.selectables]).toEqual([[group], [group]]);
@@ -40,14 +40,14 @@ test('only a planned airport has the podium, which can be selected', () => {
   expect(group!.userData).toEqual({ featureId: 'MFB', circulation: null });
 });
 
-test('without a road on the roof the middle stays open and the parapets are whole', () => {
+test('without a road on the roof, keeps the middle open and the parapets complete', () => {
   const { boxes, columns } = build({});
   expect(columns.filter(({ x }) => Math.abs(x - 320) < 7)).toEqual([]);
   const parapets = boxes.filter(({ y }) => y === 8.85);
   expect(parapets.map(({ width, depth }) => Math.round(Math.max(width, depth)))).toEqual([190, 190, 180, 180]);
 });
 
-test('columns and walls keep out of the way of roads through the podium and on its roof', () => {
+test('keeps columns and walls clear of the roads through the podium and on its roof', () => {
   const corridor = { a: inScene(280, -120), b: inScene(280, 120), low: 0, high: 5, radius: 5 };
   const roofRoad = { circulation: 'roof', points: [inScene(380, -120), inScene(380, 120)], height: 8.4, width: 8 };
   const { boxes, columns } = build({ circulation: { id: 'roof' }, clearanceCorridors: [corridor] }, [roofRoad]);

@@ -15,17 +15,17 @@ import { paletteMaterial } from '../palette';
 import { roadElevations, roadWidth } from '../roads/lines';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
-/** The future car park beneath the airport's headquarters, with a road on its roof. */
+/** The planned car park below the airport's headquarters, with a road on its roof. */
 export type ParkingPodium = {
   points: Polyline;
-  /** Of the road on the roof. */
+  /** Height of the road on the roof. */
   height: number;
-  /** The lower deck with its openings, where it is not the whole outline. */
+  /** The lower deck with its openings, if it doesn't fill the whole outline. */
   floorSurfaces?: { lower?: PolygonSet };
   circulation?: { id: string };
   clearanceCorridors?: ClearanceCorridor[];
 };
-/** Room that must stay free of structure. */
+/** A corridor that must stay free of structure, such as a road with its headroom. */
 type ClearanceCorridor = { a: PlanPoint; b: PlanPoint; low: number; high: number; radius: number };
 
 export type ParkingPodiumOptions = Pick<
@@ -39,9 +39,9 @@ const DECK_M = 0.5;
 const SAMPLE_EVERY_M = 1.5;
 const MIN_RUN_M = 0.01;
 const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
-const ROAD_ROOM_M = 0.8;
+const ROAD_CLEARANCE_M = 0.8;
 const SAME_LEVEL_M = 0.08;
-// In the frame of Terminal 3: the middle line of the podium, and the ways in from the road beside it.
+// In Terminal 3's coordinates: the centre line of the podium, and the entries from the road beside it.
 const MIDDLE = { x: 320, halfWidth: 7 };
 const ENTRY_X = [256, 398];
 const ENTRY = { fromZ: 94, toZ: 106, fromX: 250, toX: 404, halfWidth: 6 };
@@ -91,11 +91,11 @@ function localBounds({ points }: ParkingPodium): Bounds {
   return { x0, x1, z0, z1 };
 }
 
-/** Where no column, wall or beam may stand. Points are in the frame of Terminal 3. */
+/** Tests for positions where no column, wall or beam may stand. They are in Terminal 3's coordinates. */
 type Clearance = {
   hasRoofRoad: boolean;
   isInCorridor(x: number, y: number, z: number): boolean;
-  isKeptOut(x: number, z: number): boolean;
+  isInEntry(x: number, z: number): boolean;
   isInMiddle(x: number): boolean;
   isOnRoofRoad(x: number, z: number): boolean;
   roofHeight: number;
@@ -113,7 +113,7 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
   const roofSpans = roofRoads.flatMap((road) => {
     const points = road.points.map(toLocal);
     const heights = roadElevations(road);
-    const reach = roadWidth(road) / 2 + ROAD_ROOM_M;
+    const reach = roadWidth(road) / 2 + ROAD_CLEARANCE_M;
     return points.slice(1).map((b, i) => ({ a: points[i], b, ya: heights[i], yb: heights[i + 1], reach }));
   });
 
@@ -125,7 +125,7 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     hasRoofRoad: circulation !== undefined,
     roofHeight: podium.height,
     isInCorridor,
-    isKeptOut: (x, z) =>
+    isInEntry: (x, z) =>
       isInCorridor(x, 4, z) ||
       (z > ENTRY.fromZ &&
         ((z < ENTRY.toZ && x > ENTRY.fromX && x < ENTRY.toX) ||
@@ -142,8 +142,16 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
 type StructureTools = Bounds &
   Clearance &
   Pick<BuildOperations, 'box' | 'batchBox'> & { structure: Object3D; frame: Material; wall: Material };
-/** A bar or wall along x or z, centred at height `y` and at `cross` on the other axis. */
-type Run = { along: 'x' | 'z'; from: number; to: number; cross: number; y: number; height: number; thickness: number };
+/** A beam or wall along x or z. It is centred at the height `y`, and at `cross` on the other axis. */
+type WallRun = {
+  along: 'x' | 'z';
+  from: number;
+  to: number;
+  cross: number;
+  y: number;
+  height: number;
+  thickness: number;
+};
 
 function buildStructure(tools: StructureTools): void {
   buildColumns(tools);
@@ -153,25 +161,25 @@ function buildStructure(tools: StructureTools): void {
   buildDeckStripes(tools);
 }
 
-function buildColumns({ structure, frame, batchBox, x0, x1, z0, z1, isKeptOut, isInMiddle }: StructureTools): void {
+function buildColumns({ structure, frame, batchBox, x0, x1, z0, z1, isInEntry, isInMiddle }: StructureTools): void {
   const addEdgeColumn = (x: number, z: number) => batchBox(structure, 0.9, 8, 0.9, frame, x, 4, z);
   for (let x = x0 + 5; x <= x1 - 4; x += 12) {
     for (let z = z0 + 5; z <= z1 - 4; z += 12) {
-      if (!isKeptOut(x, z) && !isInMiddle(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
+      if (!isInEntry(x, z) && !isInMiddle(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
     }
   }
   for (const x of [x0 + 1, x1 - 1]) {
-    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isKeptOut(x, z)) addEdgeColumn(x, z);
+    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isInEntry(x, z)) addEdgeColumn(x, z);
   }
   for (const z of [z0 + 1, z1 - 1]) {
-    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isKeptOut(x, z) && !isInMiddle(x)) addEdgeColumn(x, z);
+    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isInEntry(x, z) && !isInMiddle(x)) addEdgeColumn(x, z);
   }
 }
 
-/** Walls a little inside the edges, open at the entries. */
+/** Adds walls slightly inside the edges, with gaps at the entries. */
 function buildWallPanels(tools: StructureTools): void {
   const { wall, x0, x1, z0, z1, hasRoofRoad } = tools;
-  const addPanel = (along: Run['along'], cross: number, y: number, from: number, to: number) =>
+  const addPanel = (along: WallRun['along'], cross: number, y: number, from: number, to: number) =>
     buildRun(tools, { along, from, to, cross, y, height: WALL.height, thickness: WALL.thickness }, wall);
   for (const x of [x0 + 1, x1 - 1]) {
     const inside = x + (x < 300 ? WALL.inset : -WALL.inset);
@@ -202,7 +210,7 @@ function buildEdgeBeams(tools: StructureTools): void {
 function buildParapets(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
   const parapet = { y: 8.85, height: 0.95, thickness: 0.4 };
-  const runs: Run[] = [
+  const runs: WallRun[] = [
     ...[x0, x1].map((cross) => ({ along: 'z' as const, from: z0, to: z1, cross, ...parapet })),
     ...[z0, z1].map((cross) => ({ along: 'x' as const, from: x0, to: x1, cross, ...parapet })),
   ];
@@ -228,8 +236,8 @@ function splitAtMiddle(from: number, to: number): [number, number][] {
   ];
 }
 
-/** Builds the stretches of a run that stand in nobody's way. */
-function buildRun(tools: StructureTools, run: Run, material: Material): void {
+/** Builds the parts of a beam or wall that are clear of corridors and of the road on the roof. */
+function buildRun(tools: StructureTools, run: WallRun, material: Material): void {
   const { along, from, to, cross, y, height } = run;
   if (to <= from) return;
   const [bottom, top] = [y - height / 2, y + height / 2];
@@ -251,7 +259,7 @@ function buildRun(tools: StructureTools, run: Run, material: Material): void {
   }
 }
 
-function addBar({ box, structure }: StructureTools, run: Run, from: number, to: number, material: Material): void {
+function addBar({ box, structure }: StructureTools, run: WallRun, from: number, to: number, material: Material): void {
   const { along, cross, y, height, thickness } = run;
   const middle = (from + to) / 2;
   if (along === 'x') box(structure, to - from, height, thickness, material, middle, y, cross);

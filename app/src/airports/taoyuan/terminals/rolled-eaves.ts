@@ -1,10 +1,10 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Vector3 } from 'three';
 import { edgesOf, type Polyline } from '../../../core/plan';
 
-// Metres, in the frame of Terminal 2. The eave is missing in the middle, where the terminal stands before it.
+// Metres, in Terminal 2's coordinates. The eave has a gap in the middle, where the terminal stands in front of it.
 const RADIUS = 2.5;
 const SEGMENTS = 10;
-const EDGE = { min: 5, steepest: 0.15, nearest: 171, furthest: 184 };
+const EDGE = { min: 5, maxSlope: 0.15, nearest: 171, furthest: 184 };
 const GAP = { from: -55, to: 70 };
 const SEAM = { every: 7, half: 0.08, fromEnd: 0.09 };
 const PANEL_COLOR = new Color(0xc5c9c7);
@@ -13,21 +13,24 @@ const SEAM_COLOR = new Color(0x879292);
 type Triple = readonly [x: number, y: number, z: number];
 type EaveEdge = { zAt(x: number): number; from: number; to: number };
 
-/** A quarter of a roll along the roof's inner edges: down from `top` and towards the terminal's axis. */
+/**
+ * Builds the rounded eave along the roof's inner edges: a quarter circle that curves down from `top` towards the
+ * terminal's axis.
+ */
 export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 | -1): BufferGeometry {
   const positions: number[] = [];
   const normals: number[] = [];
   const colors: number[] = [];
   const index: number[] = [];
   const [corner, first, second] = [new Vector3(), new Vector3(), new Vector3()];
-  const add = (point: Triple, normal: Triple, color: Color) => {
+  const addVertex = (point: Triple, normal: Triple, color: Color) => {
     positions.push(...point);
     normals.push(...normal);
     colors.push(color.r, color.g, color.b);
     return positions.length / 3 - 1;
   };
-  /** Turned so that its front is where the normal of its first corner points. */
-  const triangle = (a: number, b: number, c: number) => {
+  /** Adds a triangle whose front faces in the direction of its first corner's normal. */
+  const addTriangle = (a: number, b: number, c: number) => {
     corner.fromArray(positions, a * 3);
     first.fromArray(positions, b * 3).sub(corner);
     second.fromArray(positions, c * 3).sub(corner);
@@ -36,39 +39,39 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
     else index.push(a, c, b);
   };
 
-  const profile = (x: number, z: number): { point: Triple; normal: Triple }[] =>
+  const computeProfile = (x: number, z: number): { point: Triple; normal: Triple }[] =>
     Array.from({ length: SEGMENTS + 1 }, (_, k) => {
       const [sin, cos] = [Math.sin((k * Math.PI) / 2 / SEGMENTS), Math.cos((k * Math.PI) / 2 / SEGMENTS)];
       return { point: [x, top - RADIUS * (1 - cos), z - side * RADIUS * sin], normal: [0, cos, -side * sin] };
     });
 
   function addStrip(x0: number, x1: number, { zAt }: EaveEdge, color: Color): void {
-    const [start, end] = [profile(x0, zAt(x0)), profile(x1, zAt(x1))].map((points) =>
-      points.map(({ point, normal }) => add(point, normal, color)),
+    const [start, end] = [computeProfile(x0, zAt(x0)), computeProfile(x1, zAt(x1))].map((points) =>
+      points.map(({ point, normal }) => addVertex(point, normal, color)),
     );
     for (let k = 0; k < SEGMENTS; k++) {
-      triangle(start[k], end[k], end[k + 1]);
-      triangle(start[k], end[k + 1], start[k + 1]);
+      addTriangle(start[k], end[k], end[k + 1]);
+      addTriangle(start[k], end[k + 1], start[k + 1]);
     }
   }
 
   function addUnderside(x0: number, x1: number, { zAt }: EaveEdge): void {
     const addCorner = (x: number, inward: number) =>
-      add([x, top - RADIUS, zAt(x) - side * inward], [0, -1, 0], PANEL_COLOR);
+      addVertex([x, top - RADIUS, zAt(x) - side * inward], [0, -1, 0], PANEL_COLOR);
     const [a, b, c, d] = [addCorner(x0, 0), addCorner(x1, 0), addCorner(x1, RADIUS), addCorner(x0, RADIUS)];
-    triangle(a, b, c);
-    triangle(a, c, d);
+    addTriangle(a, b, c);
+    addTriangle(a, c, d);
   }
 
   function addEndCap(x: number, { zAt }: EaveEdge, outward: 1 | -1): void {
     const normal: Triple = [outward, 0, 0];
-    const centre = add([x, top - RADIUS, zAt(x)], normal, PANEL_COLOR);
-    const rim = profile(x, zAt(x)).map(({ point }) => add(point, normal, PANEL_COLOR));
-    for (let k = 0; k < SEGMENTS; k++) triangle(centre, rim[k], rim[k + 1]);
+    const centre = addVertex([x, top - RADIUS, zAt(x)], normal, PANEL_COLOR);
+    const rim = computeProfile(x, zAt(x)).map(({ point }) => addVertex(point, normal, PANEL_COLOR));
+    for (let k = 0; k < SEGMENTS; k++) addTriangle(centre, rim[k], rim[k + 1]);
   }
 
-  for (const edge of eaveEdges(outline, side)) {
-    const breaks = seamBreaks(edge.from, edge.to);
+  for (const edge of findEaveEdges(outline, side)) {
+    const breaks = planSeams(edge.from, edge.to);
     for (let i = 1; i < breaks.length; i++) {
       addStrip(breaks[i - 1], breaks[i], edge, i % 2 === 1 ? PANEL_COLOR : SEAM_COLOR);
     }
@@ -85,13 +88,13 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
   return geometry;
 }
 
-/** The stretches of the outline that carry the eave: long, along x, and at the concourse's inner side. */
-function eaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
+/** Returns the parts of the outline that have the eave: long edges along x on the concourse's inner side. */
+function findEaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
   return edgesOf(outline).flatMap(([point, next]) => {
     const [[ax, az], [bx, bz]] = point[0] <= next[0] ? [point, next] : [next, point];
     const run = bx - ax;
     const isInner = [az, bz].every((z) => side * z >= EDGE.nearest && side * z <= EDGE.furthest);
-    if (run < EDGE.min || Math.abs(bz - az) > EDGE.steepest * run || !isInner) return [];
+    if (run < EDGE.min || Math.abs(bz - az) > EDGE.maxSlope * run || !isInner) return [];
     const zAt = (x: number) => az + ((bz - az) * (x - ax)) / run;
     return [
       { zAt, from: ax, to: Math.min(bx, GAP.from) },
@@ -100,8 +103,8 @@ function eaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
   });
 }
 
-/** Where panels and the seams between them begin and end. */
-function seamBreaks(from: number, to: number): number[] {
+/** Returns the positions where panels and the seams between them begin and end. */
+function planSeams(from: number, to: number): number[] {
   const breaks = [from];
   const first = Math.ceil((from + SEAM.fromEnd) / SEAM.every) * SEAM.every;
   for (let at = first; at < to - SEAM.fromEnd; at += SEAM.every) breaks.push(at - SEAM.half, at + SEAM.half);

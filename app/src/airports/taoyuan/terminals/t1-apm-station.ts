@@ -3,7 +3,8 @@ import type { PlanPoint } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paletteMaterial } from '../palette';
 
-// Metres, in the frame of Terminal 1. The people mover runs through the station along x, 161.5 m from the axis.
+// Metres, in Terminal 1's coordinates. The people mover runs through the station along x, 161.5 m from the terminal's
+// axis.
 const WEST_X = -94;
 const ENDS_Z = [149.6, 171.4] as const;
 const ROOF = { y: 16.45, thickness: 0.55 };
@@ -21,7 +22,10 @@ const TRACK_WALL = { thickness: 0.38, top: 17.05, openingY: [10.3, 15.31] } as c
 const OPENING_Z = [156.55, 166.45] as const;
 const SHAFT = { radius: 2.65, height: 18.5, sides: 20, x: -90.9, fromEnd: 0.8 };
 
-/** Station B6 of the people mover beside the link; `slantStart` and `slantEnd` are on the slanted wall that it meets. */
+/**
+ * Builds station B6 of the people mover beside the link. `slantStart` and `slantEnd` are points on the slanted wall
+ * where the two meet.
+ */
 export function buildApmStationB6(
   shapes: MergedShapes,
   slantStart: PlanPoint,
@@ -63,7 +67,10 @@ export function buildApmStationB6(
   shapes.column(x, 0, northZ + fromEnd, height, radius, radius, sides, wall);
 }
 
-/** The wall that the people mover runs through, in one piece: seams round the opening would show. */
+/**
+ * Builds the wall through which the people mover runs. It is one piece, because seams around the opening would be
+ * visible.
+ */
 function buildTrackWall(): BufferGeometry {
   const { thickness, top, openingY } = TRACK_WALL;
   const rectangle = ([z0, z1]: readonly [number, number], [y0, y1]: readonly [number, number]) =>

@@ -7,7 +7,7 @@ import { buildObservationTerrace } from './observation-terraces';
 import { buildT1Link } from './t1-links';
 import { type TerminalFrameName, terminalToScene } from './terminal-frames';
 
-/** Builds in the terminal's own frame, so that tests measure as plans do. */
+/** Builds in the terminal's own coordinates, so that tests can use the plan's dimensions. */
 function build(builder: (group: Group, feature: SceneFeature) => void, frame: TerminalFrameName, fields: object) {
   const group = new Group();
   const { points = [], ...rest } = fields as { points?: Polyline };
@@ -23,7 +23,7 @@ function build(builder: (group: Group, feature: SceneFeature) => void, frame: Te
 
 const LINK: PlanPoint[] = [[0, 104], [15, 104], [15, 135], [54, 177], [-70, 177], [-70, 135]]; // biome-ignore format: short
 
-test('the people mover runs through the west wall of a link at its own height', () => {
+test('leaves an opening for the people mover in the west wall of a link', () => {
   const link = build(buildT1Link, 'T1', { id: 'T1-LINK-A', points: LINK.map(([x, z]) => [x, -z]) });
   const isWalled = (y: number, z: number) => {
     const ray = new Raycaster(new Vector3(-80, y, z), new Vector3(1, 0, 0), 0, 10.5);
@@ -32,7 +32,7 @@ test('the people mover runs through the west wall of a link at its own height', 
   expect([isWalled(13, -161.5), isWalled(10, -161.5), isWalled(13, -150)]).toEqual([false, true, true]);
 });
 
-test('link B has the station of the people mover beside it', () => {
+test("adds the people mover's station beside link B", () => {
   const link = build(buildT1Link, 'T1', { id: 'T1-LINK-B', points: LINK });
   expect(new Box3().setFromObject(link).min.x).toBeCloseTo(-94.19);
 });
@@ -46,7 +46,7 @@ test.each([
   expect([min.y, max.y]).toEqual([expect.closeTo(13.5), expect.closeTo(20.93, 1)]);
 });
 
-test('terraces stand at their level, on a block where the map gives a base; two are drawn with the terminal', () => {
+test("builds terraces at their height, with a base if the map has one, and skips the two that Terminal 2's model contains", () => {
   const points: PlanPoint[] = [[0, 0], [20, 0], [20, 10], [0, 10]]; // biome-ignore format: short
   const heights = (fields: object) => {
     const { min, max } = new Box3().setFromObject(build(buildObservationTerrace, 'T2', { points, ...fields }));

@@ -8,7 +8,7 @@ import { createWallBuilder, type OutlineEdge, outlineEdges } from './outline-wal
 import { buildApmStationB6 } from './t1-apm-station';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
-// Metres, in the frame of Terminal 1.
+// Metres, in Terminal 1's coordinates.
 const ROOF = { y: 16.3, thickness: 0.7 };
 const FLOORS = { first: 6, second: 10.5, ceiling: 16.1 };
 const TRACK = { z: 161.5, halfWidth: 4.95, beforeX: -27 };
@@ -17,7 +17,7 @@ const EAVES = { height: 0.4, depth: 0.65, y: 16.1 };
 
 type LinkMaterials = ReturnType<typeof createLinkMaterials>;
 
-/** From the floor up; where the people mover runs, the bands marked `open` are left out. */
+/** Horizontal bands of the walls, from the floor up. Those marked `open` are left out where the people mover passes. */
 const BANDS: readonly { from: number; to: number; material: 'solid' | 'glass'; open?: boolean }[] = [
   { from: 6, to: 8.5, material: 'solid' },
   { from: 8.5, to: 11, material: 'glass' },
@@ -28,7 +28,7 @@ const BANDS: readonly { from: number; to: number; material: 'solid' | 'glass'; o
   { from: 15.75, to: 16.3, material: 'solid' },
 ];
 
-/** A glazed link between Terminal 1 and one of its concourses, through which the people mover runs. */
+/** Builds a glazed link between Terminal 1 and one of its concourses. The people mover runs through it. */
 export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   const link = placeInTerminalFrame(new Group(), 'T1');
   link.name = `${feature.name ?? feature.id} · Y 字屋頂、雙層窗帶與實體腰牆`;
@@ -44,7 +44,7 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   addInteriorFloors(link, outline, FLOORS.first, FLOORS.ceiling, [FLOORS.second]);
   const trackZ = feature.id === 'T1-LINK-A' ? -TRACK.z : TRACK.z;
   const isOpen = ([x, z]: PlanPoint) => x < TRACK.beforeX && Math.abs(z - trackZ) < TRACK.halfWidth;
-  // The floors end before the walls; from the roads below nobody looks up between them.
+  // A separate underside closes the gap between the floors and the walls, which would be visible from the roads below.
   shapes.mappedPolygon(outline, (x, z) => [x, FLOORS.first - 0.03, z], materials.solid);
   const addWall = createWallBuilder(shapes, outline);
   for (const edge of outlineEdges(outline)) {
@@ -77,7 +77,7 @@ function createLinkMaterials() {
   };
 }
 
-/** The roof forks towards the concourse; a darker piece fills the fork. */
+/** Adds the roof, which forks towards the concourse. A darker piece fills the fork. */
 function buildRoof(
   shapes: MergedShapes,
   outline: Polyline,
@@ -90,7 +90,7 @@ function buildRoof(
   if (cut.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
 }
 
-/** The pieces of an edge before, in and after the way of the people mover. */
+/** Divides an edge where it enters and leaves the people mover's track. */
 function splitAtTrack(edge: OutlineEdge, trackZ: number): (readonly [PlanPoint, PlanPoint])[] {
   const { a, b, length } = edge;
   const shares = [trackZ - TRACK.halfWidth, trackZ + TRACK.halfWidth]

@@ -18,7 +18,7 @@ test.each([
   expect(t1RoofHeight(x)).toBeCloseTo(height, 1);
 });
 
-test('the wings are 64 blades with open gaps between them', () => {
+test('builds the side canopies from 64 separate blades', () => {
   const terminal = buildT1Terminal('T1');
   terminal.position.set(0, 0, 0);
   terminal.rotation.y = 0;
@@ -36,7 +36,7 @@ test('the wings are 64 blades with open gaps between them', () => {
   }
 });
 
-test('each terminal stands in its own frame, found by its id, in few meshes', () => {
+test('places each terminal in its own coordinates, selectable by its id, with few meshes', () => {
   for (const [id, x, z] of [
     ['T1', 730, -61],
     ['T2', 29, -16],

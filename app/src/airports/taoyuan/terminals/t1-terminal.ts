@@ -8,21 +8,23 @@ import { addInteriorFloors, createInteriorLightMaterial } from './interior-floor
 import { placeInTerminalFrame } from './terminal-frames';
 import { addWarpedSheet } from './warped-sheets';
 
-// Terminal 1 in its own frame: x across the hanging roof, z along its ridges, metres. All sizes are estimates from
-// photographs.
+// Terminal 1 in its own coordinates, metres: x runs across the hanging roof, z along its ridges. All sizes are
+// estimated from photographs.
 const ROOF = { middleY: 19.5, edgeX: 43, edgeY: 31.3, sag: 1.2, eaveX: 86, eaveY: 8.2, fall: 2.1 };
 const ROOF_HALF_LENGTH = 108;
 const PODIUM_TOP = 6.6;
 const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
 const BLADES = { count: 64, pitch: 1.35, width: 0.76, firstX: 43.5 };
 const CLADDING = { thickness: 0.24, offWall: 0.26, belowRoof: 0.74, lowTop: 10.8, centralFoot: 10.7 };
-/** Raking columns, purlins, posts and struts stand in the same 16 rows. */
+/** Raking columns, purlins, posts and struts all stand in these rows. */
 const ROWS = { count: 16, every: 13.6 };
 const FINE_DETAIL_M = 1400;
 const SIDES = [-1, 1] as const;
 type Side = (typeof SIDES)[number];
 
-/** The roof's height at a distance from its centre line: a hanging roof up to 43 m, falling canopies beyond. */
+/**
+ * Returns the roof's height at a distance from its centre line: a hanging roof up to 43 m, descending canopies beyond.
+ */
 export function t1RoofHeight(x: number): number {
   const t = Math.abs(x);
   if (t > ROOF.edgeX) {
@@ -85,22 +87,24 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
 }
 
 function createT1Materials() {
-  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.72, ...look });
+  const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.72, ...look });
   return {
-    roof: material(0xcbd0d6, { metalness: 0.18, side: DoubleSide }),
-    seam: material(0x939ca6),
-    white: material(0xe4e7eb),
-    stone: material(0xb8bec5),
-    glass: tagForNight(material(0x45677f, { metalness: 0.32, roughness: 0.28, side: DoubleSide }), { nightGlow: 0.35 }),
-    steel: material(0x8c98a5, { metalness: 0.4 }),
-    band: material(0x313d48, { side: DoubleSide }),
-    wall: Object.assign(material(0xe1e3e2, { side: DoubleSide }), { userData: { opaqueTerminalWall: true } }),
-    frame: material(0xdce1e6),
+    roof: createMaterial(0xcbd0d6, { metalness: 0.18, side: DoubleSide }),
+    seam: createMaterial(0x939ca6),
+    white: createMaterial(0xe4e7eb),
+    stone: createMaterial(0xb8bec5),
+    glass: tagForNight(createMaterial(0x45677f, { metalness: 0.32, roughness: 0.28, side: DoubleSide }), {
+      nightGlow: 0.35,
+    }),
+    steel: createMaterial(0x8c98a5, { metalness: 0.4 }),
+    band: createMaterial(0x313d48, { side: DoubleSide }),
+    wall: Object.assign(createMaterial(0xe1e3e2, { side: DoubleSide }), { userData: { opaqueTerminalWall: true } }),
+    frame: createMaterial(0xdce1e6),
     ceiling: createInteriorLightMaterial(0xffd48c, 0.42),
   };
 }
 
-/** Lit floors, and the warm ceiling that hangs below the central roof. */
+/** Adds the lit floors and the warm ceiling below the central roof. */
 function buildInterior(root: Group, tools: T1Tools): void {
   const floors = [
     { y: 6.65, halfWidth: 80 },
@@ -133,7 +137,7 @@ function buildCentralRoof(tools: T1Tools): void {
   }
 }
 
-/** Open louvre blades on purlins: the sky shows through the gaps. */
+/** Adds open louvre blades on purlins. The sky is visible between them. */
 function buildWingCanopy(tools: T1Tools, side: Side): void {
   const { roof, steel } = tools.mats;
   for (let k = 0; k < BLADES.count / 2; k++) {
@@ -142,7 +146,7 @@ function buildWingCanopy(tools: T1Tools, side: Side): void {
     const plan = { x0, x1, z0: -ROOF_HALF_LENGTH, z1: ROOF_HALF_LENGTH, segmentsX: 2, segmentsZ: 1 };
     addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.16);
   }
-  for (const z of rowsFrom(-106)) {
+  for (const z of rowPositions(-106)) {
     const line: Point[] = [];
     for (let x = ROOF.edgeX; x < ROOF.eaveX + 2; x += 2) {
       const at = Math.min(x, ROOF.eaveX);
@@ -157,14 +161,13 @@ function buildWingCanopy(tools: T1Tools, side: Side): void {
   }
 }
 
-/** Solid, with white fins and dark cladding that reaches the roof between its two high edges. */
+/** Adds a solid end wall with white fins. Its dark cladding reaches the roof between the two high edges. */
 function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): void {
   const { z, halfWidth, belowRoof, finEvery } = END_WALL;
-  const wall = outlineUnder((x) => t1RoofHeight(x) - belowRoof, halfWidth, PODIUM_TOP, 97);
+  const wall = outlineBelowCurve((x) => t1RoofHeight(x) - belowRoof, halfWidth, PODIUM_TOP, 97);
   mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
 
-  // Every 2 m from end to end, but only where the cladding leaves them in sight: slivers shimmer through what is close
-  // in front of them.
+  // A fin every 2 m, but only where the cladding leaves it visible. Narrow faces close behind other ones shimmer.
   const { thickness, offWall, lowTop, centralFoot } = CLADDING;
   for (let x = -82; x <= 82; x += finEvery) {
     const height = t1RoofHeight(x) - belowRoof - lowTop;
@@ -174,8 +177,8 @@ function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): v
 
   const underRoof = (x: number) => t1RoofHeight(x) - CLADDING.belowRoof;
   const bands = [
-    outlineUnder((x) => Math.min(lowTop, underRoof(x)), 82, 6.65, 97),
-    outlineUnder(underRoof, ROOF.edgeX, centralFoot, 65),
+    outlineBelowCurve((x) => Math.min(lowTop, underRoof(x)), 82, 6.65, 97),
+    outlineBelowCurve(underRoof, ROOF.edgeX, centralFoot, 65),
   ];
   for (const band of bands) {
     const shape = new Shape();
@@ -188,8 +191,11 @@ function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): v
   }
 }
 
-/** The face below a line: along its foot, then back along the sampled top. [x, y], counter-clockwise. */
-function outlineUnder(
+/**
+ * Returns the outline of the wall below a curve as [x, y], counter-clockwise: first its foot, then the curve from right
+ * to left.
+ */
+function outlineBelowCurve(
   top: (x: number) => number,
   halfWidth: number,
   foot: number,
@@ -205,14 +211,14 @@ function outlineUnder(
 function buildLongSide({ quad, strut, box, mats }: T1Tools, side: Side): void {
   const x = 84 * side;
   quad([x, 6.6, 105], [x, 6.6, -105], [x, 7.8, -105], [x, 7.8, 105], mats.glass);
-  for (const z of rowsFrom(-101)) {
+  for (const z of rowPositions(-101)) {
     strut([32.5 * side, PODIUM_TOP, z], [43 * side, 30.3, z], 1.15, mats.frame);
     box(0.5, 7.5, 0.5, side > 0 ? 83.5 : -79.5, 3.75, z, mats.white);
     strut([72 * side, 5.9, z], [49 * side, 23.4, z], 0.45, mats.steel);
   }
 }
 
-/** The kerb lies on one side only; the other has a strip of stone. */
+/** Adds the kerb and its canopy on one side of the terminal. The other side has only a strip of stone. */
 function buildKerb(tools: T1Tools): void {
   addKerbCanopy(tools, { x: 94, z0: -101, z1: 101, height: 5.5, width: 10 });
   tools.box(7, 1.3, 202, 89, 0.65, 0, tools.mats.stone);
@@ -231,4 +237,4 @@ function addKerbCanopy({ box, strut, mats }: T1Tools, { x, z0, z1, height, width
   }
 }
 
-const rowsFrom = (first: number): number[] => Array.from({ length: ROWS.count }, (_, k) => first + ROWS.every * k);
+const rowPositions = (first: number): number[] => Array.from({ length: ROWS.count }, (_, k) => first + ROWS.every * k);

@@ -15,16 +15,16 @@ import { paletteMaterial } from '../palette';
 import { createInteriorLightMaterial } from './interior-floors';
 import type { HeightFunction } from './warped-sheets';
 
-// Reflector discs hang on tubes in a 4 m grid; every sixth carries a halo lamp.
+// Reflector discs hang on tubes in a grid of 4 m. In each direction, every sixth one has a ring-shaped lamp.
 const GRID = { columns: 111, rows: 60, spacing: 4, lampEvery: 6, lampAt: 3 };
 const LAMP_SPACING = GRID.spacing * GRID.lampEvery;
 const FIRST_LAMP = [columnX(GRID.lampAt), rowZ(GRID.lampAt)] as const;
 const LOWEST_DISC = 23.2;
 const LAMP_DROP = 0.8;
 const DISC = { top: 1.06, bottom: 0.97, height: 0.18, sides: 10 };
-const SEEN_M = 700;
+const VISIBLE_M = 700;
 const HYSTERESIS = 0.1;
-const BETWEEN_LAMPS = 0.12; // how much light is left half way between the lamps
+const BETWEEN_LAMPS = 0.12; // share of the light that is left halfway between the lamps
 
 function columnX(column: number): number {
   return (column - (GRID.columns - 1) / 2) * GRID.spacing;
@@ -34,7 +34,7 @@ function rowZ(row: number): number {
   return (row - (GRID.rows - 1) / 2) * GRID.spacing;
 }
 
-/** Thousands of discs under the roof of Terminal 3, and the lamps whose light pools on them. */
+/** Adds thousands of discs below the roof of Terminal 3, and the lamps that illuminate them. */
 export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, featureId: string): void {
   const tubes: Matrix4[] = [];
   const discs: Matrix4[] = [];
@@ -59,17 +59,18 @@ export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, 
 
   const { top, bottom, height, sides } = DISC;
   const plate = new CircleGeometry(bottom, sides, Math.PI / 2).rotateX(Math.PI / 2).translate(0, -height / 2, 0);
-  const rim = new CylinderGeometry(top, bottom, height, sides, 1, true); // nobody looks down on the discs
-  const byDistance = shownWithin(SEEN_M, [
-    instances('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
-    instances('T3 cloud disc rims', rim, discMaterial, discs),
-    instances('T3 cloud reflector discs', plate, discMaterial, discs),
+  // open, because the discs are never seen from above
+  const rim = new CylinderGeometry(top, bottom, height, sides, 1, true);
+  const byDistance = hideFromAfar(VISIBLE_M, [
+    createInstances('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
+    createInstances('T3 cloud disc rims', rim, discMaterial, discs),
+    createInstances('T3 cloud reflector discs', plate, discMaterial, discs),
   ]);
   const halo = new RingGeometry(0.76, 1.14, 24).rotateX(Math.PI / 2);
   const haloMaterial = createInteriorLightMaterial(0xfff2da, 2.2);
-  hall.add(byDistance, instances('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));
+  hall.add(byDistance, createInstances('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));
 
-  function instances(name: string, shape: BufferGeometry, material: Material, places: Matrix4[]): InstancedMesh {
+  function createInstances(name: string, shape: BufferGeometry, material: Material, places: Matrix4[]): InstancedMesh {
     const mesh = new InstancedMesh(shape, material, places.length);
     places.forEach((place, i) => {
       mesh.setMatrixAt(i, place);
@@ -80,13 +81,16 @@ export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, 
   }
 }
 
-function shownWithin(distance: number, objects: readonly Object3D[]): LOD {
+function hideFromAfar(distance: number, objects: readonly Object3D[]): LOD {
   const close = new Group();
   close.add(...objects);
   return new LOD().addLevel(close, 0).addLevel(new Group(), distance, HYSTERESIS);
 }
 
-/** Emitted light is full under each halo lamp and fades around it; a larger `falloff` (m²) makes a wider pool. */
+/**
+ * Makes emitted light brightest below each lamp and fade around it. A larger `falloff` (m²) makes a wider pool of
+ * light.
+ */
 export function applyCloudBounceShader(material: Material, instanced: boolean, falloff: number): void {
   const place = instanced ? 'instanceMatrix[3].xz' : 'position.xz';
   const [x, z] = FIRST_LAMP.map((at) => (LAMP_SPACING / 2 - at).toFixed(1));

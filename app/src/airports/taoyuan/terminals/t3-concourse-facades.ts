@@ -6,14 +6,14 @@ import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
 import { sceneToTerminal } from './terminal-frames';
 
-// A facade in its own frame: x along the wall, y up, z out towards the road. Metres.
+// A façade in its own coordinates, metres: x along the wall, y up, z outward to the road.
 const CONCOURSES = {
   north: { prefix: '北廊廳', name: '北廊廳 · 航站北路立面' },
   south: { prefix: '南廊廳', name: '南廊廳 · 臨路立面' },
 };
 const SOUTH_ID = 'T3S';
-const LINK_HALF_WIDTH = 16; // the arms of the link bridges end at the terminal's axis
-const USUAL_BAY = 15;
+const LINK_HALF_WIDTH = 16; // the link bridges take up this width on each side of the terminal's axis
+const DEFAULT_BAY = 15;
 const UPPER_FOOT = 16.6;
 const SLATS = { count: 12, first: 4.5, every: 0.75 };
 const OPENING = { sill: 8.6, head: 11.7 };
@@ -21,9 +21,9 @@ const STAIR = { minBays: 7, afterBay: 5, treads: 36, run: 0.54, rise: 0.25, foot
 
 type FacadeMaterials = ReturnType<typeof createFacadeMaterials>;
 type FacadeTools = { facade: Group; mats: FacadeMaterials; box: AddBox; height: number };
-type Stretch = { start: number; length: number };
+type WallSection = { start: number; length: number };
 
-/** `start` and `end` are the ends of the outline's edge that faces the road. */
+/** Builds the façade of a Terminal 3 concourse. `start` and `end` are the ends of the wall that faces the road. */
 export function buildT3ConcourseRoadFacade(
   group: Object3D,
   start: PlanPoint,
@@ -37,33 +37,33 @@ export function buildT3ConcourseRoadFacade(
   const facade = new Group();
   facade.name = name;
   facade.position.set(from[0], 0, from[1]);
-  facade.rotation.y = -Math.atan2(to[1] - from[1], to[0] - from[0]); // the wall's outside is then at positive z
+  facade.rotation.y = -Math.atan2(to[1] - from[1], to[0] - from[0]); // turns the outside of the wall towards +z
   group.add(facade);
 
   const mats = createFacadeMaterials(prefix);
   const box: AddBox = (width, height, depth, x, y, z, material) =>
     batchBox(facade, width, height, depth, material, x, y, z);
   const tools: FacadeTools = { facade, mats, box, height: feature.height ?? 0 };
-  for (const stretch of besideTheAxis(from, to)) {
+  for (const stretch of findWallsBesideLink(from, to)) {
     buildBands(tools, stretch);
     buildBays(tools, stretch);
   }
 }
 
 function createFacadeMaterials(prefix: string) {
-  const material = (part: string, color: number, roughness = 0.76, metalness?: number) =>
+  const createMaterial = (part: string, color: number, roughness = 0.76, metalness?: number) =>
     namedMaterial(`${prefix} · ${part}`, color, roughness, metalness);
   return {
-    panel: material('灰金屬板', 0x838985),
-    backing: material('格柵底板與窗洞', 0x454a46),
-    louvre: material('水平遮陽格柵', 0x99988a, 0.67),
-    window: material('帶窗', 0x476675, 0.32, 0.16),
-    orange: material('橘紅面板', 0xbc573f),
+    panel: createMaterial('灰金屬板', 0x838985),
+    backing: createMaterial('格柵底板與窗洞', 0x454a46),
+    louvre: createMaterial('水平遮陽格柵', 0x99988a, 0.67),
+    window: createMaterial('帶窗', 0x476675, 0.32, 0.16),
+    orange: createMaterial('橘紅面板', 0xbc573f),
   };
 }
 
-/** The wall without the place where the link bridges meet it. */
-function besideTheAxis(from: PlanPoint, to: PlanPoint): Stretch[] {
+/** Returns the parts of the wall on both sides of the link bridges. */
+function findWallsBesideLink(from: PlanPoint, to: PlanPoint): WallSection[] {
   const length = distance(from, to);
   const [xFrom] = sceneToTerminal('T3', ...from);
   const [xTo] = sceneToTerminal('T3', ...to);
@@ -76,7 +76,7 @@ function besideTheAxis(from: PlanPoint, to: PlanPoint): Stretch[] {
   return pieces.filter(([a, b]) => b > a).map(([a, b]) => ({ start: a, length: b - a }));
 }
 
-function buildBands({ box, mats, height }: FacadeTools, { start, length }: Stretch): void {
+function buildBands({ box, mats, height }: FacadeTools, { start, length }: WallSection): void {
   const x = start + length / 2;
   box(length, 3.85, 0.29, x, 2.15, 0.23, mats.panel);
   box(length, 9.2, 0.34, x, 8.7, 0.26, mats.backing);
@@ -87,14 +87,14 @@ function buildBands({ box, mats, height }: FacadeTools, { start, length }: Stret
   for (const y of [13.87, 14.35]) box(length, 0.065, 0.065, x, y, 1.32, mats.louvre);
 }
 
-function buildBays(tools: FacadeTools, { start, length }: Stretch): void {
+function buildBays(tools: FacadeTools, { start, length }: WallSection): void {
   const { box, mats, height } = tools;
-  const count = Math.max(1, Math.round(length / USUAL_BAY));
+  const count = Math.max(1, Math.round(length / DEFAULT_BAY));
   const width = length / count;
   for (let bay = 0; bay < count; bay++) {
     const left = start + bay * width;
     const middle = left + width / 2;
-    const opening = openingShare(bay) * width;
+    const opening = openingWidthShare(bay) * width;
     buildLouvres(tools, middle, width, opening);
     if (opening > 0) buildOpeningFrame(tools, middle, opening);
     for (let i = 0; i < 4; i++) {
@@ -109,7 +109,7 @@ function buildBays(tools: FacadeTools, { start, length }: Stretch): void {
   if (count >= STAIR.minBays) buildStair(tools, start + STAIR.afterBay * width);
 }
 
-function openingShare(bay: number): number {
+function openingWidthShare(bay: number): number {
   if (bay % 6 === 4) return 0.47;
   return bay % 6 === 1 || bay % 6 === 2 ? 0.28 : 0;
 }
@@ -138,7 +138,7 @@ function buildOpeningFrame({ box, mats }: FacadeTools, middle: number, opening: 
   for (const y of [8.62, 11.7]) box(opening + 0.22, 0.21, 0.62, middle, y, 0.62, mats.panel);
 }
 
-/** An outside stair that climbs along the wall to a landing at `x`. */
+/** Adds an outdoor stair along the wall up to a landing at `x`. */
 function buildStair({ facade, box, mats }: FacadeTools, x: number): void {
   for (let i = 0; i < STAIR.treads; i++) {
     const treadX = x - (STAIR.treads - 1 - i) * STAIR.run;

@@ -32,7 +32,7 @@ test.each([
   expect(t3RoofHeight(x, z)).toBeCloseTo(height, 1);
 });
 
-test('discs leave the picture when the hall is far away, the lamps never', () => {
+test("hides the ceiling's discs when the hall is far away, but never its lamps", () => {
   const scene = new Group();
   buildT3WaveRoof(scene, feature('T3'));
   scene.updateMatrixWorld(true);
@@ -54,7 +54,7 @@ test('discs leave the picture when the hall is far away, the lamps never', () =>
   expect(isSeenFrom(5000, lamps)).toBe(true);
 });
 
-test('discs keep clear of the top floor, however low the roof', () => {
+test('keeps the discs above the top floor, however low the roof is', () => {
   const hall = new Group();
   buildT3CloudCeiling(hall, () => 25, 'T3');
   const { count, instanceMatrix } = hall.getObjectByName('T3 cloud reflector discs') as InstancedMesh;
@@ -62,7 +62,7 @@ test('discs keep clear of the top floor, however low the roof', () => {
   expect(Math.min(...heights)).toBeCloseTo(23.2 - 0.8); // those with a lamp
 });
 
-test('the pools of light find their place in the shaders of the standard material', () => {
+test('finds the places in the shaders of the standard material where the lamp light is added', () => {
   const material = new MeshStandardMaterial();
   applyCloudBounceShader(material, true, 75);
   const { vertexShader, fragmentShader } = ShaderLib.standard;

@@ -7,9 +7,9 @@ import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
 import { applyCloudBounceShader, buildT3CloudCeiling } from './t3-cloud-ceiling';
 import { placeInTerminalFrame } from './terminal-frames';
-import { warpedGrid } from './warped-sheets';
+import { buildWarpedGrid } from './warped-sheets';
 
-// The hall of Terminal 3 in its own frame: x along it, z across, metres.
+// The hall of Terminal 3 in its own coordinates, metres: x along it, z across.
 const ROOF = { edgeY: 30, halfDepth: 139.5, vault: 10, wave: 3.2, wavelength: 156 };
 const VAULT_RADIUS = (ROOF.halfDepth ** 2 + ROOF.vault ** 2) / (2 * ROOF.vault);
 const RIB = { first: -230.4, last: 234, every: 7.2, halfWidth: 3.3, crown: 0.65 };
@@ -18,7 +18,7 @@ const WALL = { x: 229.5, z: 127.5, foot: 5.6, belowRoof: 1 };
 const FLOORS = { ground: 5.65, upper: [12, 21], ceiling: 27.5 };
 const ENDS = [-1, 1] as const;
 
-/** A shallow vault across the hall under a long wave along it. */
+/** Returns the roof's height: a shallow vault across the hall, raised and lowered by a long wave along it. */
 export function t3RoofHeight(x: number, z: number): number {
   const across = Math.min(ROOF.halfDepth, Math.abs(z));
   const vault = Math.sqrt(VAULT_RADIUS ** 2 - across ** 2) - (VAULT_RADIUS - ROOF.vault);
@@ -28,7 +28,7 @@ export function t3RoofHeight(x: number, z: number): number {
 type T3Materials = ReturnType<typeof createT3Materials>;
 type T3Tools = MergedShapes & { mats: T3Materials };
 
-/** The hall as planned. Its dimensions are fixed; the feature's outline plays no part. */
+/** Builds the planned hall from fixed dimensions. The feature's outline isn't used. */
 export function* buildT3WaveRoofInSlices(group: Object3D, feature: SceneFeature): SlicedBuild<void> {
   const hall = placeInTerminalFrame(new Group(), 'T3');
   hall.name = '第三航廈 · 密集銀白波浪屋頂與通透端面';
@@ -59,22 +59,23 @@ export function* buildT3WaveRoofInSlices(group: Object3D, feature: SceneFeature)
 }
 
 function createT3Materials() {
-  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.7, ...look });
+  const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.7, ...look });
   return {
-    roof: material(0xe1e4e7, { metalness: 0.18, side: DoubleSide }),
-    // nobody sees the ribs from below, and the dark backs of their far slopes would flicker along each crown
-    ribs: material(0xe1e4e7, { metalness: 0.18 }),
-    glass: tagForNight(material(0x526e82, { roughness: 0.3, metalness: 0.2, side: DoubleSide }), {
+    roof: createMaterial(0xe1e4e7, { metalness: 0.18, side: DoubleSide }),
+    // one-sided, because the ribs are never seen from below and the dark backs of their far slopes would flicker along
+    // each crown
+    ribs: createMaterial(0xe1e4e7, { metalness: 0.18 }),
+    glass: tagForNight(createMaterial(0x526e82, { roughness: 0.3, metalness: 0.2, side: DoubleSide }), {
       nightGlow: 0.3,
       glazingNightGlow: 0.06,
     }),
-    structure: material(0xa5afb8),
-    truss: material(0x71899d),
-    base: material(0xcbd0d4),
+    structure: createMaterial(0xa5afb8),
+    truss: createMaterial(0x71899d),
+    base: createMaterial(0xcbd0d4),
   };
 }
 
-/** Three lit floors; the lamps of the ceiling pool on the top one. */
+/** Adds three lit floors. The ceiling's lamps cast pools of light on the top one. */
 function buildFloors(hall: Group): void {
   const outline: PlanPoint[] = [
     [-227, -125],
@@ -89,27 +90,28 @@ function buildFloors(hall: Group): void {
   const floor = slabs.material as MeshStandardMaterial;
   const topFloor = tagForNight(floor.clone(), { nightGlow: 0.19 });
   applyCloudBounceShader(topFloor, false, 100);
-  const corners = slabs.geometry.attributes.position.count; // the slabs are equal and lie in the order of the floors
+  // all slabs have the same number of vertices, in the order of the floors
+  const corners = slabs.geometry.attributes.position.count;
   const below = corners - corners / (1 + FLOORS.upper.length);
   slabs.geometry.addGroup(0, below, 0);
   slabs.geometry.addGroup(below, corners - below, 1);
   slabs.material = [floor, topFloor];
 }
 
-/** A skin under raised ribs that leave a strip of it in sight between them. */
+/** Adds a thin roof surface and raised ribs above it. The surface is visible between the ribs. */
 function* buildRoof({ add, quad, mats }: T3Tools): SlicedBuild<void> {
   const [z0, z1] = [-ROOF.halfDepth, ROOF.halfDepth];
-  const skin = { x0: -233.7, x1: 233.7, z0, z1, segmentsX: 160, segmentsZ: 48 };
+  const surfacePlan = { x0: -233.7, x1: 233.7, z0, z1, segmentsX: 160, segmentsZ: 48 };
   add(
-    warpedGrid(skin, (x, z) => t3RoofHeight(x, z) - 0.18),
+    buildWarpedGrid(surfacePlan, (x, z) => t3RoofHeight(x, z) - 0.18),
     mats.roof,
   );
   for (let middle = RIB.first; middle < RIB.last; middle += RIB.every) {
     yield;
     const [x0, x1] = [middle - RIB.halfWidth, middle + RIB.halfWidth];
-    const crowned = (x: number, z: number) =>
+    const ribHeight = (x: number, z: number) =>
       t3RoofHeight(x, z) + RIB.crown * Math.cos((Math.PI * (x - middle)) / (2 * RIB.halfWidth));
-    add(warpedGrid({ x0, x1, z0, z1, segmentsX: 8, segmentsZ: 24 }, crowned), mats.ribs);
+    add(buildWarpedGrid({ x0, x1, z0, z1, segmentsX: 8, segmentsZ: 24 }, ribHeight), mats.ribs);
     for (const z of [z0, z1]) {
       const [y0, y1] = [t3RoofHeight(x0, z), t3RoofHeight(x1, z)];
       quad([x0, y0 - FASCIA_M, z], [x1, y1 - FASCIA_M, z], [x1, y1, z], [x0, y0, z], mats.roof);
@@ -117,7 +119,7 @@ function* buildRoof({ add, quad, mats }: T3Tools): SlicedBuild<void> {
   }
 }
 
-/** Glass from the base to the roof all round, with a mullion at each joint. */
+/** Adds glass walls from the base to the roof on all sides, with a mullion at each joint. */
 function buildWalls({ quad, strut, box, mats }: T3Tools): void {
   const addPanels = (line: Polyline, mullionRadius: number) => {
     for (let i = 1; i < line.length; i++) {
@@ -155,14 +157,15 @@ function buildTreeColumns({ box, strut, mats }: T3Tools): void {
 }
 
 function buildEdgeTrusses({ strut, mats }: T3Tools): void {
-  const stations = [...evenlySpaced(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth]; // every 6 m, the last one cut short
+  // every 6 m, with a shorter last section
+  const stations = [...evenlySpaced(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth];
   for (const x of [-233, 233]) {
-    const chord = (z: number, below: number): Point => [x, t3RoofHeight(x, z) - below, z];
+    const chordPoint = (z: number, below: number): Point => [x, t3RoofHeight(x, z) - below, z];
     for (let i = 1; i < stations.length; i++) {
       const [z, next] = [stations[i - 1], stations[i]];
-      strut(chord(z, 1.6), chord(next, 1.6), 0.3, mats.truss);
-      strut(chord(z, 3.8), chord(next, 3.8), 0.25, mats.truss);
-      strut(chord(z, 3.8), chord(next, 1.6), 0.16, mats.truss);
+      strut(chordPoint(z, 1.6), chordPoint(next, 1.6), 0.3, mats.truss);
+      strut(chordPoint(z, 3.8), chordPoint(next, 3.8), 0.25, mats.truss);
+      strut(chordPoint(z, 3.8), chordPoint(next, 1.6), 0.16, mats.truss);
     }
   }
 }

@@ -11,7 +11,7 @@ const square: PlanPoint[] = [
   [0, 10],
 ];
 
-test('edges towards smaller x and z are inside, the others outside, whichever way the ring runs', () => {
+test('points on the edges towards smaller x and z are inside, those on the others outside, whichever way the ring runs', () => {
   for (const ring of [square, [...square].reverse(), [...square, square[0]]]) {
     for (const [x, z] of [
       [5, 5],
@@ -54,7 +54,7 @@ test('a hole of a polygon set is outside, an island in the hole inside', () => {
   expect([1, 3, 5, 11].map((x) => pointInPolygonSet(set, x, 5))).toEqual([true, false, true, false]);
 });
 
-test('terminal frames convert both ways and agree with an object placed in them', () => {
+test('converts between scene and terminal coordinates in both ways, like an object placed in them', () => {
   expect(sceneToTerminal('T2', 29, -16)).toEqual([0, 0]);
   const [x, z] = terminalToScene('T3', 100, 0);
   expect(x).toBeCloseTo(-627.23, 2);

@@ -1,10 +1,13 @@
 import type { Object3D } from 'three';
 
 export type TerminalFrameName = 'T1' | 'T2' | 'T3';
-/** Origin in scene metres, angle about the vertical axis in radians. */
+/**
+ * Position and direction of a terminal: its origin in scene metres, and its rotation about the vertical axis in
+ * radians.
+ */
 export type TerminalFrame = { readonly x: number; readonly z: number; readonly angle: number };
 
-const TERMINAL_ANGLE = 0.068; // the three terminals stand parallel
+const TERMINAL_ANGLE = 0.068; // the three terminals are parallel
 
 const terminalFrames: Readonly<Record<TerminalFrameName, TerminalFrame>> = Object.freeze({
   T1: Object.freeze({ x: 730, z: -61, angle: TERMINAL_ANGLE }),
@@ -12,7 +15,10 @@ const terminalFrames: Readonly<Record<TerminalFrameName, TerminalFrame>> = Objec
   T3: Object.freeze({ x: -727, z: 42, angle: TERMINAL_ANGLE }),
 });
 
-/** The P4 parking annex of Terminal 2, in its local frame: plan points [x, z], sizes [x, height, z], metres. */
+/**
+ * The annex of Terminal 2 at the P4 car park, in the terminal's coordinates: plan points [x, z] and sizes [x, height,
+ * z], metres.
+ */
 export const p4AnnexLayout = {
   center: [-137, 5],
   size: [34, 23, 32],
@@ -25,14 +31,14 @@ export const p4AnnexLayout = {
 } as const;
 
 export function terminalToScene(frame: TerminalFrameName, localX: number, localZ: number): [x: number, z: number] {
-  const { x, z, angle } = frameNamed(frame);
+  const { x, z, angle } = getTerminalFrame(frame);
   const cos = Math.cos(angle);
   const sin = Math.sin(angle);
   return [x + localX * cos + localZ * sin, z - localX * sin + localZ * cos];
 }
 
 export function sceneToTerminal(frame: TerminalFrameName, x: number, z: number): [localX: number, localZ: number] {
-  const origin = frameNamed(frame);
+  const origin = getTerminalFrame(frame);
   const cos = Math.cos(origin.angle);
   const sin = Math.sin(origin.angle);
   const dx = x - origin.x;
@@ -40,15 +46,18 @@ export function sceneToTerminal(frame: TerminalFrameName, x: number, z: number):
   return [dx * cos - dz * sin, dx * sin + dz * cos];
 }
 
-/** A child at local (x, y, z) then stands at height y above `terminalToScene(frame, x, z)`. */
+/**
+ * Moves an object to a terminal's origin and turns it. A child at (x, y, z) then appears at the height y above
+ * `terminalToScene(frame, x, z)`.
+ */
 export function placeInTerminalFrame<T extends Object3D>(object: T, frame: TerminalFrameName): T {
-  const { x, z, angle } = frameNamed(frame);
+  const { x, z, angle } = getTerminalFrame(frame);
   object.position.set(x, 0, z);
   object.rotation.y = angle;
   return object;
 }
 
-function frameNamed(name: TerminalFrameName): TerminalFrame {
+function getTerminalFrame(name: TerminalFrameName): TerminalFrame {
   if (!Object.hasOwn(terminalFrames, name)) throw new Error(`no terminal frame is named "${name}"`);
   return terminalFrames[name];
 }

@@ -5,7 +5,7 @@ import { buildT1TerminalInSlices } from './t1-terminal';
 import { buildT2TerminalInSlices } from './t2/terminal';
 import { placeInTerminalFrame } from './terminal-frames';
 
-/** The body of Terminal 1 or 2, in its own frame, added to the feature's group. */
+/** Builds the body of Terminal 1 or 2 and adds it to the feature's group. */
 export function* buildTerminalBodyInSlices(group: Object3D, feature: SceneFeature): SlicedBuild<Object3D> {
   const isT2 = feature.id === 'T2';
   const root = isT2

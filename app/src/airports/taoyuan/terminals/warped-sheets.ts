@@ -2,12 +2,12 @@ import { BufferAttribute, BufferGeometry, type Material } from 'three';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 
-/** A rectangle in the plan and how finely it is cut along each axis. Metres. */
+/** A rectangle in the plan, metres, and the number of its segments along each axis. */
 export type SheetPlan = { x0: number; x1: number; z0: number; z1: number; segmentsX: number; segmentsZ: number };
 export type HeightFunction = (x: number, z: number) => number;
 
-/** A grid over the rectangle, its vertices raised to the height function. */
-export function warpedGrid(
+/** Builds a grid over the rectangle. `height` gives the height of its vertices. */
+export function buildWarpedGrid(
   { x0, x1, z0, z1, segmentsX, segmentsZ }: SheetPlan,
   height: HeightFunction,
 ): BufferGeometry {
@@ -41,7 +41,7 @@ export function warpedGrid(
   return grid;
 }
 
-/** The grid with a thickness to look at: skirts hang from its edges. */
+/** Adds such a grid with skirts along its edges, so that it appears to have a thickness. */
 export function addWarpedSheet(
   { add, quad }: MergedShapes,
   plan: SheetPlan,
@@ -50,8 +50,8 @@ export function addWarpedSheet(
   skirt: number,
 ): void {
   const { x0, x1, z0, z1, segmentsX } = plan;
-  add(warpedGrid(plan, height), material);
-  const hang = (ax: number, az: number, bx: number, bz: number) => {
+  add(buildWarpedGrid(plan, height), material);
+  const addSkirt = (ax: number, az: number, bx: number, bz: number) => {
     const [a, b]: Point[] = [
       [ax, height(ax, az), az],
       [bx, height(bx, bz), bz],
@@ -61,9 +61,9 @@ export function addWarpedSheet(
   const step = (x1 - x0) / segmentsX;
   for (let i = 0; i < segmentsX; i++) {
     const [from, to] = [x0 + i * step, x0 + (i + 1) * step];
-    hang(from, z1, to, z1);
-    hang(to, z0, from, z0);
+    addSkirt(from, z1, to, z1);
+    addSkirt(to, z0, from, z0);
   }
-  hang(x1, z1, x1, z0);
-  hang(x0, z0, x0, z1);
+  addSkirt(x1, z1, x1, z0);
+  addSkirt(x0, z0, x0, z1);
 }

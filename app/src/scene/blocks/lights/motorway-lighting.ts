@@ -80,9 +80,9 @@ export function* addMotorwayLightingInSlices(
 ): SlicedBuild<HighwayLighting> {
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
-  const { motorways: knownMotorways, streetLampsCount } = AIRPORT_FACTS[data.meta.icao].roads;
+  const { motorways: knownMotorways, streetLampsLightMotorways } = AIRPORT_FACTS[data.meta.icao].roads;
   const motorways = getMappedRoads(model, data).filter((road) => isMotorway(road, knownMotorways));
-  const networks = streetLampsCount ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
+  const networks = streetLampsLightMotorways ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
   const streetLamps = networks.flatMap((network) => network?.lamps ?? []);
   const others = [
     ...(model.parkingLighting?.lamps ?? []),

@@ -24,12 +24,12 @@ type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getSurroundingRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
   const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
-  return (AIRPORT_FACTS[meta.icao].roads.own === 'only' ? undefined : around?.roads) ?? roads;
+  return (AIRPORT_FACTS[meta.icao].roads.ownRoads === 'only' ? undefined : around?.roads) ?? roads;
 }
 
 export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
   const roads = getSurroundingRoads(model, data);
-  const isBeside = AIRPORT_FACTS[data.meta.icao].roads.own === 'beside' && roads !== data.roads;
+  const isBeside = AIRPORT_FACTS[data.meta.icao].roads.ownRoads === 'beside' && roads !== data.roads;
   return isBeside ? [...roads, ...data.roads] : roads;
 }
 
@@ -45,7 +45,7 @@ export function createRoadSurfaceSampler(
   const roads = getSurroundingRoads(model, data);
   const getBridgeDistance = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
   const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), ramp);
-  const ownRoads = new Set(ramp.own === 'beside' ? data.roads : []);
+  const ownRoads = new Set(ramp.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
   function at(road: RoadSegment, i: number, t: number): number {

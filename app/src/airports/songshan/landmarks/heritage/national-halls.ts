@@ -11,10 +11,10 @@ import {
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
+  pointInRows,
   type Row,
+  ringAtHeight,
   type Surface,
-  through,
   unitSquareRing,
 } from '../kit';
 
@@ -24,73 +24,84 @@ const FLOOR_M = 2;
 type Hall = {
   bodyM: number;
   columns: number;
-  /** The upper roof's share of the width where its hips or gables begin, and at its two higher rings. */
+  /**
+   * Widths of the upper roof as shares of the building's width: where its hips or gables begin, halfway up, and at the
+   * ridge.
+   */
   ridge: readonly [number, number, number];
   ends: Surface;
 };
 
-/** The theatre has a hip roof, the concert hall gables. */
+/** The theatre has a hip roof, the concert hall a gable roof. */
 export const nationalTheater = palaceHall({ bodyM: 17, columns: 10, ridge: [0.56, 0.51, 0.44], ends: 'amber' });
 export const concertHall = palaceHall({ bodyM: 14, columns: 12, ridge: [0.69, 0.69, 0.69], ends: 'vermilion' });
 
 function palaceHall(hall: Hall): LandmarkModel {
-  return (b, frame) => {
+  return (builder, frame) => {
     const { ring, width: w, depth: d } = frame;
-    b.prism('stone', ring, 0, FLOOR_M);
-    addStepFlight(b, 0.8 * w, 0.12 * d, FLOOR_M, 7, 0.43 * d);
-    b.block('brick', 0.83 * w, hall.bodyM, 0.73 * d, 0, FLOOR_M, 0);
+    builder.prism('stone', ring, 0, FLOOR_M);
+    addStepFlight(builder, 0.8 * w, 0.12 * d, FLOOR_M, 7, 0.43 * d);
+    builder.block('brick', 0.83 * w, hall.bodyM, 0.73 * d, 0, FLOOR_M, 0);
     const colonnade = { height: 12, y: FLOOR_M, count: hall.columns };
-    addColonnade(b, { ...colonnade, width: 0.95 * w, z: 0.42 * d, depth: 0.1 * d });
-    addColonnade(b, { ...colonnade, width: 0.87 * w, z: -0.39 * d, depth: 0.035 * d });
+    addColonnade(builder, { ...colonnade, width: 0.95 * w, z: 0.42 * d, depth: 0.1 * d });
+    addColonnade(builder, { ...colonnade, width: 0.87 * w, z: -0.39 * d, depth: 0.035 * d });
     for (const x of [-0.456 * w, 0.456 * w]) {
-      for (const k of indices(8)) b.cylinder('red', 0.62, 12.4, x, FLOOR_M, 0.77 * d * (k / 7 - 0.5), BODY);
-      b.block('red', 1.7, 1.2, 0.82 * d, x, 14.35, 0);
+      for (const k of indices(8)) builder.cylinder('red', 0.62, 12.4, x, FLOOR_M, 0.77 * d * (k / 7 - 0.5), BODY);
+      builder.block('red', 1.7, 1.2, 0.82 * d, x, 14.35, 0);
     }
-    addRoofs(b, frame, hall);
+    addRoofs(builder, frame, hall);
   };
 }
 
-function addRoofs(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, { bodyM, ridge, ends }: Hall): void {
-  const row = (sx: number, sz: number, y: number, lift = 0) =>
-    level(unitSquareRing(PER_SIDE), y, 0.5 * w * sx, 0.5 * d * sz, (p, q) => lift * Math.abs(p * q) ** 5);
+function addRoofs(
+  builder: LandmarkShapeBuilder,
+  { width: w, depth: d }: FootprintFrame,
+  { bodyM, ridge, ends }: Hall,
+): void {
+  const createRoofRow = (sx: number, sz: number, y: number, lift = 0) =>
+    ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * w * sx, 0.5 * d * sz, (p, q) => lift * Math.abs(p * q) ** 5);
   const [low, high] = [FLOOR_M + bodyM, FLOOR_M + bodyM + 8];
-  const lower = [row(0.99, 0.91, low, 2.2), row(0.9, 0.81, low + 0.9, 1.1), row(0.77, 0.66, low + 4.5)];
-  b.loft('amber', lower);
-  b.cap('amber', lower[2]);
-  b.block('red', 0.76 * w, 4.2, 0.65 * d, 0, low + 4.4, 0);
+  const lower = [
+    createRoofRow(0.99, 0.91, low, 2.2),
+    createRoofRow(0.9, 0.81, low + 0.9, 1.1),
+    createRoofRow(0.77, 0.66, low + 4.5),
+  ];
+  builder.loft('amber', lower);
+  builder.cap('amber', lower[2]);
+  builder.block('red', 0.76 * w, 4.2, 0.65 * d, 0, low + 4.4, 0);
 
   const upper = [
-    row(0.9, 0.78, high, 2.1),
-    row(0.81, 0.64, high + 1, 1.3),
-    row(ridge[0], 0.45, high + 3.6, 0.45),
-    row(ridge[1], 0.22, high + 7.4),
-    row(ridge[2], 0.009, high + 12),
+    createRoofRow(0.9, 0.78, high, 2.1),
+    createRoofRow(0.81, 0.64, high + 1, 1.3),
+    createRoofRow(ridge[0], 0.45, high + 3.6, 0.45),
+    createRoofRow(ridge[1], 0.22, high + 7.4),
+    createRoofRow(ridge[2], 0.009, high + 12),
   ];
-  b.loft('amber', upper.slice(0, 3));
+  builder.loft('amber', upper.slice(0, 3));
   for (const side of indices(4))
-    b.sheet(
+    builder.sheet(
       side % 2 ? ends : 'amber',
-      upper.slice(2).map((points) => sideOf(points, side)),
+      upper.slice(2).map((points) => selectRoofSide(points, side)),
     );
-  for (const rows of [lower, upper]) addRoofTrim(b, rows);
+  for (const rows of [lower, upper]) addRoofTrim(builder, rows);
 
   const [half, top] = [0.5 * w * ridge[2], high + 12];
-  b.block('gold', 2 * half, 0.75, 1.1, 0, top, 0);
-  for (const end of BOTH_SIDES) b.bar('gold', [end * half, top, 0], [end * (half + 2), top + 2, 0], 0.75, BODY);
+  builder.block('gold', 2 * half, 0.75, 1.1, 0, top, 0);
+  for (const end of BOTH_SIDES) builder.bar('gold', [end * half, top, 0], [end * (half + 2), top + 2, 0], 0.75, BODY);
 }
 
-const sideOf = (row: Row, side: number) => closedRow(row).slice(side * PER_SIDE, (side + 1) * PER_SIDE + 1);
+const selectRoofSide = (row: Row, side: number) => closedRow(row).slice(side * PER_SIDE, (side + 1) * PER_SIDE + 1);
 
-function addRoofTrim(b: LandmarkShapeBuilder, rows: readonly Row[]): void {
-  addEaves(b, rows[0], 0.65, 'gold', 'brick');
-  for (const corner of indices(4)) b.rail('gold', through(rows, corner * PER_SIDE), 0.46);
+function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void {
+  addEaves(builder, rows[0], 0.65, 'gold', 'brick');
+  for (const corner of indices(4)) builder.rail('gold', pointInRows(rows, corner * PER_SIDE), 0.46);
   for (const side of [0, 2]) {
-    const slope = rows.map((row) => sideOf(row, side));
+    const slope = rows.map((row) => selectRoofSide(row, side));
     for (const at of range(0.25, PER_SIDE, 0.25)) {
       const rib = slope.map((points) =>
         new Vector3(...points[Math.floor(at)]).lerp(new Vector3(...points[Math.ceil(at)]), at % 1).toArray(),
       );
-      b.rail('gold', rib, 0.14);
+      builder.rail('gold', rib, 0.14);
     }
   }
 }

@@ -5,26 +5,26 @@ import {
   addPost,
   BODY,
   closedRow,
+  countDivisions,
   counterClockwise,
   DETAIL,
-  divisions,
+  directionToFrame,
   dot,
   type EdgeFrame,
   edgeFrame,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
   rectRing,
+  ringAtHeight,
   type Surface,
-  spanOn,
-  turnInto,
+  wallSpan,
   wallsOf,
 } from '../kit';
 
-/** Its front looks at the North Gate, however the frame lies. */
+/** The front faces the North Gate. Its walls are found by this direction, because the site's frame may be turned. */
 const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;
-// Sills and heights of the storeys.
+// Sill height and window height of each storey.
 const SIDE_WINDOWS = [
   [1.25, 2.9],
   [6.45, 2.9],
@@ -36,27 +36,27 @@ const FRONT_WINDOWS = [
   [10.65, 3.05],
   [15.3, 2.65],
 ];
-const ORDERS = [
+const COLUMN_TIERS = [
   { foot: 5.98, top: 14.05, radius: 0.29 },
   { foot: 14.52, top: 18.65, radius: 0.24 },
 ];
 
-export const taipeiPost: LandmarkModel = (b, frame) => {
+export const taipeiPost: LandmarkModel = (builder, frame) => {
   const ring = counterClockwise(frame.ring);
-  b.prism('postTrim', ring, 0, 0.72);
-  b.prism('postBrick', ring, 0.72, 18.08);
-  b.prism('postTrim', ring, 18.8, 0.48);
-  b.prism('darkStone', ring, 19.28, 0.05);
+  builder.prism('postTrim', ring, 0, 0.72);
+  builder.prism('postBrick', ring, 0.72, 18.08);
+  builder.prism('postTrim', ring, 18.8, 0.48);
+  builder.prism('darkStone', ring, 19.28, 0.05);
   for (const [y, thickness] of [
     [5.65, 0.46],
     [14.25, 0.46],
     [18.8, 0.29],
     [19.37, 0.29],
   ])
-    b.rail('postTrim', closedRow(level(ring, y)), thickness);
+    builder.rail('postTrim', closedRow(ringAtHeight(ring, y)), thickness);
 
   const faces = wallsOf(ring);
-  const towards = turnInto(frame, FRONT.towards);
+  const towards = directionToFrame(frame, FRONT.towards);
   const farthest = Math.max(...ring.map((point) => dot(point, towards)));
   const isFront = ({ normal, a, b: end }: EdgeFrame) =>
     dot(normal, towards) > FRONT.minCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
@@ -64,12 +64,12 @@ export const taipeiPost: LandmarkModel = (b, frame) => {
   if (start < 0) return;
   const around = [...faces.slice(start), ...faces.slice(0, start)];
   const count = around.findIndex((face) => !isFront(face));
-  for (const stretch of straightStretches(around.slice(count))) addSideWindows(b, stretch);
+  for (const stretch of groupStraightFaces(around.slice(count))) addSideWindows(builder, stretch);
   const front = edgeFrame(around[0].a, around[count - 1].b);
-  for (const add of [addArcade, addFrontWindows, addOrders, addPediment]) add(b, front);
+  for (const add of [addArcade, addFrontWindows, addColumns, addPediment]) add(builder, front);
 };
 
-function straightStretches(faces: readonly EdgeFrame[]): EdgeFrame[][] {
+function groupStraightFaces(faces: readonly EdgeFrame[]): EdgeFrame[][] {
   const stretches: EdgeFrame[][] = [];
   for (const [i, face] of faces.entries()) {
     if (i === 0 || dot(face.normal, faces[i - 1].normal) < STRAIGHT_COSINE) stretches.push([]);
@@ -78,39 +78,44 @@ function straightStretches(faces: readonly EdgeFrame[]): EdgeFrame[][] {
   return stretches;
 }
 
-/** A window that meets a bend is cut there, and goes on along the next face. */
-function addSideWindows(b: LandmarkShapeBuilder, stretch: readonly EdgeFrame[]): void {
+/**
+ * Adds the windows of adjoining walls that bend only slightly. A window at a bend is split and continues on the next
+ * wall.
+ */
+function addSideWindows(builder: LandmarkShapeBuilder, stretch: readonly EdgeFrame[]): void {
   const length = stretch.reduce((sum, face) => sum + face.length, 0);
   if (length < 2) return;
-  const spacing = length / divisions(length, 3.55);
-  let passed = 0;
+  const spacing = length / countDivisions(length, 3.55);
+  let previousLength = 0;
   for (const face of stretch) {
     for (const middle of range(spacing / 2, length, spacing)) {
-      const [from, share, to] = [-0.265, 0, 0.265].map((aside) => (middle + aside * spacing - passed) / face.length);
+      const [from, share, to] = [-0.265, 0, 0.265].map(
+        (aside) => (middle + aside * spacing - previousLength) / face.length,
+      );
       if (to <= 0 || from >= 1) continue;
       const span = [Math.max(0, from), Math.min(1, to)] as const;
       for (const [sill, height] of SIDE_WINDOWS) {
-        addPanel(b, 'postGlass', face, span, [sill, sill + height], 0.09);
-        b.rail(
+        addPanel(builder, 'postGlass', face, span, [sill, sill + height], 0.09);
+        builder.rail(
           'postTrim',
           span.map((end) => face.at(end, sill, 0.12)),
           0.2,
         );
-        b.rail(
+        builder.rail(
           'postSash',
           span.map((end) => face.at(end, sill + 0.62 * height, 0.12)),
           0.08,
         );
-        if (share >= 0 && share < 1) addPost(b, 'postSash', face, share, [sill, sill + height], 0.12, 0.08);
+        if (share >= 0 && share < 1) addPost(builder, 'postSash', face, share, [sill, sill + height], 0.12, 0.08);
       }
     }
-    passed += face.length;
+    previousLength += face.length;
   }
 }
 
-/** A slab along the front, from its wall outward. */
+/** Adds a horizontal slab that projects from the front by `depth` metres. */
 function addLedge(
-  b: LandmarkShapeBuilder,
+  builder: LandmarkShapeBuilder,
   surface: Surface,
   { point }: EdgeFrame,
   length: number,
@@ -119,7 +124,7 @@ function addLedge(
   height: number,
 ): void {
   const plan = rectRing(length, depth + 0.2, 0, depth / 2 - 0.1).map(([along, out]) => point(along, 0, out));
-  b.prism(
+  builder.prism(
     surface,
     plan.map(([x, , z]) => [x, z]),
     y,
@@ -127,43 +132,44 @@ function addLedge(
   );
 }
 
-function addArcade(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const bay = length / 5;
   for (const along of rangeInclusive(-2 * bay, 2 * bay, bay)) {
-    const door = spanOn(front, along, 0.73 * bay);
-    addPanel(b, 'darkGlass', front, door, [0, 4.1], 0.2);
-    for (const share of [...door, 0.5 + along / length]) addPost(b, 'postSash', front, share, [0, 4.1], 0.24, 0.12);
-    b.rail(
+    const door = wallSpan(front, along, 0.73 * bay);
+    addPanel(builder, 'darkGlass', front, door, [0, 4.1], 0.2);
+    for (const share of [...door, 0.5 + along / length])
+      addPost(builder, 'postSash', front, share, [0, 4.1], 0.24, 0.12);
+    builder.rail(
       'postSash',
       door.map((share) => front.at(share, 4.1, 0.24)),
       0.12,
     );
-    b.arch('postTrim', bay, 5.15, 0.72, ...point(along, 0, 1.85), 0.86 * bay, 4.35, BODY, front.angle);
-    b.cylinder('warmWhite', 0.16, 0.43, ...point(along, 4.35, 2.24), DETAIL, 0.22);
+    builder.arch('postTrim', bay, 5.15, 0.72, ...point(along, 0, 1.85), 0.86 * bay, 4.35, BODY, front.angle);
+    builder.cylinder('warmWhite', 0.16, 0.43, ...point(along, 4.35, 2.24), DETAIL, 0.22);
   }
-  addLedge(b, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
-  addLedge(b, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);
+  addLedge(builder, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
+  addLedge(builder, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);
 }
 
-function addFrontWindows(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+function addFrontWindows(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length } = front;
   const places = [-0.3, 0, 0.3].flatMap((group) => [-0.078, 0, 0.078].map((window) => group + window));
   for (const place of places) {
-    const pane = spanOn(front, place * length, 0.058 * length);
+    const pane = wallSpan(front, place * length, 0.058 * length);
     for (const [sill, height] of FRONT_WINDOWS) {
       addPanel(
-        b,
+        builder,
         'postSash',
         front,
-        spanOn(front, place * length, 0.058 * length + 0.2),
+        wallSpan(front, place * length, 0.058 * length + 0.2),
         [sill - 0.1, sill + height + 0.1],
         0.16,
       );
-      addPanel(b, 'postGlass', front, pane, [sill, sill + height], 0.2);
-      addPost(b, 'postSash', front, 0.5 + place, [sill, sill + height], 0.23, 0.08);
+      addPanel(builder, 'postGlass', front, pane, [sill, sill + height], 0.2);
+      addPost(builder, 'postSash', front, 0.5 + place, [sill, sill + height], 0.23, 0.08);
       for (const up of [0.46, 0.78])
-        b.rail(
+        builder.rail(
           'postSash',
           pane.map((share) => front.at(share, sill + up * height, 0.23)),
           0.08,
@@ -172,20 +178,20 @@ function addFrontWindows(b: LandmarkShapeBuilder, front: EdgeFrame): void {
   }
 }
 
-function addOrders(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   for (const along of [-0.46, -0.15, 0.15, 0.46].flatMap((pair) => [pair * length - 0.38, pair * length + 0.38])) {
-    for (const { foot, top, radius } of ORDERS) {
-      b.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
-      b.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
-      b.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL, 1.3 * radius);
+    for (const { foot, top, radius } of COLUMN_TIERS) {
+      builder.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
+      builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
+      builder.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL, 1.3 * radius);
     }
   }
-  addLedge(b, 'postTrim', front, length + 0.4, 1.08, 14.05, 0.47);
-  addLedge(b, 'postTrim', front, length + 0.45, 1.14, 18.65, 0.62);
+  addLedge(builder, 'postTrim', front, length + 0.4, 1.08, 14.05, 0.47);
+  addLedge(builder, 'postTrim', front, length + 0.45, 1.14, 18.65, 0.62);
 }
 
-function addPediment(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+function addPediment(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const [out, clockY] = [1.16, 19.69];
   const [back, face] = [0, out].map((at) => [
@@ -193,14 +199,14 @@ function addPediment(b: LandmarkShapeBuilder, front: EdgeFrame): void {
     point(0.16 * length, 19.05, at),
     point(0, 20.65, at),
   ]);
-  b.loft('postTrim', [back, face]);
-  b.cap('postTrim', face);
-  b.cap('postTrim', back.toReversed());
-  addDisc(b, 'postSash', front, clockY, 0.67, out + 0.04);
-  addDisc(b, 'white', front, clockY, 0.55, out + 0.08);
+  builder.loft('postTrim', [back, face]);
+  builder.cap('postTrim', face);
+  builder.cap('postTrim', back.toReversed());
+  addDisc(builder, 'postSash', front, clockY, 0.67, out + 0.04);
+  addDisc(builder, 'white', front, clockY, 0.55, out + 0.08);
   for (const [aside, up] of [
     [0.26, 0.16],
     [-0.36, 0.27],
   ])
-    b.bar('postSash', point(0, clockY, out + 0.12), point(aside, clockY + up, out + 0.12), 0.06);
+    builder.bar('postSash', point(0, clockY, out + 0.12), point(aside, clockY + up, out + 0.12), 0.06);
 }

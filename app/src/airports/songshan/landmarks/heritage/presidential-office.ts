@@ -10,31 +10,32 @@ import {
   scaleRing,
 } from '../kit';
 
-/** The main building, then its tower. */
-export const presidentialOffice: LandmarkModel = (b, frame, ringIndex) =>
-  (ringIndex === 0 ? addWings : addTower)(b, frame);
+/** The site's first outline is the main building, its second the tower. */
+export const presidentialOffice: LandmarkModel = (builder, frame, ringIndex) =>
+  (ringIndex === 0 ? addWings : addTower)(builder, frame);
 
-function addWings(b: LandmarkShapeBuilder, { ring, holes, width: w, depth: d }: FootprintFrame): void {
-  b.prism('brick', ring, 0, 23.5, holes);
-  // Their holes shrink as their outline grows, so that the courses stand out in the courtyards too.
+function addWings(builder: LandmarkShapeBuilder, { ring, holes, width: w, depth: d }: FootprintFrame): void {
+  builder.prism('brick', ring, 0, 23.5, holes);
+  // The holes shrink while the outline grows, so that the stone courses project into the courtyards, too.
   const courtyards = holes.map((hole) => scaleAbout(hole, boundsCentre(hole), 0.99));
-  for (const y of [2.8, 7.5, 12.7, 17.6, 23.25]) b.prism('limestone', scaleRing(ring, 1.005), y, 0.46, courtyards);
-  b.prism('darkStone', ring, 23.7, 1.4, holes);
-  addWindowRows(b, 0.95 * w, 0.955 * d, 4, 4, 4.75, { count: 26 });
+  for (const y of [2.8, 7.5, 12.7, 17.6, 23.25])
+    builder.prism('limestone', scaleRing(ring, 1.005), y, 0.46, courtyards);
+  builder.prism('darkStone', ring, 23.7, 1.4, holes);
+  addWindowRows(builder, 0.95 * w, 0.955 * d, 4, 4, 4.75, { count: 26 });
 
   const [porch, z] = [0.15 * w, 0.5 * d];
-  b.block('stone', porch + 1.4, 0.65, 5.5, 0, 0.1, z);
+  builder.block('stone', porch + 1.4, 0.65, 5.5, 0, 0.1, z);
   for (const share of [-0.44, -0.16, 0.16, 0.44]) {
-    b.cylinder('limestone', 0.65, 4.7, share * porch, 0.75, z + 1.85, BODY);
-    b.block('limestone', 1.65, 0.5, 1.65, share * porch, 5.28, z + 1.85, DETAIL);
+    builder.cylinder('limestone', 0.65, 4.7, share * porch, 0.75, z + 1.85, BODY);
+    builder.block('limestone', 1.65, 0.5, 1.65, share * porch, 5.28, z + 1.85, DETAIL);
   }
-  b.block('limestone', porch + 1.5, 0.95, 5.6, 0, 5.75, z);
+  builder.block('limestone', porch + 1.5, 0.95, 5.6, 0, 5.75, z);
 }
 
-function addTower(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
-  b.block('brick', 1.38 * w, 38, 1.33 * d, 0, 0, 0);
-  b.block('limestone', 1.22 * w, 2.1, 1.17 * d, 0, 38, 0);
-  b.block('brick', w, 14.2, d, 0, 40.1, 0);
-  addWindowRows(b, w, d, 41, 3, 3.6, { count: 3, arch: true });
-  addHipRoof(b, 'greenTile', 1.13 * w, 1.14 * d, 54.25, 5.6, { ridge: 0.22 });
+function addTower(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
+  builder.block('brick', 1.38 * w, 38, 1.33 * d, 0, 0, 0);
+  builder.block('limestone', 1.22 * w, 2.1, 1.17 * d, 0, 38, 0);
+  builder.block('brick', w, 14.2, d, 0, 40.1, 0);
+  addWindowRows(builder, w, d, 41, 3, 3.6, { count: 3, arch: true });
+  addHipRoof(builder, 'greenTile', 1.13 * w, 1.14 * d, 54.25, 5.6, { ridge: 0.22 });
 }

@@ -8,14 +8,14 @@ import {
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  raised,
-  through,
+  pointInRows,
+  raiseRow,
   unitSquareRing,
 } from '../kit';
 
 const MAX_SIZE_M = 100;
 const FLOOR_M = 1.52;
-/** From the eave to the ridge: scale along x, scale along z, height. */
+/** Cross-sections of the roof from the eaves to the ridge: scale along x, scale along z, height. */
 const ROOF = [
   [1, 1, 16.3],
   [0.92, 0.81, 16.9],
@@ -25,47 +25,48 @@ const ROOF = [
   [0.44, 0.014, 29.8],
 ];
 
-export const sunYatSen: LandmarkModel = (b, { ring, width, depth }) => {
+export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
   const size = Math.min(MAX_SIZE_M, width, depth);
   const wall = 0.395 * size;
-  b.prism('stone', ring, 0, 0.32);
-  b.block('stone', 0.96 * size, 1.2, 0.96 * size, 0, 0.32, 0);
-  addStepFlight(b, 0.36 * size, 6, FLOOR_M, 8, 0.47 * size);
-  b.block('brick', 2 * wall, 14.8, 2 * wall, 0, FLOOR_M, 0);
-  b.block('shade', 0.27 * size, 18.3, 1.1, 0, FLOOR_M, wall + 0.1); // any wider, its corners pierce the roof
-  b.block('glass', 0.25 * size, 13, 0.32, 0, 1.7, wall + 0.7);
+  builder.prism('stone', ring, 0, 0.32);
+  builder.block('stone', 0.96 * size, 1.2, 0.96 * size, 0, 0.32, 0);
+  addStepFlight(builder, 0.36 * size, 6, FLOOR_M, 8, 0.47 * size);
+  builder.block('brick', 2 * wall, 14.8, 2 * wall, 0, FLOOR_M, 0);
+  // if it were wider, its corners would pierce the roof
+  builder.block('shade', 0.27 * size, 18.3, 1.1, 0, FLOOR_M, wall + 0.1);
+  builder.block('glass', 0.25 * size, 13, 0.32, 0, 1.7, wall + 0.7);
 
   const half = 0.44 * size;
-  const column = (x: number, z: number, height: number) =>
-    b.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
+  const addColumn = (x: number, z: number, height: number) =>
+    builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
-    column(along, 1, Math.abs(along) < 0.3 ? 22.58 : 14.73);
-    column(along, -1, 14.73);
-    if (k > 0 && k < 13) for (const side of BOTH_SIDES) column(side, along, 15.18);
+    addColumn(along, 1, Math.abs(along) < 0.3 ? 22.58 : 14.73);
+    addColumn(along, -1, 14.73);
+    if (k > 0 && k < 13) for (const side of BOTH_SIDES) addColumn(side, along, 15.18);
   }
-  addRoof(b, size);
+  addRoof(builder, size);
 };
 
-/** Its corners turn up, and the middle of its front eave is swept up over the entrance. */
-function addRoof(b: LandmarkShapeBuilder, size: number): void {
+/** Adds the roof. Its corners turn up, and the middle of its front eave rises over the entrance. */
+function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
-  const rows = ROOF.map(([sx, sz, y]) =>
+  const rows = ROOF.map(([scaleX, scaleZ, y]) =>
     square.map(([p, q]): Point => {
-      const corner = Math.abs(p * q) ** 8;
-      const sweep = q > 0 ? MathUtils.clamp((0.34 - Math.abs(p)) / 0.085, 0, 1) : 0;
+      const cornerRise = Math.abs(p * q) ** 8;
+      const entranceRise = q > 0 ? MathUtils.clamp((0.34 - Math.abs(p)) / 0.085, 0, 1) : 0;
       return [
-        (size / 2) * p * (sx + 0.052 * sz * corner),
-        y + sz * (4.8 * corner + 9.3 * sweep),
-        (size / 2) * q * sz * (1 + 0.06 * corner + 0.1 * sweep),
+        (size / 2) * p * (scaleX + 0.052 * scaleZ * cornerRise),
+        y + scaleZ * (4.8 * cornerRise + 9.3 * entranceRise),
+        (size / 2) * q * scaleZ * (1 + 0.06 * cornerRise + 0.1 * entranceRise),
       ];
     }),
   );
-  b.loft('amber', rows);
-  b.cap('amber', rows.at(-1)!);
-  const soffit = rows.slice(0, 4).map((row) => raised(row, -0.65));
-  b.loft('stone', [soffit[0], rows[0]]);
-  b.loft('warmWhite', soffit.toReversed());
-  for (const i of range(0, square.length, 2)) b.rail('gold', through(rows, i), 0.15);
-  b.block('stone', 0.445 * size, 0.6, 1.45, 0, 29.8, 0);
+  builder.loft('amber', rows);
+  builder.cap('amber', rows.at(-1)!);
+  const soffit = rows.slice(0, 4).map((row) => raiseRow(row, -0.65));
+  builder.loft('stone', [soffit[0], rows[0]]);
+  builder.loft('warmWhite', soffit.toReversed());
+  for (const i of range(0, square.length, 2)) builder.rail('gold', pointInRows(rows, i), 0.15);
+  builder.block('stone', 0.445 * size, 0.6, 1.45, 0, 29.8, 0);
 }

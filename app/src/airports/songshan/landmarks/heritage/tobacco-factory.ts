@@ -4,33 +4,33 @@ import {
   BODY,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
   rectRing,
+  ringAtHeight,
   type Surface,
 } from '../kit';
 
 const WAREHOUSES = { first: 2, last: 6 };
 const BOILER_HOUSE = 7;
 
-/** The factory round its courtyards, five warehouses, and the lesser houses. */
-export const songshanCultural: LandmarkModel = (b, { ring, holes, width: w, depth: d }, ringIndex) => {
+/** The former tobacco factory with its courtyards, five warehouses, and smaller buildings. */
+export const songshanCultural: LandmarkModel = (builder, { ring, holes, width: w, depth: d }, ringIndex) => {
   if (ringIndex >= WAREHOUSES.first && ringIndex <= WAREHOUSES.last) {
-    b.prism('warmWhite', ring, 0, 6);
-    addGableRoof(b, 1.025 * w, 1.05 * d, 5.96, 2.65, 'slate');
-    addWindowRows(b, 0.98 * w, d, 3.3, 1, 2.5, { count: 10 });
+    builder.prism('warmWhite', ring, 0, 6);
+    addGableRoof(builder, 1.025 * w, 1.05 * d, 5.96, 2.65, 'slate');
+    addWindowRows(builder, 0.98 * w, d, 3.3, 1, 2.5, { count: 10 });
     return;
   }
   const isFactory = ringIndex === 0;
   const top = isFactory ? 11.5 : ringIndex === BOILER_HOUSE ? 8.4 : 9.4;
-  b.prism(isFactory ? 'limestone' : 'warmWhite', ring, 0, top, holes);
-  b.prism('slate', ring, top, 0.55, holes);
-  addMullionGrid(b, ring, 1.5, top - 2.9, { rows: 2, ...(isFactory && { trim: 'stone' }) });
-  if (ringIndex === BOILER_HOUSE) b.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, BODY, 0.9);
+  builder.prism(isFactory ? 'limestone' : 'warmWhite', ring, 0, top, holes);
+  builder.prism('slate', ring, top, 0.55, holes);
+  addMullionGrid(builder, ring, 1.5, top - 2.9, { rows: 2, ...(isFactory && { trim: 'stone' }) });
+  if (ringIndex === BOILER_HOUSE) builder.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, BODY, 0.9);
 };
 
-/** Its ridge runs along x. */
+/** Adds a gable roof whose ridge runs along x. */
 function addGableRoof(
-  b: LandmarkShapeBuilder,
+  builder: LandmarkShapeBuilder,
   width: number,
   depth: number,
   y: number,
@@ -38,8 +38,8 @@ function addGableRoof(
   surface: Surface,
 ): void {
   const eaves = rectRing(width, depth);
-  b.loft(surface, [level(eaves, y), level(eaves, y + height, 1, 0.01)]);
-  b.cap(surface, level(eaves, y).reverse());
-  for (const [x, z] of eaves) b.bar(surface, [x, y, z], [x, y + height, 0], 0.22);
-  b.block(surface, width, 0.28, 0.28, 0, y + height, 0);
+  builder.loft(surface, [ringAtHeight(eaves, y), ringAtHeight(eaves, y + height, 1, 0.01)]);
+  builder.cap(surface, ringAtHeight(eaves, y).reverse());
+  for (const [x, z] of eaves) builder.bar(surface, [x, y, z], [x, y + height, 0], 0.22);
+  builder.block(surface, width, 0.28, 0.28, 0, y + height, 0);
 }

@@ -8,56 +8,57 @@ import {
   addWindowBand,
   BODY,
   bestOf,
-  divisions,
+  countDivisions,
+  directionToFrame,
   dot,
   edgeFrame,
   indices,
   type LandmarkModel,
   scaleRing,
-  spanOn,
-  turnInto,
+  wallSpan,
   wallsOf,
 } from '../kit';
 
 const CORNER_CUT_M = 3.6;
 
-export const ximenNewWorld: LandmarkModel = (b, frame) => {
+export const ximenNewWorld: LandmarkModel = (builder, frame) => {
   const { ring } = frame;
-  b.prism('darkGlass', ring, 0, 4.7);
-  b.prism('paleGlass', ring, 4.7, 17.7);
-  b.prism('white', ring, 22.4, 1.45);
-  for (const y of [4.6, 8.25, 11.9, 15.55, 19.2, 22.4]) b.prism('white', scaleRing(ring, 1.012), y, 0.28);
-  addWindowBand(b, ring, 4.95, 17.4, { glass: 'paleGlass', bay: 2.85, opening: 0.97 });
+  builder.prism('darkGlass', ring, 0, 4.7);
+  builder.prism('paleGlass', ring, 4.7, 17.7);
+  builder.prism('white', ring, 22.4, 1.45);
+  for (const y of [4.6, 8.25, 11.9, 15.55, 19.2, 22.4]) builder.prism('white', scaleRing(ring, 1.012), y, 0.28);
+  addWindowBand(builder, ring, 4.95, 17.4, { glass: 'paleGlass', bay: 2.85, opening: 0.97 });
 
-  const east = turnInto(frame, [1, 0]);
+  const east = directionToFrame(frame, [1, 0]);
   const eastern = wallsOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
   const screen = bestOf(eastern, ({ length }) => length);
-  addPanel(b, 'shade', screen, spanOn(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY);
+  addPanel(builder, 'shade', screen, wallSpan(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY);
 };
 
-/** Its north-eastern corner is cut off, and carries its name. */
-export const ximenWannian: LandmarkModel = (b, frame, _, ringGroup) => {
-  const northEast = turnInto(frame, [1, -1]);
+/** The north-eastern corner of the building is cut off and carries its name. */
+export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
+  const northEast = directionToFrame(frame, [1, -1]);
   const start = frame.ring.indexOf(bestOf(frame.ring, (point) => dot(point, northEast)));
   const [tip, ...others] = [...frame.ring.slice(start), ...frame.ring.slice(0, start)];
-  const toward = (next: PlanPoint) => lerpPlanPoint(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
-  const ring = [toward(others.at(-1)!), toward(others[0]), ...others];
-  b.prism('darkGlass', ring, 0, 4.3);
-  b.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
-  b.prism('wannianTile', ring, 5.4, 29.1);
-  b.prism('white', scaleRing(ring, 1.008), 34.5, 0.35);
+  const pointTowards = (next: PlanPoint) => lerpPlanPoint(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
+  const ring = [pointTowards(others.at(-1)!), pointTowards(others[0]), ...others];
+  builder.prism('darkGlass', ring, 0, 4.3);
+  builder.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
+  builder.prism('wannianTile', ring, 5.4, 29.1);
+  builder.prism('white', scaleRing(ring, 1.008), 34.5, 0.35);
 
   const [corner, ...faces] = wallsOf(ring);
   for (const face of faces) {
     const isOnStreet = face === faces[0] || face === faces.at(-1);
-    const count = divisions(face.length, 2.8);
+    const count = countDivisions(face.length, 2.8);
     for (const k of indices(count)) {
       const share = (k + 0.5) / count;
-      addPost(b, 'silver', face, share, [5.4, 34.48], 0.05, 0.18);
+      addPost(builder, 'silver', face, share, [5.4, 34.48], 0.05, 0.18);
       if (!isOnStreet) continue;
-      addPost(b, 'silver', face, share, [0, 3.2], 0.04, 0.12);
+      addPost(builder, 'silver', face, share, [0, 3.2], 0.04, 0.12);
       const y = k % 2 ? 18.6 : 10.2;
-      if (k % 5 === 2) addPanel(b, 'shade', face, spanOn(face, (share - 0.5) * face.length, 0.86), [y, y + 0.7], 0.12);
+      if (k % 5 === 2)
+        addPanel(builder, 'shade', face, wallSpan(face, (share - 0.5) * face.length, 0.86), [y, y + 0.7], 0.12);
     }
   }
   addNameBoard(ringGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);

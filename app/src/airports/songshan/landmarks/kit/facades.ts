@@ -1,15 +1,18 @@
 import { range } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import type { Surface } from './palette';
-import { divisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsOf } from './rings';
+import { countDivisions, type EdgeFrame, edgeFrame, indices, type Ring, wallsOf } from './rings';
 import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
 
-/** How far glazing stands before its wall. */
-const PROUD_M = 0.11;
+/** Distance of glazing from the wall behind it. */
+const GLAZING_OFFSET_M = 0.11;
 
 type Span = readonly [from: number, to: number];
 
-/** An upright sheet before a wall, between two shares of its length and two heights. */
+/**
+ * Adds an upright panel at a distance of `out` from a wall. `shares` are its two sides as shares of the wall's length,
+ * `heights` its bottom and top.
+ */
 export function addPanel(
   builder: LandmarkShapeBuilder,
   surface: Surface,
@@ -23,13 +26,16 @@ export function addPanel(
   builder.sheet(surface, rows, detail);
 }
 
-/** The shares of a wall that something covers which is `width` wide and `along` metres from its middle. */
-export const spanOn = ({ length }: EdgeFrame, along: number, width: number): Span => [
+/**
+ * Returns the shares of a wall's length between which something lies that is `width` wide and `along` metres from the
+ * wall's middle.
+ */
+export const wallSpan = ({ length }: EdgeFrame, along: number, width: number): Span => [
   0.5 + (along - width / 2) / length,
   0.5 + (along + width / 2) / length,
 ];
 
-/** An upright bar before a wall. */
+/** Adds an upright bar at a distance of `out` from a wall. */
 export function addPost(
   builder: LandmarkShapeBuilder,
   surface: Surface,
@@ -43,7 +49,7 @@ export function addPost(
   builder.bar(surface, edge.at(share, bottom, out), edge.at(share, top, out), thickness, detail);
 }
 
-/** A porthole or a dial before a wall. */
+/** Adds a disc on a wall, such as a porthole or a clock face. */
 export function addDisc(
   builder: LandmarkShapeBuilder,
   surface: Surface,
@@ -60,7 +66,10 @@ export function addDisc(
   );
 }
 
-/** A pane from `y` up to a half ellipse that springs at `springing` and rises by `rise`. */
+/**
+ * Adds a pane with an arched top. Its sides end at the height `springing`, and the arch, half an ellipse, rises by
+ * `rise`.
+ */
 export function addArchedPane(
   builder: LandmarkShapeBuilder,
   surface: Surface,
@@ -77,13 +86,13 @@ export function addArchedPane(
 export type WindowBandOptions = {
   glass?: Surface;
   frame?: Surface | null;
-  /** Stands so much farther out. */
+  /** Additional distance from the wall, metres. */
   inset?: number;
   bay?: number;
-  /** The glazed share of a bay. */
+  /** Share of each bay that is glazed. */
   opening?: number;
   detail?: boolean;
-  /** Leaves out walls that run along neither axis of the frame. */
+  /** Leaves out walls that are parallel to neither axis of the frame. */
   straightOnly?: boolean;
 };
 
@@ -103,11 +112,11 @@ export function addWindowBand(
     detail = DETAIL,
     straightOnly = false,
   } = options;
-  const out = PROUD_M + inset;
+  const out = GLAZING_OFFSET_M + inset;
   const heights: Span = [y, y + height];
   for (const edge of wallsOf(ring, 1.15)) {
     if (straightOnly && Math.abs(edge.b[0] - edge.a[0]) > 0.01 && Math.abs(edge.b[1] - edge.a[1]) > 0.01) continue;
-    const count = divisions(edge.length, bay);
+    const count = countDivisions(edge.length, bay);
     for (const k of indices(count)) {
       const [middle, half] = [(k + 0.5) / count, opening / 2 / count];
       addPanel(builder, glass, edge, [middle - half, middle + half], heights, out, detail);
@@ -116,7 +125,10 @@ export function addWindowBand(
   }
 }
 
-/** `glass` is the surface of the mullions, `trim` that of the rails. */
+/**
+ * Adds upright mullions and horizontal rails to all walls of a building. `glass` is the surface of the mullions, `trim`
+ * that of the rails.
+ */
 export function addMullionGrid(
   builder: LandmarkShapeBuilder,
   ring: Ring,
@@ -129,11 +141,16 @@ export function addMullionGrid(
   for (const edge of wallsOf(ring, 0.3)) {
     for (let row = 1; row < rows; row++) {
       const at = y + row * storey;
-      builder.bar(trim, edge.at(0, at, PROUD_M), edge.at(1, at, PROUD_M), Math.min(0.65, 0.15 * storey));
+      builder.bar(
+        trim,
+        edge.at(0, at, GLAZING_OFFSET_M),
+        edge.at(1, at, GLAZING_OFFSET_M),
+        Math.min(0.65, 0.15 * storey),
+      );
     }
-    const count = divisions(edge.length, bays);
+    const count = countDivisions(edge.length, bays);
     for (const k of indices(count))
-      addPost(builder, glass, edge, k / count, [y + 0.22, y + height - 0.22], PROUD_M, 0.3);
+      addPost(builder, glass, edge, k / count, [y + 0.22, y + height - 0.22], GLAZING_OFFSET_M, 0.3);
   }
 }
 
@@ -149,7 +166,7 @@ export function addCurtainPrism(
   addMullionGrid(builder, ring, y, height, { ...grid, trim, glass: trim });
 }
 
-/** Windows on the faces ±z of a block. */
+/** Adds rows of windows to the front and back of a block, which face ±z. */
 export function addWindowRows(
   builder: LandmarkShapeBuilder,
   width: number,
@@ -187,7 +204,7 @@ export function addWindowRows(
   }
 }
 
-/** The darker courses and the upright joints of a tiled wall. */
+/** Adds the darker courses and the upright joints of a tiled wall. */
 export function addTileJoints(builder: LandmarkShapeBuilder, ring: Ring, top: number, base = 0): void {
   const out = 0.06;
   for (const edge of wallsOf(ring, 1.5)) {

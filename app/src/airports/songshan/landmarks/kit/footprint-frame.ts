@@ -3,54 +3,58 @@ import { boundsOf, type PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../build-tools';
 import { bestOf, dot, type Ring, wallsOf } from './rings';
 
-/** A rectangle in the plan. Its x axis is (cos angle, sin angle), and its width lies along that. */
+/** A rectangle in the plan. Its width runs along its x axis, which is (cos angle, sin angle). */
 export type PlanFrame = { angle: number; width: number; depth: number; center: PlanPoint };
 
-/** +z is the side that the site faces. `ring` and `holes` are in the frame's own coordinates. */
+/**
+ * The rectangle around a site. Its +z is the side that the site faces. `ring` and `holes` are in its own coordinates.
+ */
 export type FootprintFrame = PlanFrame & { ring: Ring; holes: readonly Ring[]; score: number };
 
 const MIN_EDGE_M = 1;
 const QUARTER_TURNS = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
-/** How much larger a rectangle may be for facing the right way. */
+/** How much the direction of a rectangle counts, compared with its area. */
 const FACING_WEIGHT = 0.025;
 
-/** A direction of the world as the frame sees it. */
-export function turnInto({ angle }: Pick<PlanFrame, 'angle'>, [x, z]: PlanPoint): PlanPoint {
+/** Converts a direction from world coordinates to those of the frame. */
+export function directionToFrame({ angle }: Pick<PlanFrame, 'angle'>, [x, z]: PlanPoint): PlanPoint {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   return [x * cos + z * sin, z * cos - x * sin];
 }
 
-export const carryInto = (frame: PlanFrame, ring: Ring): Ring =>
-  ring.map(([x, z]) => turnInto(frame, [x - frame.center[0], z - frame.center[1]]));
+export const ringToFrame = (frame: PlanFrame, ring: Ring): Ring =>
+  ring.map(([x, z]) => directionToFrame(frame, [x - frame.center[0], z - frame.center[1]]));
 
-export function carryOut({ angle, center }: PlanFrame, point: PlanPoint): PlanPoint {
-  const [x, z] = turnInto({ angle: -angle }, point);
+export function pointToWorld({ angle, center }: PlanFrame, point: PlanPoint): PlanPoint {
+  const [x, z] = directionToFrame({ angle: -angle }, point);
   return [center[0] + x, center[1] + z];
 }
 
-/** The rectangle at this angle that just holds the ring. */
-export function enclose(ring: Ring, angle: number): PlanFrame {
-  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => turnInto({ angle }, point)));
-  const center = turnInto({ angle: -angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
+/** Returns the smallest rectangle at this angle that contains the ring. */
+export function boundsAtAngle(ring: Ring, angle: number): PlanFrame {
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => directionToFrame({ angle }, point)));
+  const center = directionToFrame({ angle: -angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
   return { angle, width: maxX - minX, depth: maxZ - minZ, center };
 }
 
-export const edgeAngles = (ring: Ring, shortest = 0): number[] =>
-  wallsOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
+export const edgeAngles = (ring: Ring, minLength = 0): number[] =>
+  wallsOf(ring, minLength).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
 
-/** The smallest rectangle along an edge of the outline, turned so that its front looks where the site does. */
+/**
+ * Returns the smallest rectangle that lies along an edge of the outline and whose front faces the same way as the site.
+ */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {
   const candidates = edgeAngles(ring, MIN_EDGE_M)
-    .flatMap((angle) => QUARTER_TURNS.map((turn) => enclose(ring, angle + turn)))
+    .flatMap((angle) => QUARTER_TURNS.map((turn) => boundsAtAngle(ring, angle + turn)))
     .map((frame) => {
       const agreement = dot(facing, [-Math.sin(frame.angle), Math.cos(frame.angle)]);
       return { ...frame, score: frame.width * frame.depth * (1 + FACING_WEIGHT * (1 - agreement)) };
     });
   const best = bestOf(candidates, ({ score }) => -score);
-  return { ...best, ring: carryInto(best, ring), holes: [] };
+  return { ...best, ring: ringToFrame(best, ring), holes: [] };
 }
 
-/** A group whose own coordinates are those of the frame. */
+/** Adds a group whose coordinates are those of the frame. */
 export function addFrameGroup(
   parent: Object3D,
   { center, angle }: Pick<PlanFrame, 'center' | 'angle'>,

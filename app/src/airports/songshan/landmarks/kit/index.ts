@@ -1,4 +1,4 @@
-// The vocabulary of the landmark models.
+// What all landmark models are built with.
 export * from './facades';
 export * from './footprint-frame';
 export * from './landmark-kit';

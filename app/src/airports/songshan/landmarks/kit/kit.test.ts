@@ -21,18 +21,18 @@ import {
 
 function built(draw: (builder: LandmarkShapeBuilder) => void, kit = createTaipeiLandmarkKit()): Group {
   const group = new Group();
-  const builder = kit.start(group);
+  const builder = kit.createBuilder(group);
   draw(builder);
   builder.flush(100);
   return group;
 }
 
-test.each([[1], [-1]])('a square looks where its site faces (%i)', (z) => {
+test.each([[1], [-1]])('turns the frame of a square site to the side that the site faces (%i)', (z) => {
   const { angle, center, width } = fitFootprintFrame(rectRing(10, 10, 30, 40), [0, z]);
   expect([Math.cos(angle), ...center, width].map(Math.round)).toEqual([z, 30, 40, 10]);
 });
 
-test('roofs and windows are seen from outside, and only detail is switched by distance', () => {
+test('makes roofs and windows visible from outside, and hides only details by distance', () => {
   const house = built((b) => {
     addWindowBand(b, rectRing(10, 10), 0, 3, { frame: null });
     addHipRoof(b, 'tile', 12, 12, 4, 3);
@@ -47,7 +47,7 @@ test('roofs and windows are seen from outside, and only detail is switched by di
   expect(built((b) => b.block('stone', 1, 1, 1, 0, 0, 0)).children).toHaveLength(1);
 });
 
-test('glass follows the lighting in any of its forms; stone and the atrium never glow', () => {
+test("lights windows by a number or by the city's lighting state, but never stone or the atrium", () => {
   const kit = createTaipeiLandmarkKit();
   const uniformsOf = (surface: Surface) => {
     const { material } = built((b) => b.block(surface, 1, 1, 1, 0, 0, 0), kit).children[0] as Mesh<

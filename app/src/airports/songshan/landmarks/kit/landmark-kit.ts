@@ -4,21 +4,21 @@ import { applyWindowLighting, type CityLighting } from '../../../../scene/blocks
 import { type Surface, type SurfaceLook, taipeiLandmarkPalette } from './palette';
 import { createShapeBuilder, type LandmarkShapeBuilder } from './shape-builder';
 
-/** Darkness from 0 to 1, or what is known of the city's state. */
+/** Sets the light in the windows, by darkness from 0 to 1 or by the known parts of the city's lighting. */
 export type LandmarkLighting = (state?: number | Partial<CityLightingState>) => void;
 
 export type TaipeiLandmarkKit = {
-  /** Whoever calls places and turns `parent`: the builder works in its frame. */
-  start(parent: Object3D): LandmarkShapeBuilder;
+  /** Returns a builder for shapes in the coordinates of `parent`, which the caller positions. */
+  createBuilder(parent: Object3D): LandmarkShapeBuilder;
   lighting: LandmarkLighting;
 };
 
 const WINDOWS = { range: [7000, 12_000], strength: 1.7 } as const;
-/** Lit shares of homes, offices, shops and hotels when nobody tells the hour. */
-const USUAL_EVENING = [0.14, 0.065, 0.12, 0.09];
+/** Shares of homes, offices, shops and hotels that are lit in the evening, if the city's lighting doesn't say. */
+const DEFAULT_WINDOWS = [0.14, 0.065, 0.12, 0.09];
 const SEE_THROUGH = { transparent: true, opacity: 0.89, depthWrite: false, side: DoubleSide };
 
-/** One set of materials, so that one call lights all that was built with it. */
+/** Creates one set of materials for all landmarks, so that one call lights them all. */
 export function createTaipeiLandmarkKit(): TaipeiLandmarkKit {
   const updaters: CityLighting[] = [];
   const materials = {} as Record<Surface, MeshStandardMaterial>;
@@ -37,10 +37,10 @@ export function createTaipeiLandmarkKit(): TaipeiLandmarkKit {
   const lighting: LandmarkLighting = (state = 0) => {
     const known = typeof state === 'number' ? { darkness: state } : state;
     const darkness = known.darkness ?? 1 - (known.daylight ?? 1);
-    const windows = known.windows ?? (USUAL_EVENING.map((lit) => lit * darkness) as CityLightingState['windows']);
+    const windows = known.windows ?? (DEFAULT_WINDOWS.map((lit) => lit * darkness) as CityLightingState['windows']);
     const levels = { darkness, windows };
     for (const update of updaters) update(levels);
   };
 
-  return { start: (parent) => createShapeBuilder(parent, materials), lighting };
+  return { createBuilder: (parent) => createShapeBuilder(parent, materials), lighting };
 }

@@ -3,8 +3,8 @@ import type { FootprintFrame } from './footprint-frame';
 import type { LandmarkShapeBuilder } from './shape-builder';
 
 /**
- * Adds what stands on one outline of a site. Plan sizes are mostly shares of the frame's width `w` and depth `d`, so that
- * a model follows its outline; heights are metres. All are estimates from public plans and photographs.
+ * Builds what stands on one outline of a site. Most plan sizes are shares of the frame's width `w` and depth `d`, so
+ * that a model follows its outline; heights are metres. All are estimates from public plans and photographs.
  */
 export type LandmarkModel = (
   builder: LandmarkShapeBuilder,

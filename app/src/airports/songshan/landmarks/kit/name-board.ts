@@ -21,7 +21,10 @@ type Sign = {
   look?: MeshStandardMaterialParameters;
 };
 
-/** A painted plane of its own, outside the batches. Nothing where there was no document to paint in. */
+/**
+ * Adds a painted plane as a mesh of its own. Without a document to paint in, as in tests, there is no texture and no
+ * sign.
+ */
 export function addSign(
   parent: Object3D,
   map: Texture | null,
@@ -45,8 +48,8 @@ export function addNameBoard(
   out: number,
   vertical = false,
 ): void {
-  const picture = vertical ? paintColumn(text) : paintLine(text);
-  addSign(parent, picture, { name: text, width, height, at: edge.point(0, y, out), angle: edge.angle });
+  const texture = vertical ? paintColumn(text) : paintLine(text);
+  addSign(parent, texture, { name: text, width, height, at: edge.point(0, y, out), angle: edge.angle });
 }
 
 const paintLine = (text: string) =>

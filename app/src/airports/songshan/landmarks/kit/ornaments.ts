@@ -2,9 +2,9 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../build-tools';
 import type { Surface } from './palette';
 import { indices, unitSquareRing } from './rings';
-import { BODY, type LandmarkShapeBuilder, type Row, raised } from './shape-builder';
+import { BODY, type LandmarkShapeBuilder, type Row, raiseRow } from './shape-builder';
 
-/** The board under a roof's edge, and the ceiling that closes the roof from below. */
+/** Adds the fascia, the board under a roof's edge, and the soffit, which closes the roof from below. */
 export function addEaves(
   builder: LandmarkShapeBuilder,
   edge: Row,
@@ -12,12 +12,15 @@ export function addEaves(
   fascia: Surface,
   soffit: Surface,
 ): void {
-  const lowered = raised(edge, -drop);
+  const lowered = raiseRow(edge, -drop);
   builder.loft(fascia, [lowered, edge]);
   builder.cap(soffit, lowered.toReversed());
 }
 
-/** A curved roof with its ridge along x and its corners turned up. `ridge` is the ridge's share of the width. */
+/**
+ * Adds a curved roof with its ridge along x and upturned corners. `ridge` is the ridge's length as a share of the
+ * width.
+ */
 export function addHipRoof(
   builder: LandmarkShapeBuilder,
   material: Surface,
@@ -28,17 +31,17 @@ export function addHipRoof(
   options: { ridge?: number; x?: number; z?: number; trim?: Surface } = {},
 ): void {
   const { ridge = 0.48, x = 0, z = 0, trim = material } = options;
-  /** All in shares of the roof's size. */
-  const place = (across: number, up: number, out: number): Point => [
+  /** Returns a point of the roof. All arguments are shares of the roof's size. */
+  const roofPoint = (across: number, up: number, out: number): Point => [
     x + across * width,
     y + up * height,
     z + out * depth,
   ];
-  const row = (scaleX: number, up: number, scaleZ: number) =>
+  const roofRow = (scaleX: number, up: number, scaleZ: number) =>
     unitSquareRing(8).map(([p, q]) =>
-      place((p * scaleX) / 2, up + 0.13 * Math.abs(p) ** 5 * Math.abs(q), (q * scaleZ) / 2),
+      roofPoint((p * scaleX) / 2, up + 0.13 * Math.abs(p) ** 5 * Math.abs(q), (q * scaleZ) / 2),
     );
-  const rows = [row(1, 0, 1), row(0.92, 0.18, 0.83), row(0.76, 0.55, 0.44), row(ridge, 1, 0.025)];
+  const rows = [roofRow(1, 0, 1), roofRow(0.92, 0.18, 0.83), roofRow(0.76, 0.55, 0.44), roofRow(ridge, 1, 0.025)];
   builder.loft(material, rows);
   builder.cap(material, rows[3]);
   addEaves(builder, rows[0], 0.22, trim, material);
@@ -47,15 +50,15 @@ export function addHipRoof(
   for (const end of BOTH_SIDES) {
     builder.bar(
       trim,
-      place((end * ridge) / 2, 1, 0),
-      place(end * (ridge / 2 + 0.05), 1.14, 0),
+      roofPoint((end * ridge) / 2, 1, 0),
+      roofPoint(end * (ridge / 2 + 0.05), 1.14, 0),
       Math.max(0.12, 0.085 * height),
     );
     for (const side of BOTH_SIDES) {
       builder.bar(
         trim,
-        place(end / 2, 0.13, side / 2),
-        place(end * 0.46, 0.31, side * 0.415),
+        roofPoint(end / 2, 0.13, side / 2),
+        roofPoint(end * 0.46, 0.31, side * 0.415),
         Math.max(0.1, 0.06 * height),
       );
     }
@@ -73,7 +76,7 @@ type Colonnade = {
   material?: Surface;
 };
 
-/** Its front lies at `z`. */
+/** Adds a row of columns between a base and a beam. `z` is its front. */
 export function addColonnade(
   builder: LandmarkShapeBuilder,
   { width, height, z, y, depth, count, x = 0, material = 'red' }: Colonnade,
@@ -87,7 +90,7 @@ export function addColonnade(
   builder.block(material, width, 0.13 * height, depth, x, y + height, z - depth / 2);
 }
 
-/** Its top is at `z`; it descends towards +z. */
+/** Adds a flight of steps. Its top is at `z`, and it descends towards +z. */
 export function addStepFlight(
   builder: LandmarkShapeBuilder,
   width: number,

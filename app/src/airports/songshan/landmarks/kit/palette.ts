@@ -1,14 +1,14 @@
 export type SurfaceLook = {
   color: number;
   finish?: 'glass' | 'metal';
-  /** Whose evening its lit windows follow. */
+  /** The kind of use, from which the number of lit windows in the evening follows. */
   windowUse?: number;
   seeThrough?: boolean;
 };
 
 const [OFFICES, SHOPS, HOTELS] = [1, 2, 3];
 
-/** All that Taipei's landmarks are made of. `steel` is painted reddish brown, and so no metal. */
+/** The surfaces of Taipei's landmarks. `steel` is painted reddish brown, and so has no metallic finish. */
 export const taipeiLandmarkPalette = {
   postBrick: { color: 0xba9975 },
   postTrim: { color: 0xdcc4a6 },

@@ -9,22 +9,25 @@ import {
 } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 
-/** A closed outline with a positive shoelace sum. The outward side of an edge that runs along (dx, dz) is (dz, −dx). */
+/** A closed outline with a positive signed area. The outward normal of an edge along (dx, dz) is (dz, −dx). */
 export type Ring = Polyline;
 
-/** 0, 1 … count − 1 */
+/** Returns the whole numbers from 0 to count − 1. */
 export const indices = (count: number): number[] => Array.from({ length: count }, (_, k) => k);
 
-/** Into how many equal parts of about `size` a length falls; a half counts up, however the length was rounded. */
-export const divisions = (length: number, size: number): number => Math.max(1, Math.round(length / size + 1e-9));
+/**
+ * Returns how many equal parts of about `size` a length is divided into. Halves are rounded up in spite of rounding
+ * errors in `length`.
+ */
+export const countDivisions = (length: number, size: number): number => Math.max(1, Math.round(length / size + 1e-9));
 
 export const counterClockwise = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
 
-/** The first of those with the highest score. */
+/** Returns the item with the highest score, and the first of several. */
 export const bestOf = <Item>(items: readonly Item[], score: (item: Item) => number): Item =>
   items.reduce((best, item) => (score(item) > score(best) ? item : best));
 
-/** About the origin of the frame. */
+/** Scales a ring about the origin of the frame. */
 export const scaleRing = (ring: Ring, scaleX: number, scaleZ = scaleX): Ring =>
   ring.map(([x, z]) => [x * scaleX, z * scaleZ]);
 
@@ -40,7 +43,7 @@ export function rectRing(width: number, depth: number, cx = 0, cz = 0): Ring {
   ];
 }
 
-/** A rectangle with its corners cut off. */
+/** Returns a rectangle with its corners cut off. */
 export function chamferedRing(width: number, depth: number, cut: number, cx = 0, cz = 0): Ring {
   const [x, z] = [width / 2, depth / 2];
   const half: Ring = [
@@ -67,13 +70,13 @@ export function roundedRectRing(width: number, depth: number, radius: number, st
   return centres.flatMap(([cx, cz], k) => shiftRing(arc(radius, (k * Math.PI) / 2, Math.PI / 2, steps), cx, cz));
 }
 
-/** A running track whose straights lie along z. */
+/** Returns the outline of a running track whose straights lie along z. */
 export const trackRing = (radius: number, halfStraight: number, steps = 40): Ring => [
   ...shiftRing(arc(radius, 0, Math.PI, steps), 0, halfStraight),
   ...shiftRing(arc(radius, Math.PI, Math.PI, steps), 0, -halfStraight),
 ];
 
-/** Points round the square from −1 to 1, starting at (−1, −1): what curved roofs are warped from. */
+/** Returns points along the square from −1 to 1, starting at (−1, −1). Curved roofs are made by moving these points. */
 export function unitSquareRing(perSide: number): Ring {
   const side: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
   const half: Ring = [...side, ...side.map(([g]): PlanPoint => [1, g])];
@@ -93,11 +96,13 @@ export type EdgeFrame = {
   b: PlanPoint;
   length: number;
   normal: PlanPoint;
-  /** The turn that makes a plane facing +z face outward. */
+  /** Rotation that turns a plane from +z to the outside of the wall. */
   angle: number;
-  /** Metres along the wall from its middle, and out of it. */
+  /**
+   * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
+   */
   point(along: number, y: number, out?: number): Point;
-  /** The same by the share of its length, from 0 at `a` to 1 at `b`. */
+  /** Like `point`, but takes a share of the wall's length, from 0 at `a` to 1 at `b`, instead of metres. */
   at(share: number, y: number, out?: number): Point;
 };
 
@@ -112,10 +117,10 @@ export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
   return { a, b, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, at };
 }
 
-/** The walls of a ring that are at least so long. */
-export const wallsOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
+/** Returns the walls of a ring that are at least `minLength` metres long. */
+export const wallsOf = (ring: Ring, minLength = 0): EdgeFrame[] =>
   edgesOf(ring)
     .map(([a, b]) => edgeFrame(a, b))
-    .filter(({ length }) => length >= shortest);
+    .filter(({ length }) => length >= minLength);
 
 export const dot = (a: PlanPoint, b: PlanPoint): number => a[0] * b[0] + a[1] * b[1];

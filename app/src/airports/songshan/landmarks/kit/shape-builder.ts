@@ -15,15 +15,15 @@ import { createMergedShapes, type Point } from '../../../../scene/blocks/geometr
 import type { Surface } from './palette';
 import type { Ring } from './rings';
 
-/** Points in space: one storey of a loft. */
+/** A row of points in space. A loft connects such rows. */
 export type Row = readonly Point[];
 export type Lift = (x: number, z: number, index: number) => number;
 
-/** The two layers, for the argument `detail`. Bodies cast shadows; detail is drawn only from nearby. */
+/** Values of the argument `detail`. A body casts shadows; detail is drawn only from nearby. */
 export const [BODY, DETAIL] = [false, true];
 
 const CYLINDER_SIDES = 12;
-const SPHERE_SEGMENTS = [16, 9] as const; // the largest is the crown of a tree
+const SPHERE_SEGMENTS = [16, 9] as const; // enough for the largest spheres, the crowns of trees
 const ARCH = { jambShare: 0.58, segments: 16 };
 const MIN_BAR_M = 1e-4;
 const LOD_HYSTERESIS = 0.1;
@@ -32,16 +32,17 @@ const UP = new Vector3(0, 1, 0);
 export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
 
 /**
- * Collects shapes, and ends as one mesh for each surface and layer. Surfaces are one-sided: rows that run upward over
- * counter-clockwise rings face outward, and a cap over such a ring faces up.
+ * Creates a builder that collects shapes and merges them into one mesh for each surface and level of detail. Surfaces
+ * are visible from one side: a loft faces outward if its rows run upward over counter-clockwise rings, and a cap over
+ * such a ring faces up.
  */
 export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
   const details = new Group();
   const [bodyShapes, detailShapes] = [createMergedShapes(parent), createMergedShapes(details)];
-  const layer = (detail: boolean) => (detail ? detailShapes : bodyShapes);
-  const [along, corner, turn] = [new Vector3(), new Vector3(), new Quaternion()];
+  const selectShapes = (detail: boolean) => (detail ? detailShapes : bodyShapes);
+  const [along, corner, tilt] = [new Vector3(), new Vector3(), new Quaternion()];
 
-  /** (x, y, z) is the middle of its bottom. */
+  /** Adds a box. (x, y, z) is the middle of its underside. */
   function block(
     surface: Surface,
     width: number,
@@ -52,7 +53,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     z: number,
     detail = BODY,
   ): void {
-    layer(detail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
+    selectShapes(detail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
   }
 
   function cylinder(
@@ -66,7 +67,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     topRadius = radius,
   ): void {
     const shape = new CylinderGeometry(topRadius, radius, height, CYLINDER_SIDES);
-    layer(detail).add(shape.translate(x, y + height / 2, z), materials[surface]);
+    selectShapes(detail).add(shape.translate(x, y + height / 2, z), materials[surface]);
   }
 
   function sphere(
@@ -85,17 +86,17 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   function bar(surface: Surface, from: Point, to: Point, thickness: number, detail = DETAIL): void {
     const length = along.set(to[0] - from[0], to[1] - from[1], to[2] - from[2]).length();
     if (length < MIN_BAR_M) return;
-    // Tipped over first and turned then, so that a level bar keeps a level top.
+    // Tilted first and then turned about the vertical axis, so that the top of a horizontal bar stays horizontal.
     const heading = Math.atan2(along.x, along.z);
-    turn.setFromUnitVectors(UP, along.set(0, along.y, Math.hypot(along.x, along.z)).normalize());
-    layer(detail).hexahedron((x, y, z) => {
+    tilt.setFromUnitVectors(UP, along.set(0, along.y, Math.hypot(along.x, along.z)).normalize());
+    selectShapes(detail).hexahedron((x, y, z) => {
       corner.set((x - 0.5) * thickness, y * length, (z - 0.5) * thickness);
-      corner.applyQuaternion(turn).applyAxisAngle(UP, heading);
+      corner.applyQuaternion(tilt).applyAxisAngle(UP, heading);
       return [from[0] + corner.x, from[1] + corner.y, from[2] + corner.z];
     }, materials[surface]);
   }
 
-  /** Bars from each point to the next. */
+  /** Adds a bar from each point to the next. */
   function rail(surface: Surface, points: Row, thickness: number, detail = DETAIL): void {
     for (let i = 1; i < points.length; i++) bar(surface, points[i - 1], points[i], thickness, detail);
   }
@@ -108,7 +109,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     holes: readonly Ring[] = [],
     detail = BODY,
   ): void {
-    layer(detail).slab(ring, y, y + height, materials[surface], holes);
+    selectShapes(detail).slab(ring, y, y + height, materials[surface], holes);
   }
 
   function loft(surface: Surface, rows: readonly Row[], detail = BODY, closed = true): void {
@@ -116,12 +117,12 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
       const [low, high] = [rows[row - 1], rows[row]];
       for (let i = 0; i < low.length - (closed ? 0 : 1); i++) {
         const next = (i + 1) % low.length;
-        layer(detail).quad(low[i], high[i], high[next], low[next], materials[surface]);
+        selectShapes(detail).quad(low[i], high[i], high[next], low[next], materials[surface]);
       }
     }
   }
 
-  /** A loft that does not close on itself. */
+  /** Adds a loft whose rows are open: the last point is not connected to the first. */
   const sheet = (surface: Surface, rows: readonly Row[], detail = BODY) => loft(surface, rows, detail, false);
 
   function cap(surface: Surface, points: Row): void {
@@ -130,7 +131,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     loft(surface, [points, points.map(() => middle)]);
   }
 
-  /** A wall with an arched opening in its bottom edge, centred on (x, z) and turned about that. */
+  /** Adds a wall with an arched opening at its bottom. It is centred on (x, z) and turned about that point by `yaw`. */
   function arch(
     surface: Surface,
     width: number,
@@ -153,7 +154,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     ];
     const face = new Shape(outline.map(([u, v]) => new Vector2(u, v)));
     const slab = new ExtrudeGeometry(face, { depth, bevelEnabled: false });
-    layer(detail).add(
+    selectShapes(detail).add(
       slab
         .translate(0, 0, -depth / 2)
         .rotateY(yaw)
@@ -162,28 +163,29 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     );
   }
 
-  /** Once, at the end. Detail disappears beyond `distance` metres from the camera. */
+  /** Creates the meshes; call it once, at the end. Detail is hidden beyond `distance` metres from the camera. */
   function flush(distance: number): void {
     bodyShapes.finish();
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
-    const nothing = new Group();
-    nothing.visible = false; // or the first look would count as coming back from afar
-    parent.add(new LOD().addLevel(details, 0).addLevel(nothing, distance, LOD_HYSTERESIS));
+    const hiddenLevel = new Group();
+    // otherwise the first frame would treat it as already visible, and the hysteresis would apply
+    hiddenLevel.visible = false;
+    parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, distance, LOD_HYSTERESIS));
   }
 
-  return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level, arch, flush };
+  return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level: ringAtHeight, arch, flush };
 }
 
-/** A plan ring as a row of a loft. */
-export function level(ring: Ring, y: number, scaleX = 1, scaleZ = scaleX, lift?: Lift): Point[] {
+/** Returns a plan ring as a row at the height `y`, scaled about the origin. */
+export function ringAtHeight(ring: Ring, y: number, scaleX = 1, scaleZ = scaleX, lift?: Lift): Point[] {
   return ring.map(([x, z], index) => [x * scaleX, y + (lift?.(x, z, index) ?? 0), z * scaleZ]);
 }
 
-export const raised = (row: Row, by: number): Point[] => row.map(([x, y, z]) => [x, y + by, z]);
+export const raiseRow = (row: Row, by: number): Point[] => row.map(([x, y, z]) => [x, y + by, z]);
 
-/** The point with this index in every row: a rib's way through a loft. */
-export const through = (rows: readonly Row[], index: number): Point[] => rows.map((row) => row[index]);
+/** Returns the point with this index from every row, which is the line of a rib along a loft. */
+export const pointInRows = (rows: readonly Row[], index: number): Point[] => rows.map((row) => row[index]);
 
 export const closedRow = (row: Row): Point[] => [...row, row[0]];
 

@@ -12,69 +12,74 @@ import {
   shiftRing,
 } from '../kit';
 
-/** The base with the long block, which stands at fixed metres of its frame; then the wings that cross it. */
-export const cityHall: LandmarkModel = (b, frame, ringIndex) => (ringIndex === 0 ? addLongBlock : addWing)(b, frame);
+/**
+ * The site's first outline is the base with the long block, whose sizes are fixed metres. The others are the wings that
+ * cross it.
+ */
+export const cityHall: LandmarkModel = (builder, frame, ringIndex) =>
+  (ringIndex === 0 ? addLongBlock : addWing)(builder, frame);
 
-function addLongBlock(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
+function addLongBlock(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
   const [x, z] = [-0.35, -5];
-  b.prism('warmConcrete', ring, 0, 6.5);
-  b.block('limestone', 0.186 * w, 1.1, 0.157 * d, 0, 0, 0.435 * d);
-  b.block('warmWhite', 200, 34.2, 19.8, x, 6.4, z);
-  b.block('limestone', 200, 0.82, 19.8, x, 40.6, z);
-  b.block('paleGlass', 175, 0.7, 12.9, x, 41.42, z);
-  for (const k of rangeInclusive(-24, 24, 1)) b.block('silver', 0.2, 0.2, 13, x + 3.61 * k, 42.1, z, DETAIL);
-  for (const at of [-11.49, -5, 1.49]) b.block('silver', 175, 0.24, 0.2, x, 42.1, at, DETAIL);
-  for (const end of [-100.3, 99.65]) b.block('darkGlass', 0.28, 9.9, 11.5, end, 28.2, z);
+  builder.prism('warmConcrete', ring, 0, 6.5);
+  builder.block('limestone', 0.186 * w, 1.1, 0.157 * d, 0, 0, 0.435 * d);
+  builder.block('warmWhite', 200, 34.2, 19.8, x, 6.4, z);
+  builder.block('limestone', 200, 0.82, 19.8, x, 40.6, z);
+  builder.block('paleGlass', 175, 0.7, 12.9, x, 41.42, z);
+  for (const k of rangeInclusive(-24, 24, 1)) builder.block('silver', 0.2, 0.2, 13, x + 3.61 * k, 42.1, z, DETAIL);
+  for (const at of [-11.49, -5, 1.49]) builder.block('silver', 175, 0.24, 0.2, x, 42.1, at, DETAIL);
+  for (const end of [-100.3, 99.65]) builder.block('darkGlass', 0.28, 9.9, 11.5, end, 28.2, z);
 }
 
-function addWing(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
-  b.prism('warmWhite', ring, 6.4, 37.1);
-  b.prism('stone', scaleRing(ring, 0.987), 43.45, 1.22);
-  b.prism('warmConcrete', scaleRing(ring, 0.83, 0.78), 44.67, 1.75);
+function addWing(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
+  builder.prism('warmWhite', ring, 6.4, 37.1);
+  builder.prism('stone', scaleRing(ring, 0.987), 43.45, 1.22);
+  builder.prism('warmConcrete', scaleRing(ring, 0.83, 0.78), 44.67, 1.75);
   for (const k of indices(10))
-    addWindowBand(b, ring, 8.4 + 3.35 * k, 1.95, { bay: 3.5, opening: 0.7, glass: 'darkGlass' });
-  for (const y of [7.1, 41.9]) b.prism('limestone', scaleRing(ring, 1.004), y, 0.37, [], DETAIL);
+    addWindowBand(builder, ring, 8.4 + 3.35 * k, 1.95, { bay: 3.5, opening: 0.7, glass: 'darkGlass' });
+  for (const y of [7.1, 41.9]) builder.prism('limestone', scaleRing(ring, 1.004), y, 0.37, [], DETAIL);
   const door = 0.465 * d;
-  b.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, door);
-  b.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, door + 1.3);
+  builder.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, door);
+  builder.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, door + 1.3);
   for (const k of rangeInclusive(-2, 2, 1))
-    b.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, door + 0.9, DETAIL);
+    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, door + 0.9, DETAIL);
 }
 
-export const cityCouncil: LandmarkModel = (b, { ring, width: w, depth: d }) => {
-  b.prism('warmConcrete', ring, 0, 7.9);
+export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
+  builder.prism('warmConcrete', ring, 0, 7.9);
   const tower = rectRing(0.68 * w, 0.6 * d, 0, -0.155 * d);
-  b.prism('warmWhite', tower, 7.8, 29.7);
-  for (const k of indices(9)) addWindowBand(b, tower, 9.3 + 3.2 * k, 1.82, { bay: 3.8, glass: 'paleGlass' });
-  b.prism('stone', scaleRing(tower, 0.98), 37.5, 0.9);
+  builder.prism('warmWhite', tower, 7.8, 29.7);
+  for (const k of indices(9)) addWindowBand(builder, tower, 9.3 + 3.2 * k, 1.82, { bay: 3.8, glass: 'paleGlass' });
+  builder.prism('stone', scaleRing(tower, 0.98), 37.5, 0.9);
 
-  const chamber = (width: number, depth: number) => shiftRing(ellipseRing(width * w, depth * d), 0, 0.223 * d);
-  b.prism('limestone', chamber(0.82, 0.52), 3.3, 13);
-  b.prism('warmWhite', chamber(0.85, 0.537), 15.7, 1.2);
-  addWindowBand(b, chamber(0.82, 0.52), 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
-  b.block('silver', 0.45 * w, 0.74, 2.9, 0, 7.2, 0.46 * d);
-  for (const k of rangeInclusive(-3, 3, 1)) b.cylinder('limestone', 0.43, 5.4, 0.056 * k * w, 1.6, 0.445 * d);
-  b.block('stone', 0.54 * w, 0.9, 5.1, 0, 0.13, 0.452 * d);
+  const chamberOutline = (width: number, depth: number) => shiftRing(ellipseRing(width * w, depth * d), 0, 0.223 * d);
+  builder.prism('limestone', chamberOutline(0.82, 0.52), 3.3, 13);
+  builder.prism('warmWhite', chamberOutline(0.85, 0.537), 15.7, 1.2);
+  addWindowBand(builder, chamberOutline(0.82, 0.52), 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
+  builder.block('silver', 0.45 * w, 0.74, 2.9, 0, 7.2, 0.46 * d);
+  for (const k of rangeInclusive(-3, 3, 1)) builder.cylinder('limestone', 0.43, 5.4, 0.056 * k * w, 1.6, 0.445 * d);
+  builder.block('stone', 0.54 * w, 0.9, 5.1, 0, 0.13, 0.452 * d);
 };
 
-/** Two plazas with the street between them, then their pools. */
-export const civicSquare: LandmarkModel = (b, { ring, width: w, depth: d }, ringIndex) => {
+/** The site's first outline is the two plazas with the street between them, the others are their pools. */
+export const civicSquare: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
   if (ringIndex > 0) {
-    b.prism('darkStone', ring, 0.22, 0.18);
-    b.prism('pool', scaleRing(ring, 0.955), 0.4, 0.04);
+    builder.prism('darkStone', ring, 0.22, 0.18);
+    builder.prism('pool', scaleRing(ring, 0.955), 0.4, 0.04);
     return;
   }
-  b.prism('warmConcrete', ring, 0.01, 0.025);
+  builder.prism('warmConcrete', ring, 0.01, 0.025);
   for (const z of [-0.25 * d, 0.255 * d]) {
-    b.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
-    for (const k of rangeInclusive(-5, 5, 1)) b.block('stone', 0.2, 0.013, 0.34 * d, 0.049 * k * w, 0.23, z, DETAIL);
+    builder.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
+    for (const k of rangeInclusive(-5, 5, 1))
+      builder.block('stone', 0.2, 0.013, 0.34 * d, 0.049 * k * w, 0.23, z, DETAIL);
     for (const k of rangeInclusive(-7, 7, 1))
-      b.block('stone', 0.59 * w, 0.013, 0.2, 0, 0.23, z + 0.022 * k * d, DETAIL);
+      builder.block('stone', 0.59 * w, 0.013, 0.2, 0, 0.23, z + 0.022 * k * d, DETAIL);
     for (const x of [-0.365 * w, 0.365 * w]) {
-      b.block('lawn', 0.105 * w, 0.16, 0.28 * d, x, 0.21, z);
+      builder.block('lawn', 0.105 * w, 0.16, 0.28 * d, x, 0.21, z);
       for (const at of rangeInclusive(-3, 3, 1).map((k) => z + 0.039 * k * d)) {
-        b.cylinder('darkStone', 0.17, 3.9, x, 0.37, at);
-        b.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, at);
+        builder.cylinder('darkStone', 0.17, 3.9, x, 0.37, at);
+        builder.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, at);
       }
     }
   }

@@ -13,7 +13,7 @@ import {
   shiftRing,
 } from '../kit';
 
-// The hall stands at fixed metres of its frame: its outline in the site file is drawn to fit them.
+// All sizes are metres, not shares of the site's size. The site's outline is drawn to match them.
 const ROOF_M = 25.4;
 const ATRIUM = { x: 22, width: 69, depth: 81 };
 const VAULT = { springingM: 26.5, riseM: 6.1, across: 28, along: 32 };
@@ -32,26 +32,28 @@ const SIDE_WINDOWS: Ring = [
   [103, 40],
 ];
 
-/** The hall round its atrium, then the roof of its annex. */
-export const twtcOne: LandmarkModel = (b, { ring, depth }, ringIndex) => {
+/** The site's first outline is the hall around its atrium, the second the roof of its annex. */
+export const twtcOne: LandmarkModel = (builder, { ring, depth }, ringIndex) => {
   if (ringIndex > 0) {
-    b.prism('pinkStone', ring, ROOF_M, 1.05);
-    b.prism('roofSteel', scaleRing(ring, 0.97), 26.2, 0.7);
+    builder.prism('pinkStone', ring, ROOF_M, 1.05);
+    builder.prism('roofSteel', scaleRing(ring, 0.97), 26.2, 0.7);
     return;
   }
   const atrium = rectRing(ATRIUM.width, ATRIUM.depth, ATRIUM.x);
-  b.prism('pinkStone', ring, 0, ROOF_M, [atrium]);
-  b.prism('oxidizedRoof', GREEN_ROOF, ROOF_M, 0.46, [atrium]);
-  b.prism('skylightFrame', rectRing(70.2, 82.2, ATRIUM.x), 25.85, 0.67, [atrium]);
-  b.prism('darkStone', atrium, 0.22, 0.24);
-  addVault(b);
-  b.prism('roseTrim', scaleRing(ring, 1.001), 0, 1.1, [rectRing(ATRIUM.width - 0.2, ATRIUM.depth - 0.2, ATRIUM.x)]);
-  addTileJoints(b, ring, ROOF_M);
-  addFront(b, 0.446 * depth);
-  for (const [x, z] of SIDE_WINDOWS) b.block('darkGlass', 0.43, 5.6, 12, x, 0.72, z);
+  builder.prism('pinkStone', ring, 0, ROOF_M, [atrium]);
+  builder.prism('oxidizedRoof', GREEN_ROOF, ROOF_M, 0.46, [atrium]);
+  builder.prism('skylightFrame', rectRing(70.2, 82.2, ATRIUM.x), 25.85, 0.67, [atrium]);
+  builder.prism('darkStone', atrium, 0.22, 0.24);
+  addVault(builder);
+  builder.prism('roseTrim', scaleRing(ring, 1.001), 0, 1.1, [
+    rectRing(ATRIUM.width - 0.2, ATRIUM.depth - 0.2, ATRIUM.x),
+  ]);
+  addTileJoints(builder, ring, ROOF_M);
+  addFront(builder, 0.446 * depth);
+  for (const [x, z] of SIDE_WINDOWS) builder.block('darkGlass', 0.43, 5.6, 12, x, 0.72, z);
 };
 
-function addVault(b: LandmarkShapeBuilder): void {
+function addVault(builder: LandmarkShapeBuilder): void {
   const { springingM, riseM, across, along } = VAULT;
   const arches = indices(along + 1).map((j) =>
     indices(across + 1).map((i): Point => {
@@ -63,42 +65,43 @@ function addVault(b: LandmarkShapeBuilder): void {
       ];
     }),
   );
-  b.sheet('atriumGlass', arches);
-  for (const end of [arches[0], arches[along]]) b.sheet('atriumGlass', [end.map(([x, , z]) => [x, 26.2, z]), end]);
+  builder.sheet('atriumGlass', arches);
+  for (const end of [arches[0], arches[along]])
+    builder.sheet('atriumGlass', [end.map(([x, , z]) => [x, 26.2, z]), end]);
   for (const i of indices(across + 1)) {
     const isMain = i % (across / 2) === 0;
-    b.bar('skylightFrame', arches[0][i], arches[along][i], isMain ? 0.39 : 0.105, !isMain);
+    builder.bar('skylightFrame', arches[0][i], arches[along][i], isMain ? 0.39 : 0.105, !isMain);
   }
   for (const [j, arch] of arches.entries()) {
     const isMain = j % 8 === 0;
-    b.rail('skylightFrame', arch, isMain ? 0.28 : 0.095, !isMain);
+    builder.rail('skylightFrame', arch, isMain ? 0.28 : 0.095, !isMain);
   }
 }
 
-function addFront(b: LandmarkShapeBuilder, front: number): void {
-  b.block('oxidizedRoof', 146, 0.24, 17, 16, ROOF_M, 76.5);
-  b.block('limestone', 146, 0.4, 0.42, 16, 25.52, 85);
+function addFront(builder: LandmarkShapeBuilder, front: number): void {
+  builder.block('oxidizedRoof', 146, 0.24, 17, 16, ROOF_M, 76.5);
+  builder.block('limestone', 146, 0.4, 0.42, 16, 25.52, 85);
   for (const x of [-48, -23, 43, 73]) {
-    b.block('darkGlass', 12, 4.5, 0.38, x, 0.75, front);
-    b.block('glass', 4.7, 5.5, 0.31, x, 12.3, front);
+    builder.block('darkGlass', 12, 4.5, 0.38, x, 0.75, front);
+    builder.block('glass', 4.7, 5.5, 0.31, x, 12.3, front);
   }
   const bay = rectRing(31, 4.8, 16.9, front + 6.4);
-  b.prism('darkGlass', bay, 0.12, 16.4);
-  addWindowBand(b, bay, 0.9, 15.3, { bay: 2.7, opening: 0.95 });
-  addOvalCanopy(b, 36, 24, 16.9, front + 9, 'pinkStone');
+  builder.prism('darkGlass', bay, 0.12, 16.4);
+  addWindowBand(builder, bay, 0.9, 15.3, { bay: 2.7, opening: 0.95 });
+  addOvalCanopy(builder, 36, 24, 16.9, front + 9, 'pinkStone');
 }
 
 function addOvalCanopy(
-  b: LandmarkShapeBuilder,
+  builder: LandmarkShapeBuilder,
   width: number,
   depth: number,
   x: number,
   z: number,
   surface: Surface,
 ): void {
-  const oval = (wider: number) => shiftRing(ellipseRing(width + wider, depth + wider), x, z);
-  b.prism(surface, oval(0), 5.45, 1.1);
-  b.prism('roseTrim', oval(0.2), 6.49, 0.18);
+  const createOval = (wider: number) => shiftRing(ellipseRing(width + wider, depth + wider), x, z);
+  builder.prism(surface, createOval(0), 5.45, 1.1);
+  builder.prism('roseTrim', createOval(0.2), 6.49, 0.18);
   for (const share of [-0.35, -0.17, 0.17, 0.35])
-    b.cylinder(surface, 0.59, 5.45, x + share * width, 0.04, z + 0.27 * depth);
+    builder.cylinder(surface, 0.59, 5.45, x + share * width, 0.04, z + 0.27 * depth);
 }

@@ -4,16 +4,16 @@ import {
   addMullionGrid,
   BODY,
   closedRow,
+  directionToFrame,
   dot,
   type LandmarkModel,
-  level,
+  pointInRows,
+  ringAtHeight,
   roundedRectRing,
   scaleRing,
-  through,
-  turnInto,
 } from '../kit';
 
-/** Heights and scales of the shaft. */
+/** Height and scale of the shaft's cross-sections. */
 const SHAFT = [
   [25, 0.96],
   [91, 1],
@@ -23,39 +23,39 @@ const SHAFT = [
 ];
 const CROWN = { topM: 280, scale: 0.77, slopeM: 28 };
 
-/** The podium, then the fluted tower, whose crown slopes to the north however its frame lies. */
-export const skyTower: LandmarkModel = (b, frame, ringIndex) => {
+/** The site's first outline is the podium, the second the fluted tower. The tower's crown slopes down to the north. */
+export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
   const { ring, width: w, depth: d } = frame;
   if (ringIndex === 0) {
-    b.prism('darkGlass', ring, 0, 25);
-    addMullionGrid(b, ring, 1, 23, { rows: 5, bays: 5 });
+    builder.prism('darkGlass', ring, 0, 25);
+    addMullionGrid(builder, ring, 1, 23, { rows: 5, bays: 5 });
     return;
   }
   const fluted = roundedRectRing(0.985 * w, 0.985 * d, 0.25 * Math.min(w, d), 14).map(
     (point, i) => scaleRing([point], i % 2 ? 0.985 : 1)[0],
   );
-  const rows = SHAFT.map(([y, scale]) => level(fluted, y, scale));
-  b.loft('greenGlass', rows);
+  const rows = SHAFT.map(([y, scale]) => ringAtHeight(fluted, y, scale));
+  builder.loft('greenGlass', rows);
 
-  const south = turnInto(frame, [0, 1]);
+  const south = directionToFrame(frame, [0, 1]);
   const southings = fluted.map((point) => dot(point, south));
   const [min, max] = [Math.min(...southings), Math.max(...southings)];
   const [footM, footScale] = SHAFT.at(-1)!;
-  /** So much of the way from the shaft to the sloping top. */
-  const crown = (way: number) =>
-    level(
+  /** Returns the crown's outline at a share of the way from the top of the shaft (0) to the sloping top (1). */
+  const crownOutline = (progress: number) =>
+    ringAtHeight(
       fluted,
-      MathUtils.lerp(footM, CROWN.topM, way),
-      MathUtils.lerp(footScale, CROWN.scale, way),
+      MathUtils.lerp(footM, CROWN.topM, progress),
+      MathUtils.lerp(footScale, CROWN.scale, progress),
       undefined,
-      (_x, _z, i) => (-way * CROWN.slopeM * (max - southings[i])) / (max - min),
+      (_x, _z, i) => (-progress * CROWN.slopeM * (max - southings[i])) / (max - min),
     );
-  b.loft('darkGlass', [crown(0), crown(0.72)]);
-  b.cap('roofSteel', crown(0.72));
-  for (const way of [0.84, 1]) b.rail('roofSteel', closedRow(crown(way)), 0.28, BODY);
-  const open = [crown(0), crown(1)];
+  builder.loft('darkGlass', [crownOutline(0), crownOutline(0.72)]);
+  builder.cap('roofSteel', crownOutline(0.72));
+  for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(progress)), 0.28, BODY);
+  const rims = [crownOutline(0), crownOutline(1)];
   for (const i of range(0, fluted.length, 2)) {
-    b.rail('paleGlass', through(rows, i), 0.22);
-    b.rail('darkStone', through(open, i), 0.22, BODY); // they carry the rims
+    builder.rail('paleGlass', pointInRows(rows, i), 0.22);
+    builder.rail('darkStone', pointInRows(rims, i), 0.22, BODY); // these posts carry the rims
   }
 };

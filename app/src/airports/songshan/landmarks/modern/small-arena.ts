@@ -8,56 +8,57 @@ import {
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
+  pointInRows,
+  ringAtHeight,
   scaleRing,
-  through,
 } from '../kit';
 
 const WALL = { footM: 1.55, topM: 15.2, leanX: 0.075, leanZ: 0.06 };
 const ROOF_RINGS = 26;
 const CLERESTORY_PANES = 36;
 
-export const smallArena: LandmarkModel = (b, frame) => {
+export const smallArena: LandmarkModel = (builder, frame) => {
   const { ring, width: w, depth: d } = frame;
-  b.prism('concrete', ring, 0, 1.6);
+  builder.prism('concrete', ring, 0, 1.6);
   const oval = ellipseRing(0.98 * w, 0.96 * d, 64);
-  /** The leaning wall at a height, and a share of its size farther out. */
-  const wall = (y: number, proud = 0) => {
+  /** Returns the outline of the leaning wall at a height. `enlargement` enlarges it by a share of its size. */
+  const wallOutline = (y: number, enlargement = 0) => {
     const up = (y - WALL.footM) / (WALL.topM - WALL.footM);
-    return level(oval, y, 1 - WALL.leanX * up + proud, 1 - WALL.leanZ * up + proud);
+    return ringAtHeight(oval, y, 1 - WALL.leanX * up + enlargement, 1 - WALL.leanZ * up + enlargement);
   };
-  b.loft('mallGlass', [wall(WALL.footM), wall(WALL.topM)]);
-  for (const y of [4.6, 8.1, 11.65, 15.1]) b.loft('silver', [wall(y, 0.002), wall(y + 0.24, 0.002)], DETAIL);
-  const ribs = [wall(1.1, 0.002), wall(15.4, 0.002)];
-  for (const i of oval.keys()) b.rail('silver', through(ribs, i), 0.39);
-  b.prism('darkStone', scaleRing(oval, 0.93, 0.945), 14.9, 1.8);
-  addRoof(b, frame);
+  builder.loft('mallGlass', [wallOutline(WALL.footM), wallOutline(WALL.topM)]);
+  for (const y of [4.6, 8.1, 11.65, 15.1])
+    builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], DETAIL);
+  const ribs = [wallOutline(1.1, 0.002), wallOutline(15.4, 0.002)];
+  for (const i of oval.keys()) builder.rail('silver', pointInRows(ribs, i), 0.39);
+  builder.prism('darkStone', scaleRing(oval, 0.93, 0.945), 14.9, 1.8);
+  addRoof(builder, frame);
   for (const [radius, x, z] of [
     [8.8, 0.35 * w, 0.28 * d],
     [7, -0.32 * w, 0.25 * d],
   ]) {
-    b.cylinder('mallGlass', radius, 21, x, 0.4, z, BODY, 0.87 * radius);
-    b.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, BODY);
+    builder.cylinder('mallGlass', radius, 21, x, 0.4, z, BODY, 0.87 * radius);
+    builder.cylinder('silver', 0.9 * radius, 0.47, x, 21.4, z, BODY);
   }
 };
 
-function addRoof(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
-  const onRoof = (x: number, z: number, lift = 0): Point => {
+function addRoof(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
+  const pointOnRoof = (x: number, z: number, lift = 0): Point => {
     const [u, v] = [x / (0.43 * w), z / (0.415 * d)];
     return [x, 24 + 12.8 * Math.max(0, 1 - u ** 2 - 0.57 * v ** 2) - 6.7 * u + lift, z];
   };
   const rim = ellipseRing(0.86 * w, 0.83 * d, 80);
-  const rows = indices(ROOF_RINGS).map((k) => scaleRing(rim, 1 - k / ROOF_RINGS).map(([x, z]) => onRoof(x, z)));
-  b.loft('titanium', [level(rim, 16.4), rows[0]]);
-  b.loft('roofSteel', rows);
-  b.cap('roofSteel', rows.at(-1)!);
+  const rows = indices(ROOF_RINGS).map((k) => scaleRing(rim, 1 - k / ROOF_RINGS).map(([x, z]) => pointOnRoof(x, z)));
+  builder.loft('titanium', [ringAtHeight(rim, 16.4), rows[0]]);
+  builder.loft('roofSteel', rows);
+  builder.cap('roofSteel', rows.at(-1)!);
 
   const sill = indices(CLERESTORY_PANES + 1).map((j) => {
     const t = 1 - (2 * j) / CLERESTORY_PANES;
-    return onRoof(w * (0.09 + 0.176 * t), d * (0.2 + 0.078 * (1 - t ** 2)), 0.13);
+    return pointOnRoof(w * (0.09 + 0.176 * t), d * (0.2 + 0.078 * (1 - t ** 2)), 0.13);
   });
   const brow = sill.map(([x, y, z], j): Point => [x, y + 0.18 + 2.55 * Math.sin((Math.PI * j) / CLERESTORY_PANES), z]);
-  b.sheet('darkGlass', [sill, brow]);
-  b.sheet('titanium', [brow, sill.map(([x, , z]) => onRoof(x, z - 3.5, 0.05))]);
-  for (const j of rangeInclusive(0, CLERESTORY_PANES, 3)) b.bar('silver', sill[j], brow[j], 0.14);
+  builder.sheet('darkGlass', [sill, brow]);
+  builder.sheet('titanium', [brow, sill.map(([x, , z]) => pointOnRoof(x, z - 3.5, 0.05))]);
+  for (const j of rangeInclusive(0, CLERESTORY_PANES, 3)) builder.bar('silver', sill[j], brow[j], 0.14);
 }

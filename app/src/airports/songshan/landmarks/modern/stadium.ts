@@ -9,12 +9,12 @@ import {
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
+  pointInRows,
   type Ring,
-  raised,
+  raiseRow,
   rectRing,
+  ringAtHeight,
   shiftRing,
-  through,
   trackRing,
 } from '../kit';
 
@@ -25,65 +25,69 @@ const CANOPIES = [
   { side: 1, length: 121, depth: 18, outerY: 10.1, innerY: 12.7, arch: 2.3 },
 ];
 
-const lap = (radius: number) => trackRing(radius, TRACK.halfStraightM);
+const trackOutline = (radius: number) => trackRing(radius, TRACK.halfStraightM);
 
-export const taipeiStadium: LandmarkModel = (b, { ring, width }) => {
-  b.prism('warmConcrete', ring, 0, 0.1);
-  addTrack(b);
-  addPitch(b);
+export const taipeiStadium: LandmarkModel = (builder, { ring, width }) => {
+  builder.prism('warmConcrete', ring, 0, 0.1);
+  addTrack(builder);
+  addPitch(builder);
   const reach = Math.min(0.44 * width, STANDS.maxWidthM);
-  addStands(b, reach);
-  for (const canopy of CANOPIES) addCanopy(b, reach, canopy);
+  addStands(builder, reach);
+  for (const canopy of CANOPIES) addCanopy(builder, reach, canopy);
 };
 
-function addTrack(b: LandmarkShapeBuilder): void {
+function addTrack(builder: LandmarkShapeBuilder): void {
   const { innerM, outerM, laneM, y, paintY } = TRACK;
-  b.loft('track', [level(lap(outerM), y), level(lap(innerM), y)]);
-  b.block('track', 10.5, 0.045, 103, -41.6, y - 0.05, 2.7);
+  builder.loft('track', [ringAtHeight(trackOutline(outerM), y), ringAtHeight(trackOutline(innerM), y)]);
+  builder.block('track', 10.5, 0.045, 103, -41.6, y - 0.05, 2.7);
   for (const radius of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
-    b.loft('white', [level(lap(radius + 0.031), paintY), level(lap(radius - 0.031), paintY)], DETAIL);
-    b.block('white', 0.056, 0.01, 103, -radius, paintY, 2.7, DETAIL);
-  }
-  for (const z of [-38, -25, 40]) b.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL);
-}
-
-function addPitch(b: LandmarkShapeBuilder): void {
-  b.prism('turf', lap(TRACK.innerM), 0.14, 0.04);
-  const mark = (outline: (width: number, depth: number) => Ring, width: number, depth: number, z = 0) =>
-    b.loft(
+    builder.loft(
       'white',
-      [0.1, -0.1].map((wider) => level(shiftRing(outline(width + wider, depth + wider), 0, z), 0.2)),
+      [ringAtHeight(trackOutline(radius + 0.031), paintY), ringAtHeight(trackOutline(radius - 0.031), paintY)],
       DETAIL,
     );
-  mark(rectRing, 68, 105);
-  mark(ellipseRing, 18.4, 18.4);
-  for (const end of BOTH_SIDES) mark(rectRing, 40.3, 16.5, 44.25 * end);
-  b.block('white', 68, 0.01, 0.1, 0, 0.19, 0, DETAIL);
+    builder.block('white', 0.056, 0.01, 103, -radius, paintY, 2.7, DETAIL);
+  }
+  for (const z of [-38, -25, 40]) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL);
 }
 
-/** The main stand, on the −x side, climbs higher. */
-function addStands(b: LandmarkShapeBuilder, reach: number): void {
+function addPitch(builder: LandmarkShapeBuilder): void {
+  builder.prism('turf', trackOutline(TRACK.innerM), 0.14, 0.04);
+  const addPitchLine = (outline: (width: number, depth: number) => Ring, width: number, depth: number, z = 0) =>
+    builder.loft(
+      'white',
+      [0.1, -0.1].map((wider) => ringAtHeight(shiftRing(outline(width + wider, depth + wider), 0, z), 0.2)),
+      DETAIL,
+    );
+  addPitchLine(rectRing, 68, 105);
+  addPitchLine(ellipseRing, 18.4, 18.4);
+  for (const end of BOTH_SIDES) addPitchLine(rectRing, 40.3, 16.5, 44.25 * end);
+  builder.block('white', 68, 0.01, 0.1, 0, 0.19, 0, DETAIL);
+}
+
+/** Adds the stands. The main stand, on the −x side, is higher than the others. */
+function addStands(builder: LandmarkShapeBuilder, reach: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, drawnIn } = STANDS;
-  /** The front edge of one row, at the height of another. */
-  const edge = (row: number, height: number) =>
-    level(
-      lap(MathUtils.lerp(innerM, reach, row / rows)),
+  /** Returns the front edge of a row of seats, at the height of the row with the number `height`. */
+  const seatRowEdge = (row: number, height: number) =>
+    ringAtHeight(
+      trackOutline(MathUtils.lerp(innerM, reach, row / rows)),
       footM + riseM * height,
       1,
       1 - drawnIn * row,
       (x) => mainRiseM * Math.max(0, height) * Math.max(0, -x / reach),
     );
   for (const k of indices(rows)) {
-    b.loft(k % 3 ? 'seats' : 'warmConcrete', [edge(k + 1, k), edge(k, k)]);
-    b.loft('concrete', [edge(k, k), edge(k, k - 1)]);
+    builder.loft(k % 3 ? 'seats' : 'warmConcrete', [seatRowEdge(k + 1, k), seatRowEdge(k, k)]);
+    builder.loft('concrete', [seatRowEdge(k, k), seatRowEdge(k, k - 1)]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
-  const wall = level(lap(reach), 0, 0.97, 0.97 * (1 - drawnIn * rows));
-  b.loft('concrete', [wall, raised(wall, 5.3), edge(rows, rows - 1)]);
+  const wall = ringAtHeight(trackOutline(reach), 0, 0.97, 0.97 * (1 - drawnIn * rows));
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), seatRowEdge(rows, rows - 1)]);
 }
 
 function addCanopy(
-  b: LandmarkShapeBuilder,
+  builder: LandmarkShapeBuilder,
   reach: number,
   { side, length, depth, outerY, innerY, arch }: (typeof CANOPIES)[number],
 ): void {
@@ -94,11 +98,12 @@ function addCanopy(
       return [side * (reach - depth * inward - 5 * along ** 2), y, (side * along * length) / 2];
     }),
   );
-  b.sheet('silver', rows);
-  b.sheet('darkStone', rows.map((row) => raised(row, -0.37)).reverse());
+  builder.sheet('silver', rows);
+  builder.sheet('darkStone', rows.map((row) => raiseRow(row, -0.37)).reverse());
   for (const k of range(0, 29, 3)) {
     const [x, y, z] = rows[0][k];
-    b.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY); // from the ground: the end ones stand outside the stands
-    b.rail('silver', through(rows, k), 0.2);
+    // posts start at the ground, because the outermost ones stand beside the stands
+    builder.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY);
+    builder.rail('silver', pointInRows(rows, k), 0.2);
   }
 }

@@ -6,17 +6,17 @@ import {
   type FootprintFrame,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
+  ringAtHeight,
   scaleRing,
   shiftRing,
 } from '../kit';
 
-/** Plan sizes and places are shares of the frame. */
+/** `plan` holds width, depth and x as shares of the site's width and depth. */
 const WANHUA_BLOCKS = [
   { baseM: 12, topM: 64, plan: [0.86, 0.84, 0.018], walls: 'stone', cap: 'limestone', rows: 13, count: 14 },
   { baseM: 16, topM: 98, plan: [0.64, 0.76, -0.1], walls: 'white', cap: 'darkStone', rows: 24, count: 12 },
 ] as const;
-/** Scales and heights. */
+/** Scale and height of the dome's cross-sections. */
 const HALL_DOME = [
   [1, 5.05],
   [0.89, 6.8],
@@ -26,36 +26,36 @@ const HALL_DOME = [
 ];
 const STATION_ROOF_M = 13.8;
 
-export const wanhuaStation: LandmarkModel = (b, { ring, width: w, depth: d }, ringIndex) => {
+export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
   const { baseM, topM, plan, walls, cap, rows, count } = WANHUA_BLOCKS[Math.min(ringIndex, 1)];
   const [width, depth, x, z] = [plan[0] * w, plan[1] * d, plan[2] * w, -0.02 * d];
-  b.prism('limestone', ring, 0, baseM);
-  b.block(walls, width, topM - baseM, depth, x, baseM, z);
-  addWindowRows(b, width, depth, baseM + 1.05, rows, (topM - baseM - 2.5) / rows, { count, x, z });
-  b.block(cap, 0.96 * width, 1.9, 0.96 * depth, x, topM, z);
-  b.block('darkGlass', 0.69 * width, 4.2, 1.8, x, 1, 0.44 * d);
-  b.block('silver', 0.8 * width, 0.8, 3.6, x, 5.3, 0.48 * d);
+  builder.prism('limestone', ring, 0, baseM);
+  builder.block(walls, width, topM - baseM, depth, x, baseM, z);
+  addWindowRows(builder, width, depth, baseM + 1.05, rows, (topM - baseM - 2.5) / rows, { count, x, z });
+  builder.block(cap, 0.96 * width, 1.9, 0.96 * depth, x, topM, z);
+  builder.block('darkGlass', 0.69 * width, 4.2, 1.8, x, 1, 0.44 * d);
+  builder.block('silver', 0.8 * width, 0.8, 3.6, x, 5.3, 0.48 * d);
 };
 
-/** The station, the tower on its roof, and the tower across the street. */
-export const songshanStation: LandmarkModel = (b, frame, ringIndex) => {
+/** The site's outlines are the station, the tower on its roof, and the tower across the street. */
+export const songshanStation: LandmarkModel = (builder, frame, ringIndex) => {
   const { ring } = frame;
-  if (ringIndex === 0) return addStationHall(b, frame);
+  if (ringIndex === 0) return addStationHall(builder, frame);
   const roof = (ringIndex === 1 ? 81 : 84.8) - 1.5;
-  if (ringIndex === 2) b.prism('stone', ring, 0, STATION_ROOF_M);
-  addCurtainPrism(b, ring, STATION_ROOF_M, roof - STATION_ROOF_M, { material: 'darkGlass', rows: 17, bays: 3.8 });
-  b.prism('silver', scaleRing(ring, 0.985), roof, 1.5);
+  if (ringIndex === 2) builder.prism('stone', ring, 0, STATION_ROOF_M);
+  addCurtainPrism(builder, ring, STATION_ROOF_M, roof - STATION_ROOF_M, { material: 'darkGlass', rows: 17, bays: 3.8 });
+  builder.prism('silver', scaleRing(ring, 0.985), roof, 1.5);
 };
 
-function addStationHall(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
-  b.prism('stone', ring, 0, 13.3);
-  b.prism('silver', scaleRing(ring, 0.99), 13.3, 0.68);
+function addStationHall(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
+  builder.prism('stone', ring, 0, 13.3);
+  builder.prism('silver', scaleRing(ring, 0.99), 13.3, 0.68);
   const [radius, x, z] = [Math.min(0.095 * w, 13.3), -0.26 * w, 0.39 * d];
-  b.cylinder('darkGlass', radius, 5.3, x, 0, z, BODY);
+  builder.cylinder('darkGlass', radius, 5.3, x, 0, z, BODY);
   const dome = HALL_DOME.map(([scale, y]) =>
-    level(shiftRing(ellipseRing(2.1 * radius * scale, 2.1 * radius * scale, 36), x, z), y),
+    ringAtHeight(shiftRing(ellipseRing(2.1 * radius * scale, 2.1 * radius * scale, 36), x, z), y),
   );
-  b.loft('white', dome);
-  b.cap('white', dome[0].toReversed());
-  b.block('white', 0.45, 0.22, 0.45, x, 9.8, z);
+  builder.loft('white', dome);
+  builder.cap('white', dome[0].toReversed());
+  builder.block('white', 0.45, 0.22, 0.45, x, 9.8, z);
 }

@@ -5,16 +5,16 @@ import {
   addPanel,
   addPost,
   addWindowBand,
+  countDivisions,
   DETAIL,
-  divisions,
   ellipseRing,
   type FootprintFrame,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  level,
   type Ring,
-  raised,
+  raiseRow,
+  ringAtHeight,
   roundedRectRing,
   type Surface,
   scaleRing,
@@ -28,25 +28,25 @@ const [LOW_OFFICES, HIGH_OFFICES] = [
   { height: 25, floors: 5 },
 ];
 
-/** The ballpark, then the office blocks beside it. */
-export const taipeiDome: LandmarkModel = (b, frame, ringIndex) => {
-  if (ringIndex === 0) return addBallpark(b, frame);
+/** The site's first outline is the ballpark, the others are the office blocks beside it. */
+export const taipeiDome: LandmarkModel = (builder, frame, ringIndex) => {
+  if (ringIndex === 0) return addBallpark(builder, frame);
   const offices = ringIndex === 2 ? HIGH_OFFICES : LOW_OFFICES;
-  addOffices(b, frame.ring, offices);
+  addOffices(builder, frame.ring, offices);
   if (ringIndex !== 1) return;
   const roofBox = shiftRing(roundedRectRing(134, 21, 5), -17, 15);
-  b.prism('curtainBlue', roofBox, offices.height + 0.43, 5.65);
-  addMullionGrid(b, roofBox, offices.height + 0.46, 5.57, { rows: 2, bays: 2.5, glass: 'silver' });
-  b.prism('roofSteel', roofBox, offices.height + 6.08, 0.32);
+  builder.prism('curtainBlue', roofBox, offices.height + 0.43, 5.65);
+  addMullionGrid(builder, roofBox, offices.height + 0.46, 5.57, { rows: 2, bays: 2.5, glass: 'silver' });
+  builder.prism('roofSteel', roofBox, offices.height + 6.08, 0.32);
 };
 
-function addBallpark(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
-  b.prism('concrete', ring, 0, 2.8);
+function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
+  builder.prism('concrete', ring, 0, 2.8);
   const drum = ellipseRing(0.99 * w, 0.992 * d, SHELL.points);
-  b.prism('darkGlass', scaleRing(drum, 0.986), 2.8, 11.4);
-  addWindowBand(b, scaleRing(drum, 0.988), 4.1, 5.8, { bay: 3.8 });
+  builder.prism('darkGlass', scaleRing(drum, 0.986), 2.8, 11.4);
+  addWindowBand(builder, scaleRing(drum, 0.988), 4.1, 5.8, { bay: 3.8 });
 
-  // The rim rises towards the front, and the top leans to +x and −z.
+  // The rim is higher at the front, and the top is shifted towards +x and −z.
   const circle = ellipseRing(2, 2, SHELL.points);
   const rows = indices(SHELL.rings).map((k) => {
     const reach = Math.cos(((k / SHELL.rings) * Math.PI) / 2);
@@ -58,17 +58,17 @@ function addBallpark(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: Foot
       ],
     );
   });
-  b.loft('titanium', rows);
-  b.cap('titanium', rows.at(-1)!);
-  b.loft('titanium', [level(drum, 13.15, 0.98), rows[0]]); // closes the gap under the risen rim
+  builder.loft('titanium', rows);
+  builder.cap('titanium', rows.at(-1)!);
+  builder.loft('titanium', [ringAtHeight(drum, 13.15, 0.98), rows[0]]); // closes the gap below the raised part of the rim
   for (const k of rangeInclusive(2, 28, 2)) {
-    const seam = raised(rows[k], 0.075);
+    const seam = raiseRow(rows[k], 0.075);
     const inward = (i: number, axis: number) => 0.021 * (rows[k + 1][i][axis] - rows[k - 1][i][axis]);
-    b.loft('titaniumSeam', [seam, seam.map(([x, y, z], i) => [x + inward(i, 0), y, z + inward(i, 2)])], DETAIL);
+    builder.loft('titaniumSeam', [seam, seam.map(([x, y, z], i) => [x + inward(i, 0), y, z + inward(i, 2)])], DETAIL);
   }
   for (const x of [-0.246 * w, 0.246 * w]) {
-    b.block('darkGlass', 0.23 * w, 7.4, 0.58, x, 1.4, 0.426 * d);
-    b.block('titanium', 0.28 * w, 0.75, 5.6, x, 8.4, 0.446 * d);
+    builder.block('darkGlass', 0.23 * w, 7.4, 0.58, x, 1.4, 0.426 * d);
+    builder.block('titanium', 0.28 * w, 0.75, 5.6, x, 8.4, 0.446 * d);
   }
 }
 
@@ -78,21 +78,21 @@ function paneSurface(face: number, panel: number): Surface {
   return lot < 16 ? 'curtainLight' : 'glass';
 }
 
-function addOffices(b: LandmarkShapeBuilder, ring: Ring, { height, floors }: typeof LOW_OFFICES): void {
-  b.prism('curtainBlue', ring, 0, height);
-  b.prism('roofSteel', ring, height, 0.44);
+function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors }: typeof LOW_OFFICES): void {
+  builder.prism('curtainBlue', ring, 0, height);
+  builder.prism('roofSteel', ring, height, 0.44);
   const storey = (height - 4.65) / floors;
   for (const [index, face] of wallsOf(ring).entries()) {
     if (face.length < 0.25) continue;
-    addPanel(b, 'darkGlass', face, [0, 1], [0.45, 3.96], 0.078);
+    addPanel(builder, 'darkGlass', face, [0, 1], [0.45, 3.96], 0.078);
     for (const y of indices(floors + 1).map((k) => 4.2 + k * storey))
-      addPanel(b, 'silver', face, [0, 1], [y, y + 0.13], 0.14);
-    const count = divisions(face.length, 2.25);
+      addPanel(builder, 'silver', face, [0, 1], [y, y + 0.13], 0.14);
+    const count = countDivisions(face.length, 2.25);
     for (const k of indices(count)) {
-      addPost(b, 'silver', face, k / count, [4.3, height - 0.45], 0.12, 0.105);
+      addPost(builder, 'silver', face, k / count, [4.3, height - 0.45], 0.12, 0.105);
       for (const y of indices(floors).map((floor) => 4.36 + floor * storey)) {
         addPanel(
-          b,
+          builder,
           paneSurface(index, k),
           face,
           [(k + 0.03) / count, (k + 0.97) / count],
@@ -102,10 +102,10 @@ function addOffices(b: LandmarkShapeBuilder, ring: Ring, { height, floors }: typ
       }
     }
     if (face.normal[1] <= 0.5) continue;
-    const line = (y: number, out: number) => [face.at(0, y, out), face.at(1, y, out)];
-    b.loft('greenGlass', [line(4.27, 1.95), line(4.43, 0)], DETAIL);
-    b.rail('silver', line(4.26, 1.95), 0.13);
+    const lineAlongFace = (y: number, out: number) => [face.at(0, y, out), face.at(1, y, out)];
+    builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL);
+    builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
     for (const k of range(0, count, 3))
-      b.block('silver', 0.23, 3.85, 0.23, ...face.at((k + 0.5) / count, 0.3, 1.8), DETAIL);
+      builder.block('silver', 0.23, 3.85, 0.23, ...face.at((k + 0.5) / count, 0.3, 1.8), DETAIL);
   }
 }

@@ -4,7 +4,7 @@ import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
 import { createMaterials, type MaterialEntry } from './materials';
 import type { T2Tools } from './tools';
 
-// The face towards the P3 car park and the coach station at its foot.
+// The façade towards the P3 car park and the coach station at its foot.
 
 const STATION_MATERIALS = {
   asphalt: { name: 'P3 公車停靠區柏油', color: 0x4d535a },
@@ -32,19 +32,19 @@ const BAYS_Z = [-85, -65, -47, -29, -9.7, 9.7, 29, 47, 65, 85];
 const PANEL_ROWS = { clad: [0, 1, 2, 3, 4, 5], glazed: [0, 1, 5] };
 
 const BAY = { half: 85, taperFrom: 74, depth: 3.35 };
-/** The kerb between coach bay and carriageway. */
-const kerbLine = (z: number): number => 87.62 + 0.00624 * z;
+/** Returns the x of the kerb between the coach bay and the carriageway. */
+const kerbX = (z: number): number => 87.62 + 0.00624 * z;
 const BAY_LINE: FaceOutline = [
-  [kerbLine(-BAY.half), -BAY.half],
-  [kerbLine(-BAY.taperFrom) - BAY.depth, -BAY.taperFrom],
-  [kerbLine(BAY.taperFrom) - BAY.depth, BAY.taperFrom],
-  [kerbLine(BAY.half), BAY.half],
+  [kerbX(-BAY.half), -BAY.half],
+  [kerbX(-BAY.taperFrom) - BAY.depth, -BAY.taperFrom],
+  [kerbX(BAY.taperFrom) - BAY.depth, BAY.taperFrom],
+  [kerbX(BAY.half), BAY.half],
 ];
 const STOP_COUNT = 10;
 const stopZ = (stop: number): number => -72 + 16 * (stop - 1);
 const FRAMES_Z = [-80, -60, -40, -20, 0, 20, 40, 60, 80];
 
-/** [x, |z|] of the pavings and terraces at both ends. */
+/** [x, |z|] of the paved areas at both ends. The terraces below are given in the same way. */
 const END_APRON: FaceOutline = [
   [62, 85],
   [107, 85],
@@ -108,18 +108,18 @@ export function buildCoachStation(body: T2Tools): void {
   for (let stop = 1; stop <= STOP_COUNT; stop++) buildStop(tools, addLetteringPlane, stop);
   for (const z of [-55, 5, 57]) {
     LETTERING.busOnly.forEach((glyph, k) => {
-      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbLine(z) - 1.64, 0.12, z + 6.9 - 2.24 * k);
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbX(z) - 1.64, 0.12, z + 6.9 - 2.24 * k);
     });
     LETTERING.noDoubleParking.forEach((glyph, k) => {
-      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbLine(z) + 1.8, 0.12, z + 6.9 - 2.24 * k);
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbX(z) + 1.8, 0.12, z + 6.9 - 2.24 * k);
     });
-    for (const fromKerb of [1.8, 5.42]) tools.addRoadArrow(kerbLine(z) + fromKerb, 0.113, z + 12, 1);
+    for (const fromKerb of [1.8, 5.42]) tools.addRoadArrow(kerbX(z) + fromKerb, 0.113, z + 12, 1);
   }
 }
 
-/** How a sign stands: which way its text runs and where its top is. */
+/** Directions of a sign's text and of its top. */
 const SIGN_AXES = {
-  road: { right: [-1, 0, 0], up: [0, 0, 1] }, // lies on the ground, read when driving towards +z
+  road: { right: [-1, 0, 0], up: [0, 0, 1] }, // lies on the ground and is read by drivers heading towards +z
   approach: { right: [-1, 0, 0], up: [0, 1, 0] }, // faces −z
   kerb: { right: [0, 0, -1], up: [0, 1, 0] }, // faces +x
   exit: { right: [1, 0, 0], up: [0, 1, 0] }, // faces +z
@@ -158,12 +158,12 @@ function createLetteringPlanes({ quad }: T2Tools): AddLetteringPlane {
 }
 
 function buildPaving({ mappedPolygon, quad, mats, station }: StationTools): void {
-  const lay = (outline: FaceOutline, y: number, material = mats.base) =>
+  const addFlatSurface = (outline: FaceOutline, y: number, material = mats.base) =>
     mappedPolygon(outline, (x, z) => [x, y, z], material);
   for (const end of BOTH_SIDES) mappedPolygon(END_APRON, (x, z) => [x, 0.045, end * z], station.asphalt);
-  lay([[62, -BAY.half], ...BAY_LINE, [62, BAY.half]], 0.18);
-  lay(BAY_LINE, 0.07, station.asphalt);
-  lay(
+  addFlatSurface([[62, -BAY.half], ...BAY_LINE, [62, BAY.half]], 0.18);
+  addFlatSurface(BAY_LINE, 0.07, station.asphalt);
+  addFlatSurface(
     [
       [94.34, -85],
       [107.24, -85],
@@ -182,12 +182,12 @@ function buildPaving({ mappedPolygon, quad, mats, station }: StationTools): void
       [bx + halfLine, bz],
       [bx - halfLine, bz],
     ];
-    lay(line, 0.104, station.laneYellow);
+    addFlatSurface(line, 0.104, station.laneYellow);
   });
   for (const end of BOTH_SIDES) {
     for (let k = 1; k <= 7; k++) {
       const z = BAY.taperFrom + 1.26 * k;
-      const kerb = kerbLine(end * z);
+      const kerb = kerbX(end * z);
       const inner = kerb - ((BAY.half - z) / (BAY.half - BAY.taperFrom)) * BAY.depth;
       const outer = kerb - 0.12;
       if (outer <= inner) continue;
@@ -209,7 +209,7 @@ function buildCanopies({ box, mats, station }: StationTools): void {
   }
 }
 
-/** A beam across the coach lane; between two of them a skylight, a timber panel and a planter. */
+/** Adds a beam across the coach lane. Between two beams there are a skylight, a timber panel and a planter. */
 function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number): void {
   box(24.9, 1.63, 1.5, 87.85, 6.2, z, mats.panels);
   for (const x of [86.3, 93.1]) {
@@ -259,7 +259,7 @@ function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTo
 
 function buildStop({ box, column, mats, station }: StationTools, addLetteringPlane: AddLetteringPlane, stop: number) {
   const z = stopZ(stop);
-  const signX = kerbLine(z) - 4.1;
+  const signX = kerbX(z) - 4.1;
   for (const side of BOTH_SIDES) box(0.83, 3.8, 0.3, 75.62, 2.04, z + side * 1.85, mats.wood);
   box(0.83, 0.48, 4, 75.62, 3.72, z, mats.wood);
   column(77.5, 0.18, z - 5, 5.27, 0.55, 0.55, 12, mats.podium);

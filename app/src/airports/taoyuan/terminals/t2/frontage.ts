@@ -27,28 +27,34 @@ const PALETTE = {
 } satisfies Record<string, MaterialEntry>;
 
 type Materials = ReturnType<typeof createMaterials<keyof typeof PALETTE>>;
-type Drawing = MergedShapes & { mats: Materials };
+type FrontageTools = MergedShapes & { mats: Materials };
 
 const [CENTRE_X, CENTRE_Z] = p4AnnexLayout.frontageCenter;
 const DEPTH_M = p4AnnexLayout.frontageDepth;
-const END_LEAN = 3.2 / 8.65; // how far the end faces lean back, for each metre of height
+const END_LEAN = 3.2 / 8.65; // how far the end faces lean back per metre of height
 
-/** Distances along the block count from its middle towards one of its two ends, which mirror each other. */
+/**
+ * Converts a distance along the block to z. It is measured from the middle towards one of the two ends, which mirror
+ * each other.
+ */
 const endZ = (end: Side, along: number): number => CENTRE_Z + end * along;
 
 const PAVILION = { height: 8.65, from: 52.8, to: DEPTH_M / 2, width: 14, endWidth: 11.6 };
 const UPPER_BOX = { middleX: CENTRE_X - 0.55, width: 9, from: 7.5, to: 16.3 };
 const upperFace = (y: number): number => 56 - END_LEAN * (y - UPPER_BOX.from);
 
-/** Where the roads pass below the extension wings, in lanes of 4 m from `from` on. */
+/** The lanes of the roads below the extension wings. They are 4 m wide and start at z = `from`. */
 const CROSS_LANES = [
   { from: -146.5, islandZ: -128.5, hatched: [0, 3] },
   { from: 110.5, islandZ: 124.5, hatched: [4, 7] },
 ];
 const LANE_M = 4;
-const SMALL_SEEN_M = 2500;
+const DETAILS_VISIBLE_M = 2500;
 
-/** The long block before the P4 car park, the planted median before the terminal and the lanes below its wings. */
+/**
+ * Builds the long block in front of the P4 car park, the planted median in front of the terminal, and the lanes below
+ * its wings.
+ */
 export function buildT2Frontage(root: Object3D): void {
   const group = new Group();
   group.name = 'T2 · P4 transverse frontage and arrival median';
@@ -63,22 +69,23 @@ export function buildT2Frontage(root: Object3D): void {
     staticGeometry: true,
   };
   root.add(group);
-  const drawing = { ...createMergedShapes(group), mats: createMaterials(PALETTE, FrontSide) };
-  buildBlock(drawing);
+  const tools = { ...createMergedShapes(group), mats: createMaterials(PALETTE, FrontSide) };
+  buildBlock(tools);
   for (const end of BOTH_SIDES) {
-    buildPavilion(drawing, end);
-    buildUpperBox(drawing, end);
+    buildPavilion(tools, end);
+    buildUpperBox(tools, end);
   }
-  buildArrivalMedian(drawing);
-  buildCrossLanes(drawing);
-  const { frame, curb, soil, wood, paint, bollard, gridLines } = drawing.mats;
-  const small = new Set<unknown>([frame, curb, soil, wood, paint, bollard, gridLines]);
-  for (const mesh of drawing.finish()) {
-    if (small.has(mesh.material)) Object.assign(mesh.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
+  buildArrivalMedian(tools);
+  buildCrossLanes(tools);
+  const { frame, curb, soil, wood, paint, bollard, gridLines } = tools.mats;
+  const detailMaterials = new Set<unknown>([frame, curb, soil, wood, paint, bollard, gridLines]);
+  for (const mesh of tools.finish()) {
+    if (detailMaterials.has(mesh.material))
+      Object.assign(mesh.userData, { seenWithin: DETAILS_VISIBLE_M } satisfies DistanceFlags);
   }
 }
 
-function buildBlock({ box, mats }: Drawing): void {
+function buildBlock({ box, mats }: FrontageTools): void {
   box(14, 7.1, 106, CENTRE_X, 3.55, CENTRE_Z, mats.wall);
   box(15, 0.4, 107, CENTRE_X, 7.3, CENTRE_Z, mats.roof);
   for (const side of BOTH_SIDES) {
@@ -89,11 +96,13 @@ function buildBlock({ box, mats }: Drawing): void {
   }
 }
 
-/** Narrows outward; its end face leans back and is clad in panels. */
-function buildPavilion({ box, hexahedron, mappedQuad, mats }: Drawing, end: Side): void {
+/**
+ * Adds the pavilion at one end of the block. It narrows outward, and its end face leans back and has panel cladding.
+ */
+function buildPavilion({ box, hexahedron, mappedQuad, mats }: FrontageTools, end: Side): void {
   const { height, from, to, width, endWidth } = PAVILION;
   const faceAt = (y: number) => to - END_LEAN * y;
-  // x turns with the end, so that both ends face outward
+  // x is mirrored with the end, so that the faces of both ends point outward
   const at = (across: number, y: number, along: number) => [CENTRE_X + end * across, y, endZ(end, along)] as const;
 
   hexahedron((across, up, along) => {
@@ -124,9 +133,9 @@ function buildPavilion({ box, hexahedron, mappedQuad, mats }: Drawing, end: Side
   }
 }
 
-/** The set-back storey on the block's end, between two fins and under a cap. */
-function buildUpperBox(drawing: Drawing, end: Side): void {
-  const { box, mappedQuad, mats } = drawing;
+/** Adds the set-back upper storey at one end of the block, between two fins and below a roof slab. */
+function buildUpperBox(tools: FrontageTools, end: Side): void {
+  const { box, mappedQuad, mats } = tools;
   const { middleX, width, from, to } = UPPER_BOX;
   const body: FaceOutline = [
     [46, from],
@@ -134,13 +143,13 @@ function buildUpperBox(drawing: Drawing, end: Side): void {
     [upperFace(to), to],
     [48, to],
   ];
-  extrudeSide(drawing, end, body, middleX, width);
+  extrudeSide(tools, end, body, middleX, width);
 
-  const onFace =
+  const createFaceMapping =
     (outwardM: number): FaceMapping =>
     (across, y) => [middleX + end * across * width, y, endZ(end, upperFace(y) + outwardM)];
-  mappedQuad(onFace(0.035), -0.5, 0.5, from, to, mats.upperPanels);
-  const grid = onFace(0.065);
+  mappedQuad(createFaceMapping(0.035), -0.5, 0.5, from, to, mats.upperPanels);
+  const grid = createFaceMapping(0.065);
   for (let k = 0; k <= 4; k++) {
     const middle = k / 4 - 0.5;
     mappedQuad(grid, Math.max(-0.5, middle - 0.006), Math.min(0.5, middle + 0.006), from, to, mats.gridLines);
@@ -157,18 +166,24 @@ function buildUpperBox(drawing: Drawing, end: Side): void {
     [upperFace(finTop) + 0.1, finTop],
     [upperFace(finTop) + 0.1 - 1.15, finTop],
   ];
-  for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(drawing, end, fin, x, 0.32);
+  for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(tools, end, fin, x, 0.32);
   box(9.7, 0.28, 5.8, middleX, 16.44, endZ(end, upperFace(to) - 2.5), mats.wall);
 }
 
-/** A side view ([distance along the block, y]) made solid across it, centred on x. */
-function extrudeSide({ add, mats }: Drawing, end: Side, outline: FaceOutline, x: number, thickness: number): void {
+/** Extrudes a side view, [distance along the block, y], to a solid of the given thickness, centred on x. */
+function extrudeSide(
+  { add, mats }: FrontageTools,
+  end: Side,
+  outline: FaceOutline,
+  x: number,
+  thickness: number,
+): void {
   const shape = new Shape(outline.map(([along, y]) => new Vector2(endZ(end, along), y)));
   const solid = new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false });
   add(solid.rotateY(-Math.PI / 2).translate(x + thickness / 2, 0, 0), mats.wall);
 }
 
-function buildArrivalMedian({ box, column, mats }: Drawing): void {
+function buildArrivalMedian({ box, column, mats }: FrontageTools): void {
   const x = -94.7;
   box(6.5, 0.2, 110, x, 0.1, 6.5, mats.curb);
   for (const z of [-48.5, 61.5]) column(x, 0, z, 0.2, 3.25, 3.25, 14, mats.curb);
@@ -180,7 +195,7 @@ function buildArrivalMedian({ box, column, mats }: Drawing): void {
   box(14.3, 0.08, 164, -85.2, 7.62, 3, mats.wood);
 }
 
-function buildCrossLanes({ box, column, mats }: Drawing): void {
+function buildCrossLanes({ box, column, mats }: FrontageTools): void {
   for (const { from, islandZ, hatched } of CROSS_LANES) {
     box(98, 0.22, 3.3, 0, 0.11, islandZ, mats.curb);
     for (const side of BOTH_SIDES) column(side * 49, 0, islandZ, 0.22, 1.65, 1.65, 14, mats.curb);

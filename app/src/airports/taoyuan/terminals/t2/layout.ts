@@ -1,10 +1,10 @@
 import { MathUtils } from 'three';
 import { p4AnnexLayout } from '../terminal-frames';
 
-// Terminal 2 in its own frame, metres: x from the P4 side (negative) to the P3 side, z along the building towards the
-// two extension wings, y up. Reconstructed from three-view drawings.
+// Terminal 2 in its own coordinates, metres: x runs from the P4 side (negative) to the P3 side, z along the building to
+// the two extension wings, and y up. Reconstructed from three-view drawings.
 
-/** Towards P4 or P3 on the x axis, towards one or the other wing on the z axis. */
+/** A direction along x, towards P4 or P3, or along z, towards one of the two wings. */
 export type Side = -1 | 1;
 export const P4: Side = -1;
 export const P3: Side = 1;
@@ -17,7 +17,7 @@ export const t2Layout = Object.freeze({
   upperRoof: [92, 120],
   centralRooflight: [0, 0],
   shoulderWindowCount: { p4: 9, p3: 1 },
-  /** [x, z] */
+  /** Outline as [x, z]. */
   originalRoof: [
     [-62, -111],
     [62, -111],
@@ -32,7 +32,7 @@ export const t2Layout = Object.freeze({
     [-78.5, -85],
     [-62, -85],
   ],
-  /** [z, y] of the lower edge of the glass skirt on the P4 side. */
+  /** [z, y] of the lower edge of the sloping glass façade on the P4 side. */
   toothProfile: [
     [-85, 13],
     [-77, 13],
@@ -56,32 +56,35 @@ export const t2Layout = Object.freeze({
     [85, 13],
   ],
   shoulderWindowSize: [12.5, 12.8],
-  shoulderWindowX: 65.85, // half way between the upper glass (53.2) and the roof's edge (78.5)
+  shoulderWindowX: 65.85, // halfway between the upper glass (53.2) and the roof's edge (78.5)
   lowerFaceTopX: 78.5,
   p4: p4AnnexLayout,
 } as const);
 
-/** Where the glass skirt hangs from the roof's edge, and how it falls away from there at 45 degrees. */
+/** The sloping glass façade begins at this height at the roof's edge, and descends from there at 45 degrees. */
 export const SKIRT_TOP_Y = 25.3;
 export const skirtX = (side: Side, y: number): number => (side === P4 ? t2Layout.lowerFaceTopX : 72) + SKIRT_TOP_Y - y;
-/** The P3 skirt is shorter: the same teeth, pressed towards the top. */
+/**
+ * Converts a height of `toothProfile` to one side. The P3 façade is shorter, so its teeth are compressed towards the
+ * top.
+ */
 export const skirtY = (side: Side, profileY: number): number =>
   side === P4 ? profileY : SKIRT_TOP_Y - ((SKIRT_TOP_Y - profileY) * 10) / 18;
 
-/** The long facades of the extension wings, which the cross arms of the main body meet. */
+/** The long façades of the extension wings, which meet the cross arms of the main body. */
 export const wingFacade = { footP4: 13.45, footP3: 18.1, shaftFoot: 8.85, top: 24.9, leanAtTop: 1.904 } as const;
 const WING_END = { foot: 23, top: 27.096 };
 
-/** How far a wing's long side leans inward at a height. */
+/** Returns how far a wing's long side leans inward at a height. */
 export function leanAt(y: number, foot: number): number {
   return wingFacade.leanAtTop * MathUtils.clamp((y - foot) / (wingFacade.top - foot), 0, 1);
 }
 
-/** Distance along z from a wing's centre to its outer end face, which leans outward. */
-export function endFace(y: number): number {
+/** Returns the distance along z from a wing's centre to its outer end face, which leans outward. */
+export function endFaceDistance(y: number): number {
   const t = (y - wingFacade.footP4) / (wingFacade.top - wingFacade.footP4);
   return MathUtils.lerp(WING_END.foot, WING_END.top, MathUtils.clamp(t, 0, 1));
 }
 
-/** The same for the inner end, towards the main body. */
-export const endFaceMirror = (y: number): number => endFace(y) - 2 * WING_END.top;
+/** Returns the distance along z from a wing's centre to its inner end face, as a negative number. */
+export const innerEndFaceDistance = (y: number): number => endFaceDistance(y) - 2 * WING_END.top;

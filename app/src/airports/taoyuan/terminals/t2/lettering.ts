@@ -1,7 +1,7 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 import type { TextureRectangle } from '../../../../scene/blocks/geometry/merged-shapes';
 
-// Every sign and road word of the coach station comes from one picture of 4 × 8 cells.
+// One texture of 4 × 8 cells contains all signs and road markings of the coach station.
 const CELL_PX = 128;
 const COLUMNS = 4;
 const ROWS = 8;
@@ -18,7 +18,7 @@ export const LETTERING = {
   heightLimit: GLYPHS.length - 1,
 };
 
-/** Null where nothing can be drawn; the signs are then left out. */
+/** Returns null if there is no document to draw with. The signs are then left out. */
 export function createLetteringAtlas(): CanvasTexture | null {
   if (typeof document === 'undefined') return null;
   const canvas = document.createElement('canvas');

@@ -54,7 +54,7 @@ export type T2Materials = Record<keyof typeof T2_MATERIALS, MeshStandardMaterial
 
 export const createT2Materials = (): T2Materials => createMaterials(T2_MATERIALS);
 
-/** One material for each entry of a table. */
+/** Creates one material for each entry of a table. */
 export function createMaterials<Key extends string>(
   table: Record<Key, MaterialEntry>,
   side: Side = DoubleSide,

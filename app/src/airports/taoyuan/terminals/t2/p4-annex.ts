@@ -5,7 +5,7 @@ import { rectangle, type T2Tools } from './tools';
 const { center, size, linkCenter, linkSize, linkBase } = t2Layout.p4;
 const [linkWidth, linkHeight, linkDepth] = linkSize;
 
-/** The low link from the terminal to the annex, below the departure road. */
+/** The low link between the terminal and the annex, below the departures road. */
 export const p4Link = {
   outline: rectangle(linkCenter[0], linkCenter[1], linkWidth, linkDepth),
   roof: linkBase + linkHeight,

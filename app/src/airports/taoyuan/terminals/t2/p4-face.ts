@@ -1,7 +1,8 @@
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Tools } from './tools';
 
-// The face towards the P4 car park: kerb at the ground, departure deck above it, three storeys of windows.
+// The façade towards the P4 car park: the kerb at ground level, the departures deck above it, and three storeys of
+// windows.
 
 const FACE_X = -70;
 const BAYS_Z = [-83, -55, -47, -19, -11, 11, 19, 47, 55, 83];
@@ -23,13 +24,16 @@ const ROAD_PAINT_Y = { deck: 8.51, ground: 0.105 };
 const GROUND_ROAD_X = -84.19;
 const LANE_M = 3.625;
 const HALF_ROAD_M = 2 * LANE_M;
-/** The middle of the departure road, which is not quite parallel to the terminal. */
+/** Returns the x of the departures road's centre line, which isn't quite parallel to the terminal. */
 const deckEdge = (z: number): number => -84.255 - 0.00903 * z;
 
-/** Where people step from the departure road to the doors. */
+/** The platform between the departures road and the doors. */
 export const entrancePlatform = { xRange: [deckEdge(83) + HALF_ROAD_M, -69.5], zRange: [-83, 83], top: DECK_TOP };
 
-/** Letters over the doors of the departure level: the post that carries one, and its strokes, 1 m high. */
+/**
+ * Letters above the doors of the departures level, by the z of the post that carries them. Each is a list of strokes, 1
+ * m high.
+ */
 const ENTRANCE_LETTERS: Record<number, readonly FaceOutline[]> = {
   // A
   47: [
@@ -64,7 +68,7 @@ const ENTRANCE_LETTERS: Record<number, readonly FaceOutline[]> = {
   ],
 };
 
-/** "慢" as painted on the road, in a grid of 10 × 10 with y down. */
+/** The strokes of the road marking "慢" (slow), in a grid of 10 × 10 with y down. */
 const SLOW: readonly FaceOutline[] = [
   [
     [1.4, 2.7],
@@ -159,8 +163,8 @@ function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, s
   }
   if (storey.entrances !== 'wood') return;
   for (const stroke of ENTRANCE_LETTERS[start] ?? []) {
-    const onPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
-    rail(onPost, 0.038, mats.roof);
+    const pointsOnPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
+    rail(pointsOnPost, 0.038, mats.roof);
   }
 }
 
@@ -178,29 +182,29 @@ function addWindowBand(
   for (let k = 0; k < panes; k++) box(0.12, to - from, 0.1, FACE_X, y, start + (width * k) / panes, mats.steel);
 }
 
-/** The departure kerb with its canopy columns, railing and painted road. */
+/** Adds the departures deck with its canopy columns, railing and road markings. */
 export function buildDepartureDeck(tools: T2Tools): void {
   const { slab, box, column, mappedPolygon, mats } = tools;
-  const alongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
+  const createStripAlongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
     [fromX(-83), -83],
     [toX(-83), -83],
     [toX(83), 83],
     [fromX(83), 83],
   ];
-  const inner = (z: number) => deckEdge(z) + HALF_ROAD_M;
-  const outer = (z: number) => deckEdge(z) - HALF_ROAD_M;
+  const innerEdgeX = (z: number) => deckEdge(z) + HALF_ROAD_M;
+  const outerEdgeX = (z: number) => deckEdge(z) - HALF_ROAD_M;
   const addDeck = (outline: FaceOutline) => slab(outline, DECK_TOP - DECK_M, DECK_TOP, mats.base);
-  addDeck(alongRoad(inner, () => -69.5));
-  addDeck(alongRoad((z) => outer(z) - 1.65, outer));
-  addOuterRailing(tools, (z) => outer(z) - 1.45);
+  addDeck(createStripAlongRoad(innerEdgeX, () => -69.5));
+  addDeck(createStripAlongRoad((z) => outerEdgeX(z) - 1.65, outerEdgeX));
+  addOuterRailing(tools, (z) => outerEdgeX(z) - 1.45);
 
-  const goldLine = alongRoad(
-    (z) => inner(z) - 0.15,
-    (z) => inner(z) - 0.01,
+  const goldLine = createStripAlongRoad(
+    (z) => innerEdgeX(z) - 0.15,
+    (z) => innerEdgeX(z) - 0.01,
   );
   mappedPolygon(goldLine, (x, z) => [x, ROAD_PAINT_Y.deck, z], mats.gold);
-  const soffit = alongRoad(
-    (z) => inner(z) + 0.16,
+  const soffit = createStripAlongRoad(
+    (z) => innerEdgeX(z) + 0.16,
     () => -70.1,
   );
   mappedPolygon(soffit, (x, z) => [x, 8.19, z], mats.wood);
@@ -240,23 +244,23 @@ function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
     if (lane === 3) continue;
     for (const z of [-45, 48]) {
       const x = laneX(deckEdge(z), lane);
-      const onRoad = (gridX: number, gridY: number): Point => [
+      const pointOnRoad = (gridX: number, gridY: number): Point => [
         x + (gridX - 5) * SLOW_GRID.x,
         ROAD_PAINT_Y.deck,
         z + (gridY - 5) * SLOW_GRID.z,
       ];
       for (const stroke of SLOW) {
         for (let i = 1; i < stroke.length; i++) {
-          const [a, b, c, d] = band(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
-          quad(onRoad(...a), onRoad(...b), onRoad(...c), onRoad(...d), mats.roof);
+          const [a, b, c, d] = strokeOutline(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
+          quad(pointOnRoad(...a), pointOnRoad(...b), pointOnRoad(...c), pointOnRoad(...d), mats.roof);
         }
       }
     }
   }
 }
 
-/** A stroke with square ends, so that two of them meet in a full corner. */
-function band([ax, ay]: FaceOutline[number], [bx, by]: FaceOutline[number], width: number): FaceOutline {
+/** Returns the outline of a stroke. Its ends are square and extended, so that two strokes meet in a full corner. */
+function strokeOutline([ax, ay]: FaceOutline[number], [bx, by]: FaceOutline[number], width: number): FaceOutline {
   const length = Math.hypot(bx - ax, by - ay);
   const [dx, dy] = [((bx - ax) / length) * (width / 2), ((by - ay) / length) * (width / 2)];
   return [

@@ -28,13 +28,13 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('any part of the terminal selects it, and it stays cheap to draw', () => {
+test('selects the terminal by any of its parts, and needs few draw calls', () => {
   expect(root.userData.terminalId).toBe('T2');
   expect(meshes.every((mesh) => mesh.userData.featureId === 'T2')).toBe(true);
   expect(meshes.length).toBeLessThanOrEqual(60);
 });
 
-test('nine skylights lie in the P4 shoulder, one in the P3 shoulder, 25 in the upper roof', () => {
+test('has nine skylights on the P4 side, one on the P3 side and 25 in the upper roof', () => {
   const roofFrom = (x: number, z: number) => look([x, 60, z], [x, 0, z])[0];
   const skylights = [
     ...Array.from({ length: 9 }, (_, k) => ({ x: -66, z: -64 + 16 * k + 0.3, top: 25.8 })),
@@ -57,7 +57,7 @@ test('nine skylights lie in the P4 shoulder, one in the P3 shoulder, 25 in the u
   expect(nameOf(roofFrom(14.5, 22))).toBe('藍色天窗玻璃');
 });
 
-test('the glass skirt comes down in four teeth a side, each on a support that stands on the ground', () => {
+test('gives the sloping glass façade four teeth on each side, each on a support that reaches the ground', () => {
   const { supports } = root.userData as { supports: { paths: Point[][]; base: Point }[] };
   expect(supports).toHaveLength(8);
   for (const { paths, base } of supports) {
@@ -78,7 +78,7 @@ test('the glass skirt comes down in four teeth a side, each on a support that st
   expect(between).not.toContain('T2 cyan lower curtain wall');
 });
 
-test('roads and the people mover pass below the wings, each in its own lanes', () => {
+test('lets roads and the people mover pass below the wings, each in its own lanes', () => {
   const blocked = (z: number, fromX: number, toX: number) => look([fromX, 2, z], [toX, 2, z]).length > 0;
   for (const z of [-161.5, 161.5]) expect(blocked(z, -20, 90)).toBe(false);
   const roadLanes = [-140.5, -136.5, -124.5, -120.5, -116.5, 112.5, 116.5, 120.5, 132.5, 136.5];
@@ -94,7 +94,7 @@ test('roads and the people mover pass below the wings, each in its own lanes', (
   }
 });
 
-test('the frontage stands as a block with leaning ends that can be seen from outside', () => {
+test('builds a frontage block with leaning ends whose faces point outward', () => {
   const frontage = root.getObjectByName('T2 · P4 transverse frontage and arrival median') as typeof root;
   const cladding = meshesOf(frontage).find(
     (mesh) => nameOf({ object: mesh } as unknown as Intersection) === 'P4 藍灰斜牆',
@@ -111,8 +111,9 @@ test('the frontage stands as a block with leaning ends that can be seen from out
   }
 });
 
-test('the stops are numbered from one end to the other, in the colours of their signs', () => {
-  expect(meshes.map((mesh) => mesh.name)).not.toContain('P3 月台及路面字樣'); // nothing to draw on here
+test('numbers the coach stops from one end to the other, on signs in their own colours', () => {
+  // the tests have no document to draw lettering with
+  expect(meshes.map((mesh) => mesh.name)).not.toContain('P3 月台及路面字樣');
 
   const written: { text: string; cell: number; colour: string }[] = [];
   const pen = {

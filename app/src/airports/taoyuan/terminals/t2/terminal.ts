@@ -6,7 +6,7 @@ import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import {
   BOTH_SIDES,
-  endFace,
+  endFaceDistance,
   leanAt,
   P3,
   P4,
@@ -23,8 +23,8 @@ import { buildDepartureDeck, buildP4Face, entrancePlatform } from './p4-face';
 import { createT2Tools, rectangle, type T2Tools } from './tools';
 import { buildT2Wings } from './wings';
 
-/** Signs, paint and frames, by the names of their materials. */
-const SMALL_PARTS = new Set([
+/** Material names of signs, paint and frames, which are hidden from afar. */
+const DETAIL_MATERIALS = new Set([
   'P3 月台藍牌',
   'P3 月台及路面字樣',
   'P3 公車道黃漆',
@@ -40,15 +40,15 @@ const SMALL_PARTS = new Set([
   '金框斜窗藍灰背襯',
   '窗後陰影與門洞底面',
 ]);
-const SMALL_SEEN_M = 2500;
+const DETAILS_VISIBLE_M = 2500;
 
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
-/** Terminal 2 in its own frame: always the same, built from fixed dimensions. */
+/** Builds Terminal 2 in its own coordinates, from fixed dimensions. */
 export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
-  const root = namedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
-  const original = namedGroup('原主體 · 肥十字屋頂');
-  const expansion = namedGroup('兩側擴建翼樓');
+  const root = createNamedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
+  const original = createNamedGroup('原主體 · 肥十字屋頂');
+  const expansion = createNamedGroup('兩側擴建翼樓');
   root.add(original, expansion);
   const mats = createT2Materials();
   const body = createT2Tools(original, mats);
@@ -100,13 +100,13 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   root.traverse((object) => {
     if (!(object instanceof Mesh)) return;
     object.userData.featureId = 'T2';
-    if (SMALL_PARTS.has(object.name))
-      Object.assign(object.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
+    if (DETAIL_MATERIALS.has(object.name))
+      Object.assign(object.userData, { seenWithin: DETAILS_VISIBLE_M } satisfies DistanceFlags);
   });
   return { root, original, expansion };
 }
 
-function namedGroup(name: string): Group {
+function createNamedGroup(name: string): Group {
   const group = new Group();
   group.name = name;
   return group;
@@ -121,7 +121,7 @@ function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
 }
 
 function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
-  // strips that grow towards the middle: a stepped triangle in each quarter
+  // strips that become longer towards the middle form a stepped triangle in each quarter
   const strips = BOTH_SIDES.flatMap((sideX) =>
     BOTH_SIDES.flatMap((sideZ) =>
       Array.from({ length: 6 }, (_, k) => {
@@ -135,19 +135,19 @@ function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
   addSkylitRoofSlab(rectangle(0, 0, width, depth), t2Layout.roofHeight, [...strips, rectangle(x, z, 5.5, 7)]);
 }
 
-/** Four slopes of 45 degrees between the two roofs, which meet at the corners. */
+/** Adds the ring of glass between the two roofs: four slopes of 45 degrees that meet at the corners. */
 function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
   const [foot, top] = [26.3, 33.5];
-  const face = (half: number): [number, number][] => [
-    [-half, foot],
-    [half, foot],
-    [half - (top - foot), top],
-    [-(half - (top - foot)), top],
+  const slopeOutline = (halfWidth: number): [number, number][] => [
+    [-halfWidth, foot],
+    [halfWidth, foot],
+    [halfWidth - (top - foot), top],
+    [-(halfWidth - (top - foot)), top],
   ];
   const [halfX, halfZ] = [53.2, 67.2];
   for (const side of BOTH_SIDES) {
-    addLatticeGlass(face(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
-    addLatticeGlass(face(halfX), (x, y, offset) => [x, y, side * (halfZ - (y - foot) + offset)], mats.upper);
+    addLatticeGlass(slopeOutline(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
+    addLatticeGlass(slopeOutline(halfX), (x, y, offset) => [x, y, side * (halfZ - (y - foot) + offset)], mats.upper);
   }
 }
 
@@ -163,7 +163,10 @@ function buildSkirt({ addLatticeGlass }: T2Tools, side: Side): void {
 
 type SkirtSupport = { paths: Point[][]; base: Point };
 
-/** Under each tooth two steel legs fold inward from its corners to one low base. */
+/**
+ * Adds the supports of the sloping façade. Below each of its teeth, two steel legs fold inward from the corners to one
+ * low base.
+ */
 function buildSkirtSupports({ box, rail, strut, mats }: T2Tools, side: Side): SkirtSupport[] {
   const { toothProfile } = t2Layout;
   const bottom = Math.min(...toothProfile.map(([, y]) => y));
@@ -191,7 +194,7 @@ function buildSkirtSupports({ box, rail, strut, mats }: T2Tools, side: Side): Sk
   return supports;
 }
 
-/** The arm of the cross towards one wing: glass above, a solid podium below. */
+/** Adds the arm of the cross that leads to one wing, with glass above and a solid podium below. */
 function buildCrossArm(tools: T2Tools, end: Side): void {
   const { box, mappedPolygon, mats } = tools;
   mappedPolygon(
@@ -225,12 +228,12 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
   box(0.16, 0.65, 26, 62.08, 16.85, end * 98, mats.dark);
 }
 
-/** Where the skirt turns the corner and runs on to the long side of the wing. */
+/** Adds the glass where the sloping façade turns the corner and continues on the long side of the wing. */
 function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, end: Side): void {
   const foot = skirtY(side, 13);
   const slopeZ = (y: number) => 85 + SKIRT_TOP_Y - y;
   const wingZ = (y: number) =>
-    side === P4 ? 85.81 + endFace(y) : 111 + 0.28 * (Math.min(y, wingFacade.top) - wingFacade.footP3);
+    side === P4 ? 85.81 + endFaceDistance(y) : 111 + 0.28 * (Math.min(y, wingFacade.top) - wingFacade.footP3);
   const wingX = (y: number) => 56 - leanAt(y, side === P4 ? wingFacade.footP4 : wingFacade.footP3);
   const levels = side === P4 ? [foot, wingFacade.footP4, wingFacade.top] : [foot, wingFacade.top];
   levels.push(SKIRT_TOP_Y);
@@ -276,7 +279,7 @@ function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side:
   );
 }
 
-/** A road passes below the arm on the −z side. */
+/** Adds the arm's lower part on the −z side, with a road passing through it. */
 function buildDriveway({ slab, box, mappedPolygon, mats }: T2Tools): void {
   box(124, 7.3, 26, 0, 8.95, -98, mats.podium);
   box(124, 5.3, 0.7, 0, 2.65, -110.65, mats.podium);
@@ -294,7 +297,7 @@ function buildDriveway({ slab, box, mappedPolygon, mats }: T2Tools): void {
   box(0.25, 0.32, 25.5, 62.1, 5.46, -98, mats.frame);
 }
 
-/** Seen from the departure deck through the skylights of the P4 shoulder. */
+/** Adds roof trusses, which are visible from the departures deck through the skylights on the P4 side. */
 function buildShoulderTrusses({ rail, strut, mats }: T2Tools): void {
   const [low, high] = [23.9, 25.18];
   const [outer, inner] = [-73.1, -58.6];
@@ -309,7 +312,7 @@ function buildShoulderTrusses({ rail, strut, mats }: T2Tools): void {
   }
 }
 
-/** Beyond the −z wing. */
+/** Adds the block beyond the −z wing. */
 function buildEndBlock({ box, mats }: T2Tools): void {
   const z = -172.4;
   box(106, 12.6, 5.2, 0, 6.3, z, mats.podium);

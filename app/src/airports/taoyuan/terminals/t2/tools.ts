@@ -8,22 +8,25 @@ import {
 } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Materials } from './materials';
 
-/** Like a face mapping; `offset` stands off the glass, towards the outside. */
+/** Like `FaceMapping`, but returns a point `offset` metres in front of the glass. */
 export type GlassMapping = (u: number, v: number, offset: number) => Point;
 
-/** What the steps of Terminal 2 draw with, into one group. */
+/** Materials and drawing functions for the parts of Terminal 2. They add to one group. */
 export type T2Tools = MergedShapes & {
   mats: T2Materials;
-  /** A roof with its top at a height; glazed holes get panes, bars and a frame. Plan outlines, [x, z]. */
+  /**
+   * Adds a roof slab with its top at a height. Glazed holes get panes, bars and a frame. Outlines are plan points, [x,
+   * z].
+   */
   addSkylitRoofSlab(
     outline: FaceOutline,
     top: number,
     glazedHoles?: readonly FaceOutline[],
     openHoles?: readonly FaceOutline[],
   ): void;
-  /** Glass under a net of diagonal bars, framed at its edges. */
+  /** Adds glass behind a lattice of diagonal bars, with a frame along its edges. */
   addLatticeGlass(outline: FaceOutline, mapping: GlassMapping, material?: Material, spacing?: number): void;
-  /** A painted arrow, pointing along z. */
+  /** Adds a painted arrow that points along z. */
   addRoadArrow(x: number, y: number, z: number, heading: -1 | 1): void;
 };
 
@@ -74,7 +77,7 @@ export function createT2Tools(parent: Object3D, mats: T2Materials): T2Tools {
     const [minU, maxU] = boundsOf(outline);
     for (const slope of [-1, 1]) {
       for (let u0 = minU - LATTICE.reach; u0 <= maxU + LATTICE.reach; u0 += spacing) {
-        for (const [from, to] of spansInside(outline, u0, slope)) {
+        for (const [from, to] of findSpansInside(outline, u0, slope)) {
           const a = mapping(u0 + slope * from, from, LATTICE.barOffset);
           const b = mapping(u0 + slope * to, to, LATTICE.barOffset);
           strut(a, b, LATTICE.barRadius, mats.frame);
@@ -100,8 +103,8 @@ export const rectangle = (centreA: number, centreB: number, sizeA: number, sizeB
   [centreA - sizeA / 2, centreB + sizeB / 2],
 ];
 
-/** The ranges of v in which the line u = u0 + slope · v runs inside an outline. */
-function spansInside(outline: FaceOutline, u0: number, slope: number): [from: number, to: number][] {
+/** Returns the ranges of v in which the line u = u0 + slope · v is inside an outline. */
+function findSpansInside(outline: FaceOutline, u0: number, slope: number): [from: number, to: number][] {
   const crossings: number[] = [];
   for (const [[au, av], [bu, bv]] of edgesOf(outline)) {
     const a = au - slope * av - u0;

@@ -2,7 +2,7 @@ import type { FaceOutline } from '../../../../scene/blocks/geometry/merged-shape
 import type { Side } from './layout';
 import type { WingTools } from './wings';
 
-/** [x, u]; the first and last points stand at the wing's wall. */
+/** [x, u] of the annex, from the wing's wall and back to it. */
 const OUTLINE: FaceOutline = [
   [52.8, -30],
   [71.6, -30],
@@ -28,7 +28,9 @@ const WINDOW_SPANS = [
   [12.25, 14.45],
 ] as const;
 
-/** The banded annex on a wing's P3 side, standing over the road that passes through the wing. */
+/**
+ * Builds the annex with its window bands on a wing's P3 side. It stands above the road that passes through the wing.
+ */
 export function buildWingAnnex(
   { box, mappedPolygon, quad, mats, wing }: WingTools,
   wingZ: number,

@@ -1,24 +1,27 @@
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { endFace, endFaceMirror, P3, type Side, wingFacade } from './layout';
+import { endFaceDistance, innerEndFaceDistance, P3, type Side, wingFacade } from './layout';
 import type { WingTools } from './wings';
 
 const { footP4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
-/** The lift shaft's stretch of the facade, in metres along the wing. */
+/** The part of the façade with the lift shaft: `from` and `to` are metres along the wing. */
 const SHAFT = { from: -22, to: -9, glassX: -56.28, backX: -53.2 };
 const LIFTS_U = [-19.833, -15.5, -11.167];
 
-/** The P4 side of a wing: a solid panel, three scenic lifts in a glass shaft, then leaning glass in a gold frame. */
+/**
+ * Builds the P4 side of a wing: a solid panel, three panoramic lifts in a glass shaft, and leaning glass in a gold
+ * frame.
+ */
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
-  const { box, doubleGlass, mappedPolygon, rail, strut, mats, wing } = tools;
+  const { box, addDoubleGlass, mappedPolygon, rail, strut, mats, wing } = tools;
   const zAt = (u: number) => wingZ + side * u;
-  const onFacade =
+  const createFaceMapping =
     (outwardM: number): FaceMapping =>
     (u, y) => [facade(0, y)[0] - outwardM, y, zAt(u)];
-  const face = onFacade(0);
+  const face = createFaceMapping(0);
 
   const solidPanel: FaceOutline = [
-    [endFaceMirror(FOOT), FOOT],
-    [endFaceMirror(TOP), TOP],
+    [innerEndFaceDistance(FOOT), FOOT],
+    [innerEndFaceDistance(TOP), TOP],
     [SHAFT.from, TOP],
     [SHAFT.from, FOOT],
   ];
@@ -26,17 +29,17 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
 
   const glass: FaceOutline = [
     [SHAFT.to, FOOT],
-    [endFace(FOOT), FOOT],
-    [endFace(TOP), TOP],
+    [endFaceDistance(FOOT), FOOT],
+    [endFaceDistance(TOP), TOP],
     [SHAFT.to, TOP],
   ];
-  doubleGlass(glass, face, P3);
+  addDoubleGlass(glass, face, P3);
   for (const quarter of [1, 2, 3]) {
     const y = FOOT + ((TOP - FOOT) * quarter) / 4;
-    strut(face(SHAFT.to, y), face(endFace(y), y), 0.12, mats.frame);
+    strut(face(SHAFT.to, y), face(endFaceDistance(y), y), 0.12, mats.frame);
   }
-  for (let u = -11; u < endFace(FOOT); u += 2.65) {
-    const start = Math.max(0, (SHAFT.to - u) / 3); // where the line enters the glass
+  for (let u = -11; u < endFaceDistance(FOOT); u += 2.65) {
+    const start = Math.max(0, (SHAFT.to - u) / 3); // where the diagonal bar enters the glass
     strut(face(u + 3 * start, FOOT + (TOP - FOOT) * start), face(u + 3, TOP), 0.14, mats.frame);
   }
 
@@ -48,25 +51,25 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
   for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
 
-  const before = onFacade(0.16);
+  const frontFace = createFaceMapping(0.16);
   const shaftFront = (u: number): Point => [-56.5, FOOT, zAt(u)];
   const foot = [
-    before(endFaceMirror(FOOT), FOOT),
-    before(SHAFT.from, FOOT),
+    frontFace(innerEndFaceDistance(FOOT), FOOT),
+    frontFace(SHAFT.from, FOOT),
     shaftFront(SHAFT.from),
     shaftFront(SHAFT.to),
-    before(SHAFT.to, FOOT),
-    before(endFace(FOOT), FOOT),
-    before(endFace(TOP), TOP),
+    frontFace(SHAFT.to, FOOT),
+    frontFace(endFaceDistance(FOOT), FOOT),
+    frontFace(endFaceDistance(TOP), TOP),
   ];
   rail(foot, 0.23, mats.gold);
-  strut(foot[0], before(endFaceMirror(TOP), TOP), 0.23, mats.gold);
+  strut(foot[0], frontFace(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [
-    [endFaceMirror(TOP), TOP],
-    [endFace(TOP), TOP],
-    [endFace(TOP), fasciaTop],
+    [innerEndFaceDistance(TOP), TOP],
+    [endFaceDistance(TOP), TOP],
+    [endFaceDistance(TOP), fasciaTop],
     [-28, fasciaTop],
   ];
   mappedPolygon(fascia, (u, y) => (y === TOP ? face(u, y) : [-55, y, zAt(u)]), mats.steel);

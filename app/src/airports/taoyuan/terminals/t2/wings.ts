@@ -1,12 +1,13 @@
 import { MathUtils } from 'three';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, endFaceMirror, leanAt, P3, P4, type Side, wingFacade } from './layout';
+import { BOTH_SIDES, innerEndFaceDistance, leanAt, P3, P4, type Side, wingFacade } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
 import { buildWingLiftFacade } from './wing-lifts';
 
-// The two extension wings of Terminal 2. A wing's own plan is (x, u): u counts along z from its centre, outward.
+// The two extension wings of Terminal 2. Positions in a wing are (x, u), where u is the distance along z from its
+// centre, positive away from the main body.
 
 const WING_MATERIALS = {
   shaftGlass: {
@@ -22,8 +23,8 @@ const WING_MATERIALS = {
 
 export type WingTools = T2Tools & {
   wing: ReturnType<typeof createMaterials<keyof typeof WING_MATERIALS>>;
-  /** Green glass before a grey pane, which stands 0.35 m behind it in the direction `behind` along x. */
-  doubleGlass(outline: FaceOutline, mapping: FaceMapping, behind: Side): void;
+  /** Adds green glass and a grey pane behind it, 0.35 m away along x in the direction `behind`. */
+  addDoubleGlass(outline: FaceOutline, mapping: FaceMapping, behind: Side): void;
 };
 
 const WING_CENTRE_Z = 140;
@@ -35,7 +36,7 @@ const BACKING_M = 0.35;
 type PortalKind = 'road-through' | 'apm-recess' | 'apm-track';
 type Portal = { from: number; to: number; clearHeight: number; xRange: readonly [number, number] };
 
-/** Ways through the podium at ground level; the road lanes differ between the wings. */
+/** Passages through the podium at ground level. The road's lanes lie differently in the two wings. */
 const PORTALS: Record<
   PortalKind,
   { ranges: Record<Side, readonly [from: number, to: number]> } & Omit<Portal, 'from' | 'to'>
@@ -53,7 +54,10 @@ const PORTALS: Record<
   },
 };
 
-/** Where the podium's cells meet; the wall at the end of the people mover's track stands just clear of it. */
+/**
+ * x of the boundaries between the podium's blocks. The wall at the end of the people mover's track stands just outside
+ * the track.
+ */
 const PODIUM_CUTS_X = [-HALF_WIDTH_M, -48.5, -20.02, HALF_WIDTH_M];
 
 export type ObservationFacade = { x: number; inwardTopInset: number; vertices: Point[] };
@@ -64,7 +68,7 @@ export function buildT2Wings(tools: T2Tools): {
   podiumPortals: PodiumPortal[];
 } {
   const wing = createMaterials(WING_MATERIALS);
-  const doubleGlass: WingTools['doubleGlass'] = (outline, mapping, behind) => {
+  const addDoubleGlass: WingTools['addDoubleGlass'] = (outline, mapping, behind) => {
     tools.mappedPolygon(outline, mapping, tools.mats.green);
     const backing: FaceMapping = (u, v) => {
       const [x, y, z] = mapping(u, v);
@@ -72,7 +76,7 @@ export function buildT2Wings(tools: T2Tools): {
     };
     tools.mappedPolygon(outline, backing, wing.backing);
   };
-  const wingTools = { ...tools, wing, doubleGlass };
+  const wingTools = { ...tools, wing, addDoubleGlass };
 
   const observationFacades: ObservationFacade[] = [];
   const podiumPortals: PodiumPortal[] = [];
@@ -92,9 +96,9 @@ export function buildT2Wings(tools: T2Tools): {
   return { observationFacades, podiumPortals };
 }
 
-/** A long facade of the observation level, which leans inward. */
+/** Builds a long façade of the observation level, which leans inward. */
 function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFacade {
-  const { doubleGlass, rail, strut, mats } = tools;
+  const { addDoubleGlass, rail, strut, mats } = tools;
   const { top, leanAtTop, footP3, footP4 } = wingFacade;
   const foot = face === P4 ? footP4 : footP3;
   const centreZ = WING_CENTRE_Z * side;
@@ -112,7 +116,7 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
 
   if (face === P4) buildWingLiftFacade(tools, centreZ, side, mapping);
   else {
-    doubleGlass(outline, mapping, -1);
+    addDoubleGlass(outline, mapping, -1);
     for (const y of [19.8, 21.5, 23.2]) {
       const slantedEdge = 23 + ((y - foot) * 6) / (top - foot);
       strut(mapping(-28.8, y), mapping(slantedEdge, y), 0.12, mats.frame);
@@ -140,7 +144,10 @@ const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: nu
   ],
 };
 
-/** The glass end of the upper storey; the outer one leans out. Towards P4 its foot drops to that facade's foot. */
+/**
+ * Builds the glass end of the upper storey. The outer end leans outward. Towards P4, the foot descends to the foot of
+ * the façade there.
+ */
 function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end: Side): void {
   const { footP3: foot, footP4, top: facadeTop } = wingFacade;
   const outer = end === 1;
@@ -148,9 +155,11 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
     const rise = (y - foot) / (facadeTop - foot);
     const towardsP4 = MathUtils.clamp((-11 - x) / 20, 0, 1);
     const lean = leanAt(y, foot);
-    const laidY = y - (foot - footP4) * towardsP4 * (1 - rise);
-    const u = outer ? MathUtils.lerp(23, 27.096, rise) : MathUtils.lerp(-29 + lean, endFaceMirror(laidY), towardsP4);
-    return [x * (1 - lean / 56), laidY, side * (WING_CENTRE_Z + u)];
+    const loweredY = y - (foot - footP4) * towardsP4 * (1 - rise);
+    const u = outer
+      ? MathUtils.lerp(23, 27.096, rise)
+      : MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
+    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + u)];
   };
   for (const { from, to, top } of END_WALL_PANELS[outer ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
@@ -192,7 +201,7 @@ function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Sid
   }
 }
 
-/** The ground floor in cells between the portals. */
+/** Builds the ground floor as blocks between the passages. */
 function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly PodiumPortal[]): void {
   const centreZ = WING_CENTRE_Z * side;
   const ascending = (a: number, b: number) => a - b;
