@@ -16,8 +16,8 @@ export const partChangeCount = (root: Object3D): number | undefined => partChang
 export const isMovingPart = (object: Object3D): boolean => movers.has(object);
 
 /**
- * Computes the matrices of everything under `root` for the last time, so that static objects cost nothing in a frame. Parts
- * that are added later get their matrices in the next frame, and are then frozen as well.
+ * Makes everything under `root` static: its matrices are computed once and cost no time in later frames. Parts that are
+ * added later get their matrices in the next frame and are then static as well.
  */
 export function freezeMatrices(root: Object3D): void {
   let isComplete = false;
@@ -35,13 +35,16 @@ export function freezeMatrices(root: Object3D): void {
     part.addEventListener('childadded', notice);
     part.addEventListener('childremoved', count);
   };
-  /** A parent that computes its matrix in every frame forces its parts to do so, even if it has not moved. */
+  /**
+   * If a parent computes its matrices in every frame, it forces this root to do the same. Then only a real movement
+   * counts.
+   */
   const hasMoved = watchMatrices(root);
   root.updateMatrixWorld = (force) => {
     if (isComplete && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
     root.traverse(rest);
-    hasMoved(); // remembers the present position
+    hasMoved(); // stores the present position for the next comparison
     isComplete = true;
   };
   root.updateMatrixWorld(true);
@@ -61,8 +64,8 @@ export function updatePartMatrices(part: Object3D): void {
 }
 
 /**
- * For objects that rarely move: updates their parts only when the object has moved, or the part itself. Otherwise three.js
- * computes the matrices of all parts in every frame.
+ * Updates the matrices of an object's parts only when the object or the part itself has moved. By default three.js
+ * computes them in every frame. Suits objects that rarely move.
  */
 export function updatePartsWhenMoved(object: Object3D): void {
   const hasMoved = watchMatrices(object);
@@ -73,7 +76,7 @@ export function updatePartsWhenMoved(object: Object3D): void {
   };
 }
 
-/** Returns a function that tells whether an object has moved since the last call. */
+/** Returns a function that reports whether an object has moved since the previous call. */
 function watchMatrices(object: Object3D): () => boolean {
   const at = new Matrix4().multiplyScalar(0); // differs from every object's matrix
   const by = new Matrix4();
@@ -86,7 +89,9 @@ function watchMatrices(object: Object3D): () => boolean {
   };
 }
 
-/** Does not update the matrices of a hidden object's parts. Updates them when the object becomes visible again. */
+/**
+ * Skips the matrices of an object's parts while the object is hidden, and updates them when it becomes visible again.
+ */
 export function skipMatricesWhileHidden(object: Object3D): void {
   let behind = false;
   object.updateMatrixWorld = (force) => {

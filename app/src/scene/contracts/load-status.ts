@@ -2,7 +2,7 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 
 export type TimeoutOptions = { timeout?: number; message?: string };
 
-/** Rejects with the message when the work takes too long; the work itself goes on. */
+/** Rejects with `message` if the work takes longer than `timeout` milliseconds. The work itself is not cancelled. */
 export async function withTimeout<Value>(
   work: Value | PromiseLike<Value>,
   { timeout = 12_000, message = '載入逾時，請重試' }: TimeoutOptions = {},
@@ -19,7 +19,7 @@ export async function withTimeout<Value>(
 }
 
 export type SceneLoadState = 'loading' | 'ready' | 'error';
-/** `terrain` and `roads` are steps of the surroundings. */
+/** Stages of loading, in order. `terrain` and `roads` belong to the surroundings. */
 export type ScenePhase = 'data' | 'scene' | 'surroundings' | 'terrain' | 'roads' | 'render';
 /** Detail of the window event "airport-scene-load". */
 export type SceneLoadDetail = {
@@ -47,7 +47,9 @@ export type SceneLoadStatusOptions = {
 };
 export type SceneLoadStatus = ReturnType<typeof createSceneLoadStatus>;
 
-/** Tells the loading screen, the page and whoever listens how far the scene is. */
+/**
+ * Publishes how far the scene has loaded: on the loading screen, in data attributes of the body and as window events.
+ */
 export function createSceneLoadStatus({
   document = globalThis.document,
   events = window,
@@ -75,7 +77,8 @@ export function createSceneLoadStatus({
     const source = offline ? '離線模式・即時資訊暫停' : cached && '使用已儲存的地圖資料';
     line.textContent = [source, limited && '部分周邊地景未載入'].filter(Boolean).join(' · ');
     const hidden = !ready || line.textContent === '';
-    if (line.hidden !== hidden) line.hidden = hidden; // panels are measured anew whenever this is written
+    // written only if it changes, because each write makes the page measure its panels again
+    if (line.hidden !== hidden) line.hidden = hidden;
     const detail: SceneLoadDetail = { state, phase, message, offline, cached, limited };
     events.dispatchEvent(new CustomEvent('airport-scene-load', { detail }));
   }

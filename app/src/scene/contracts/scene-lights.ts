@@ -1,27 +1,27 @@
 import { type CityLightingInput, type CityLightingState, computeCityLighting } from '../blocks/lights/city-lighting';
 
-/** The light of a moment, as everything that is lit reads it. */
+/** Brightness of the sky and of all kinds of lamps at the moment. */
 export type SceneLight = CityLightingState & {
-  /** What knows only on and off is on. */
+  /** For lamps that are only on or off: whether they are on. */
   night: boolean;
 };
 export type SceneLightInput = CityLightingInput & Partial<Pick<SceneLight, 'night'>>;
 
-/** All that is lit in a scene. */
+/** Passes the light on to everything that reacts to it. */
 export type SceneLights = {
-  /** `follow` is told the present light at once, and every later one. */
+  /** Calls the function at once with the present light, and again whenever it changes. */
   add(follow: (light: SceneLight) => void): void;
 };
 
-/** The sun's altitude where nobody asks for the real one. */
+/** Altitude of the sun in previews, which ignore its real one. */
 export const PREVIEW_ALTITUDE_DEG = { day: 48, night: -18 };
 
 export type SceneLighting = {
-  /** Whoever adds something that is lit adds it here, too. */
+  /** Builders add everything here that shines or changes colour at night. */
   lights: SceneLights;
-  /** Shows another light; it is day until then. */
+  /** Changes the light. Until the first call it is day. */
   setCityLightingState(input: SceneLightInput): void;
-  /** Deep night or high day, for whoever has no sun and no weather. */
+  /** Switches between deep night and midday, for pages without a sun and weather. */
   night(on: boolean): void;
 };
 
