@@ -187,7 +187,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
     const { usual, closest } = MIN_DISTANCE_M;
-    if (traits.viewsLimitNearness) {
+    if (traits.viewsSetMinDistance) {
       controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
     }
     gestures.cancel();

@@ -18,7 +18,7 @@ export async function attachToModel(scene: Attaching): Promise<void> {
   const { traits, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);
-  if (traits.attachInSlices) await finishInSlices(traits.attachInSlices(model, scene));
+  if (traits.extendModelInSlices) await finishInSlices(traits.extendModelInSlices(model, scene));
   const known = new Set(data.features.map(({ id }) => id));
   for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
     featureIndex.set(feature.id, feature);

@@ -6,7 +6,7 @@ import type { SceneInputs } from '../start/scene-inputs';
 export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
   return async () => {
     const start = performance.now();
-    const model = await finishInSlices(await inputs.traits.openBuild(inputs));
+    const model = await finishInSlices(await inputs.traits.loadModelBuild(inputs));
     performance.measure('build the airport', { start }); // the bench keeps it in view
     return model;
   };

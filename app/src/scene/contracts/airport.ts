@@ -13,7 +13,7 @@ export type SharedInputs = {
 export type AirportFiles = {
   load: SceneDataLoader;
   /** Resolves to undefined if the request fails or takes too long. The page then says that surroundings are missing. */
-  optional<Value>(request: Promise<Value>): Promise<Value | undefined>;
+  loadOptional<Value>(request: Promise<Value>): Promise<Value | undefined>;
 };
 
 /**
@@ -22,13 +22,13 @@ export type AirportFiles = {
  */
 export type Airport<Own = object> = {
   /** Requests the airport's own data, all files at once. */
-  load(files: AirportFiles): Promise<Own>;
+  loadInputs(files: AirportFiles): Promise<Own>;
   /** Lets the airport's own data change the shared data before anything is built. */
-  join?(inputs: SharedInputs & Own): void;
+  mergeInputs?(inputs: SharedInputs & Own): void;
   /** Imports the airport's builder, which other pages do not load, and returns its sliced build. */
-  openBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
+  loadModelBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
   /** Adds what stands around the airport while the loading screen is still shown. */
-  attachInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
+  extendModelInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
   /** Adds lamps that do not stand along a road. */
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
   /**
@@ -37,48 +37,48 @@ export type Airport<Own = object> = {
    */
   hasLateSurroundings?: true;
   /** Whether each saved view sets how close the camera may come. A view without that limit restores the default one. */
-  viewsLimitNearness?: true;
+  viewsSetMinDistance?: true;
   /** Scene points beyond the airport that the first view should show as well. */
   framingPoints?(inputs: SharedInputs & Own): readonly [number, number, number][];
   labels: LabelRules;
-  words?: ModelWords<SharedInputs & Own>;
+  modelTexts?: ModelTexts<SharedInputs & Own>;
   /** For an airport whose city is close: fog must neither hide the city nor reveal the edge of the model. */
   fog?: FogRange;
 };
 
 /** Limits in metres for the distances at which fog begins (`near`) and becomes opaque (`far`). */
-export type FogRange = Record<'near' | 'far', readonly [least: number, most: number]>;
+export type FogRange = Record<'near' | 'far', readonly [min: number, max: number]>;
 
 /** The paragraphs of the sources dialog that say how much of the scene was modelled, and how accurately. */
-export type ModelTexts = { statistics: HTMLElement; introduction: HTMLElement; note: HTMLElement };
+export type ModelParagraphs = { statistics: HTMLElement; introduction: HTMLElement; note: HTMLElement };
 
 /** Texts about one airport's model that differ from the usual ones. */
-export type ModelWords<Inputs> = {
+export type ModelTexts<Inputs> = {
   /** Replaces the usual text of the statistics, which counts the mapped objects. */
-  figures?(inputs: Inputs): string;
+  statistics?(inputs: Inputs): string;
   /** Noun that follows the number of boarding bridges in the usual statistics. */
-  bridges?: string;
+  bridgeNoun?: string;
   /** Follows the usual statistics, in place of the note in the airport's data. */
   note?: string;
   introduction?(inputs: Inputs): string;
   /** Called once the surroundings are built. Corrects the numbers in the paragraphs and adds notes. */
-  tellSurroundings?(texts: ModelTexts, scene: Inputs & { model: SceneModel }): void;
+  describeSurroundings?(texts: ModelParagraphs, scene: Inputs & { model: SceneModel }): void;
 };
 
 export type LabelRules = {
   /** Ids of the buildings that get a label. On a crowded screen, the first ones keep theirs. */
-  buildings(features: readonly SceneFeature[]): readonly string[];
+  labelledBuildings(features: readonly SceneFeature[]): readonly string[];
   /** What differs from the usual label, which shows a short code and the building's name. */
-  labelOf?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
+  customLabel?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
   /**
    * Maximum distance from the camera at which facilities have labels, metres. For airports where many share one name.
    */
-  facilitiesWithinM?: number;
+  maxFacilityDistanceM?: number;
   /**
    * Whether the spacing of labels is measured between their centres instead of their top left corners. If so, labels of
    * terminals and of stops in the transport guide also move up or down to find a free place.
    */
-  areCentred?: true;
+  comparesCentres?: true;
   /** CSS classes for the labels of railway stations, so that they look like those of the airport's metro stations. */
   railStationClass: string;
 };

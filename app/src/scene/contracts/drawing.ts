@@ -9,19 +9,19 @@ export type DistanceFlags = {
   /** Marks parapets, railings and posts along roads. While the camera is low, they are drawn only nearby. */
   closeContextRoad?: boolean;
   /** Maximum distance from the camera, whatever the members above allow. Beyond it the mesh is thinner than a pixel. */
-  seenWithin?: number;
+  maxCameraDistance?: number;
   /** Minimum distance from the camera. For a simple mesh that replaces a detailed one there. Its builder hides it first. */
-  seenBeyond?: number;
+  minCameraDistance?: number;
 };
 
 /** Hides a mesh while the camera is farther away than this. Returns the mesh. */
 export function hideBeyond<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
-  (mesh.userData as DistanceFlags).seenWithin = metres;
+  (mesh.userData as DistanceFlags).maxCameraDistance = metres;
   return mesh;
 }
 
 /** Whether an object and all its parents are visible. */
-export function isShown(object: Object3D): boolean {
+export function isVisibleWithParents(object: Object3D): boolean {
   for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
   return true;
 }

@@ -132,12 +132,12 @@ export function renderProfileFor(
     };
   }
 
-  const settings = AUTO_LEVELS[levelIndex(level)]!;
+  const settings = AUTO_LEVELS[clampLevel(level)]!;
   const pointer = coarse ? 'coarse' : 'fine';
   const area = width > 0 && height > 0 ? width * height : 0;
-  const affordable = area > 0 ? Math.sqrt(settings.maxPixels / area) : Infinity;
+  const maxRatioForPixels = area > 0 ? Math.sqrt(settings.maxPixels / area) : Infinity;
   const ratio = Math.max(
-    Math.min(deviceRatio, settings.pixelRatio[pointer], affordable),
+    Math.min(deviceRatio, settings.pixelRatio[pointer], maxRatioForPixels),
     Math.min(deviceRatio, MIN_PIXEL_RATIO),
   );
   return {
@@ -156,7 +156,7 @@ export function renderProfileFor(
 }
 
 export function shadowProfileFor(mode: DisplayMode, level: number): ShadowProfile {
-  return mode === 'quality' ? QUALITY_SHADOWS : AUTO_LEVELS[levelIndex(level)]!.shadows;
+  return mode === 'quality' ? QUALITY_SHADOWS : AUTO_LEVELS[clampLevel(level)]!.shadows;
 }
 
 export type DeviceHardware = { hardwareConcurrency?: number; deviceMemory?: number };
@@ -177,6 +177,6 @@ export function deviceLevelOf({
 }
 
 /** Rounds a level towards 0 and limits it to 0–3. Anything that is not a number becomes 0. */
-export function levelIndex(level: unknown): number {
+export function clampLevel(level: unknown): number {
   return Math.min(3, Math.max(0, Math.trunc(Number(level)) || 0));
 }

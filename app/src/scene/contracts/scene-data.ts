@@ -200,7 +200,7 @@ export type AirportSceneData = {
 export type SceneDataLoader = (url: string, options?: SceneRequestOptions) => Promise<unknown>;
 export type SceneRequestOptions = Omit<RequestInit, 'signal'> & { timeout?: number; signal?: AbortSignal };
 
-const MUST_AGREE = [
+const COMPARED_CAPABILITIES = [
   'airport',
   'scene_builder',
   'schedule_provider',
@@ -223,25 +223,25 @@ export async function loadAirportSceneData(
 ): Promise<{ data: AirportSceneData; metroData: unknown }> {
   const { airport } = capabilities;
   const query = `?airport=${airport}${AIRPORT_FACTS[airport].hasContextView ? '&view=core' : ''}`;
-  const [answer, metroData] = await Promise.all([
+  const [response, metroData] = await Promise.all([
     load(`/api/airport${query}`),
     capabilities.ready.includes('metro') ? load(`/api/metro/network${query}`) : null,
   ]);
-  const data = { ...noLists(), ...(answer as AirportSceneData) };
-  const own = data.capabilities;
-  const agrees =
+  const data = { ...emptyLists(), ...(response as AirportSceneData) };
+  const dataCapabilities = data.capabilities;
+  const isExpectedScene =
     data.meta?.icao === capabilities.airport &&
-    own != null &&
-    MUST_AGREE.every((key) => own[key] === capabilities[key]) &&
-    (own.schedule_time_basis ?? 'dated') === capabilities.schedule_time_basis &&
-    sameList(own.ready, capabilities.ready) &&
-    sameList(own.scenarios, capabilities.scenarios);
-  if (!agrees) throw new Error('機場頁面與場景設定不一致，請重新載入');
+    dataCapabilities != null &&
+    COMPARED_CAPABILITIES.every((key) => dataCapabilities[key] === capabilities[key]) &&
+    (dataCapabilities.schedule_time_basis ?? 'dated') === capabilities.schedule_time_basis &&
+    isSameList(dataCapabilities.ready, capabilities.ready) &&
+    isSameList(dataCapabilities.scenarios, capabilities.scenarios);
+  if (!isExpectedScene) throw new Error('機場頁面與場景設定不一致，請重新載入');
   return { data, metroData };
 }
 
 /** For airports whose response lacks some of the lists. */
-const noLists = () =>
+const emptyLists = () =>
   ({
     features: [],
     taxiways: [],
@@ -255,6 +255,6 @@ const noLists = () =>
     sources: [],
   }) satisfies Partial<AirportSceneData>;
 
-function sameList(left: unknown, right: readonly string[]): boolean {
+function isSameList(left: unknown, right: readonly string[]): boolean {
   return Array.isArray(left) && left.length === right.length && right.every((entry, index) => left[index] === entry);
 }

@@ -10,7 +10,7 @@ export type SceneLightInput = CityLightingInput & Partial<Pick<SceneLight, 'nigh
 /** Passes the light on to everything that reacts to it. */
 export type SceneLights = {
   /** Calls the function at once with the present light, and again whenever it changes. */
-  add(follow: (light: SceneLight) => void): void;
+  add(onChange: (light: SceneLight) => void): void;
 };
 
 /** Altitude of the sun in previews, which ignore its real one. */
@@ -26,27 +26,27 @@ export type SceneLighting = {
 };
 
 export function createSceneLights(): SceneLighting {
-  const followers: ((light: SceneLight) => void)[] = [];
-  let present = lightOf(previewOf(false));
+  const listeners: ((light: SceneLight) => void)[] = [];
+  let currentLight = computeLight(previewInput(false));
   const lights: SceneLights = {
-    add(follow) {
-      followers.push(follow);
-      follow(present);
+    add(onChange) {
+      listeners.push(onChange);
+      onChange(currentLight);
     },
   };
   function setCityLightingState(input: SceneLightInput): void {
-    present = lightOf(input);
-    for (const follow of followers) follow(present);
+    currentLight = computeLight(input);
+    for (const follow of listeners) follow(currentLight);
   }
-  return { lights, setCityLightingState, night: (on) => setCityLightingState(previewOf(on)) };
+  return { lights, setCityLightingState, night: (on) => setCityLightingState(previewInput(on)) };
 }
 
-const previewOf = (night: boolean): SceneLightInput => ({
+const previewInput = (night: boolean): SceneLightInput => ({
   altitude: PREVIEW_ALTITUDE_DEG[night ? 'night' : 'day'],
   preview: true,
 });
 
-function lightOf(input: SceneLightInput): SceneLight {
+function computeLight(input: SceneLightInput): SceneLight {
   const { enabled = true, altitude = PREVIEW_ALTITUDE_DEG.day, night = enabled && altitude < 0 } = input;
   return { ...computeCityLighting(input), night };
 }

@@ -1,6 +1,6 @@
 import type { DeviceLoadState } from '../../runtime/native/device-load';
 import type { DisplayMode } from '../../runtime/settings/display-settings';
-import { levelIndex, type RenderProfile } from '../contracts/render-profile';
+import { clampLevel, type RenderProfile } from '../contracts/render-profile';
 
 /** By how loaded the device is, none to most. */
 const FPS_CAPS = { auto: [null, null, 30, 15], quality: [null, 30, 30, 15] } as const;
@@ -11,7 +11,7 @@ export function applyDeviceLoadCaps(
   profile: RenderProfile,
   { level = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},
 ): RenderProfile {
-  const heat = levelIndex(level);
+  const heat = clampLevel(level);
   const load = Math.max(lowPower ? 1 : 0, heat);
   const fps = FPS_CAPS[mode][load]!;
   const capped: RenderProfile = {

@@ -24,8 +24,8 @@ export function addFeatureLabels(context: SceneContext): void {
   const add = ({ id, center: [x, z] }: SceneFeature, { markup, type, heightM }: FeatureLabel) =>
     selection.addMapLabel(id, markup, type, new Vector3(x, heightM, z));
 
-  const { buildings, labelOf: ownLabelOf } = traits.labels;
-  for (const id of buildings(data.features)) {
+  const { labelledBuildings, customLabel: ownLabelOf } = traits.labels;
+  for (const id of labelledBuildings(data.features)) {
     const feature = featureIndex.get(id);
     if (feature) add(feature, { ...buildingLabel(context, feature), ...ownLabelOf?.(feature) });
   }

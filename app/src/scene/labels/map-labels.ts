@@ -27,7 +27,7 @@ type Drawn = { isShown: boolean | undefined; left: number; top: number; box: Lab
 /** The pass over all registered labels, once a frame; it rests while nothing changed. */
 export function createMapLabelPass(context: SceneContext): () => void {
   const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
-  const { areCentred, facilitiesWithinM = Number.POSITIVE_INFINITY } = traits.labels;
+  const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
   const updateInstruments = createMapInstruments(context);
   const drawn: Drawn[] = [];
   const placed: LabelBox[] = [];
@@ -70,7 +70,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   /** Its room on the screen goes into `box`; false when there is none. */
   function findRoom(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
-    if (isFacility && label.position.distanceTo(camera.position) > facilitiesWithinM) return false;
+    if (isFacility && label.position.distanceTo(camera.position) > maxFacilityDistanceM) return false;
     anchor.copy(label.position);
     if (label.type === 'flight') anchor.y += FLIGHT_LIFT_M;
     anchor.project(camera);
@@ -83,9 +83,9 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
     box.w = labelWidth(label.type);
     box.h = HEIGHT_PX;
-    box.x = areCentred ? x : x - box.w / 2;
-    box.y = areCentred ? y : y - HEIGHT_PX / 2;
-    if (areCentred && (feature?.kind === 'terminal' || feature?.transport_guide)) {
+    box.x = comparesCentres ? x : x - box.w / 2;
+    box.y = comparesCentres ? y : y - HEIGHT_PX / 2;
+    if (comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide)) {
       const slot = terminalLabelSlot(x, y, box.w, placed, viewport);
       if (slot) Object.assign(box, slot);
       return slot !== undefined;
@@ -117,8 +117,8 @@ export function createMapLabelPass(context: SceneContext): () => void {
     if (!isShown) return;
     placed.push(last.box);
     const { x, y, w } = last.box;
-    const left = areCentred ? x : x + w / 2;
-    const top = areCentred ? y : y + HEIGHT_PX / 2;
+    const left = comparesCentres ? x : x + w / 2;
+    const top = comparesCentres ? y : y + HEIGHT_PX / 2;
     if (left !== last.left) element.style.left = `${(last.left = left)}px`;
     if (top !== last.top) element.style.top = `${(last.top = top)}px`;
   }

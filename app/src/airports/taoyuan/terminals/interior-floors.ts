@@ -52,6 +52,6 @@ export function addInteriorFloors(
   });
   if (lamps.length === 0) return;
   const bars = new Mesh(mergeAndDispose(lamps), lampMaterial);
-  Object.assign(bars.userData, { seenWithin: LAMP.seenM } satisfies DistanceFlags);
+  Object.assign(bars.userData, { maxCameraDistance: LAMP.seenM } satisfies DistanceFlags);
   group.add(bars);
 }

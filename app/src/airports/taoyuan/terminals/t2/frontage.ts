@@ -74,7 +74,8 @@ export function buildT2Frontage(root: Object3D): void {
   const { frame, curb, soil, wood, paint, bollard, gridLines } = drawing.mats;
   const small = new Set<unknown>([frame, curb, soil, wood, paint, bollard, gridLines]);
   for (const mesh of drawing.finish()) {
-    if (small.has(mesh.material)) Object.assign(mesh.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
+    if (small.has(mesh.material))
+      Object.assign(mesh.userData, { maxCameraDistance: SMALL_SEEN_M } satisfies DistanceFlags);
   }
 }
 
