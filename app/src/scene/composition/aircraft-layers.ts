@@ -18,7 +18,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
   releaseOnLeave({ dispose: () => bridges.dispose?.() });
 }
 
-/** Live and parked aircraft; on a preview page of Kaohsiung also those that the models add between observations. */
+/** Adds the live and the parked aircraft. With `preview`, Kaohsiung's simulated ones are added as well. */
 export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): void {
   const { data, camera, layers, entitySources, aircraftGroup: group } = context;
   layers.traffic = createTrafficLayer({
@@ -39,13 +39,13 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
   preview?.addApronContext();
 }
 
-/** The environment's switches, for layers that light up at night. */
+/** Functions by which a layer asks whether it is night and whether the user wants lights. */
 export const lighting = ({ layers }: SceneContext) => ({
   isNight: () => layers.environment?.isNight() ?? false,
   isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,
 });
 
-/** Where the airport's activity is simulated, the bar of operations shows it. */
+/** Contents of the operations bar at an airport whose traffic is simulated. Otherwise null. */
 function taichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
   if (!taichung) return null;
   return {

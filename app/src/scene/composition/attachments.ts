@@ -13,7 +13,10 @@ import { releaseOnLeave } from './leaving';
 
 type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
-/** What the airport itself gets besides its builder's work: facades, its city, and the features that came with it. */
+/**
+ * Completes the model that the airport's builder returned: facades, surroundings, and the features that came with
+ * these.
+ */
 export async function attachToModel(scene: Attaching): Promise<void> {
   const { traits, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
@@ -26,7 +29,7 @@ export async function attachToModel(scene: Attaching): Promise<void> {
   }
 }
 
-/** Lamps, the heights of the roads and the bus stops, once the model stands in the scene. */
+/** Adds lamps, the heights of the roads and the bus stops. */
 export async function addLandside(scene: Attaching): Promise<void> {
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
@@ -38,11 +41,11 @@ export async function addLandside(scene: Attaching): Promise<void> {
   data.features.push(...busStops);
 }
 
-/** Places near which coaches drive and motorways are lit. */
+/** Points near which coaches drive and motorways have lamps. */
 export const roadCenters = (busStops: readonly SceneFeature[]): PlanPoint[] =>
   busStops.length > 0 ? busStops.map(({ center }) => center) : [[0, 0]];
 
-/** A builder may have made the wall; every other airport has a plan that its page cannot do without. */
+/** Builds the wall around the airport, unless the airport's builder has done so. Fails if its plan cannot be loaded. */
 export async function addPerimeterWall({ airport, model }: Attaching): Promise<void> {
   if (model.perimeterWall) return;
   const { perimeterPlan } = await import(/* @vite-ignore */ `/static/data/perimeter-${airport}.js`);

@@ -65,8 +65,9 @@ export type ComposedScene = {
 };
 
 /**
- * Builds the airport and creates every layer, panel and control of its page. The order decides what a later step
- * finds, how the scene's objects and the page's elements follow one another, and what is released first.
+ * Builds the airport and creates every layer, panel and control of its page. Do not reorder the steps: later ones use
+ * what earlier ones put into `context`, and the order also decides how objects and page elements follow one another and
+ * what is disposed first.
  */
 export async function composeScene({
   inputs,
@@ -90,7 +91,7 @@ export async function composeScene({
   const model = await build();
   const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
   await attachToModel(foundation);
-  await yieldToMain(); // up to the trains, each of these stretches takes up to 100 ms
+  await yieldToMain(); // from here to the trains, the work between two pauses takes up to 100 ms
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (ambience) layers.ambience = ambience;
@@ -214,14 +215,14 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
   return createTerminalAmbience(options);
 }
 
-/** Only a preview page has no ground services, and only it loads what moves there instead. */
+/** Loads the simulated traffic of Kaohsiung's preview page. The public page has ground services instead. */
 async function openKaohsiungPreview(context: SceneContext): Promise<KaohsiungPreview | undefined> {
   if (!context.kaohsiung || context.capabilities.ready.includes('ground')) return undefined;
   const { addKaohsiungPreview } = await import('./kaohsiung-preview');
   return addKaohsiungPreview(context);
 }
 
-/** The official board of Taichung's flights, and the panels for buses. */
+/** Binds the panels for buses and, at Taichung, the official flight board and the transport guide. */
 async function bindTransportPanels(context: SceneContext): Promise<void> {
   const { airport, capabilities, busNetwork, busStops, taichung, layers, selection } = context;
   if (capabilities.ready.includes('flight-board')) {

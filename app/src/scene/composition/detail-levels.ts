@@ -11,7 +11,7 @@ import type { SceneContext } from '../start/scene-context';
 import { terrainOf } from './attachments';
 import { releaseOnLeave } from './leaving';
 
-/** The governor of the picture's quality, and what it lets far things be drawn with. */
+/** Creates the quality governor, and the layers that simplify or hide distant objects by its render profile. */
 export function addDetailLevels(context: SceneContext): QualityGovernor {
   const { traits, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
   const governor = createQualityGovernor({
@@ -37,7 +37,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const isFocused = (id: unknown) => isInFocus(context, id);
 
   layers.culling = createDistanceCulling({
-    root: scene, // railways and metros stand beside the airport's model
+    root: scene, // not `model.root`, because railways and metros are outside it
     camera,
     focus,
     profile,
@@ -78,10 +78,10 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   return governor;
 }
 
-/** Under these an object carries the id by which it is chosen or followed. */
+/** Members of `userData` that can hold the id of the entity that an object belongs to. */
 const FOCUS_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
-/** Asked for every object of a frame, so it makes no texts. */
+/** Runs for every object in every frame, so it must not create strings. */
 const isInFocus = ({ session, follow }: SceneContext, id: unknown): boolean =>
   typeof id === 'string' && (session.selection?.id === id || follow.target?.id === id);
 

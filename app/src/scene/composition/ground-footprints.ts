@@ -4,7 +4,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { DockableAircraft } from '../blocks/airfield/boarding-bridges';
 import type { SceneLayers } from '../start/scene-context';
 
-/** Where aircraft of the traffic stand or roll: nobody else's model may be put there. */
+/** Returns the ground that live and parked aircraft cover, so that no simulated one is put there. */
 export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
   const taken: Footprint[] = [];
   for (const { object, renderState, on_ground } of traffic?.flights.values() ?? []) {
@@ -26,7 +26,7 @@ export function previewFootprints({ parkingPreview }: SceneLayers): Footprint[] 
   return (parkingPreview?.root?.children ?? []).filter(isAircraft).map((object) => aircraftFootprintOf(object));
 }
 
-/** Every aircraft that a boarding bridge may reach for. */
+/** Returns all aircraft to which a boarding bridge may connect. */
 export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
   const parked = [...(traffic?.parked.values() ?? [])].map(
     ({ object, model, gate, groundPlan }): DockableAircraft => ({
@@ -43,7 +43,8 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       object,
       model: object.userData['model'],
       ground: renderState?.ground ?? on_ground ?? false,
-      // Its reports are half a minute ahead of what is drawn: the bridge is gone when the aircraft sets out.
+      // Reports are 30 s ahead of the drawn aircraft. By the higher of both speeds, the bridge retracts before the
+      // aircraft moves.
       speed: Math.max(renderState?.speed ?? 0, speed_kmh ?? 0),
     }),
   );

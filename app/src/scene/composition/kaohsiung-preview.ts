@@ -13,8 +13,8 @@ import { releaseOnLeave } from './leaving';
 export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
 
 /**
- * The models' own movements on Kaohsiung's apron, in place of ground services. The shipped page has those and loads
- * nothing of this.
+ * Adds simulated traffic to the apron of Kaohsiung's preview page. The public page has ground services instead and
+ * never loads this module.
  */
 export function addKaohsiungPreview(context: SceneContext) {
   const { capabilities, data, model, camera, layers, entitySources, kaohsiung, aircraftGroup: group } = context;
@@ -39,7 +39,7 @@ export function addKaohsiungPreview(context: SceneContext) {
     getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers)],
   });
 
-  /** Once the traffic is there: aircraft for the next departures, and those of the endless turnaround. */
+  /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
   function addApronContext(): void {
     const apron = createKaohsiungApronContext({
       ...planned,
@@ -58,7 +58,7 @@ export function addKaohsiungPreview(context: SceneContext) {
     releaseOnLeave({ dispose: apron.destroy });
   }
 
-  /** Aircraft at the stands that the timetable suggests. */
+  /** Adds parked aircraft at the stands that the schedule suggests. */
   function addApronEstimates(): void {
     const estimates = createScheduleApronEstimates({
       data,

@@ -1,4 +1,4 @@
-/** Releases a feature when its page is left for good; a page that the browser keeps goes on with it. */
+/** Disposes a feature when the user leaves the page for good, but not if the browser keeps the page for a return. */
 export function releaseOnLeave(feature: { dispose?(): void }): void {
   const release = (event: Event) => {
     if ((event as PageTransitionEvent).persisted) return;

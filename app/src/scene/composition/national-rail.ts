@@ -13,7 +13,7 @@ import { terrainOf } from './attachments';
 const LABEL_ABOVE_M = 22;
 const STATION_VIEW_M = 520;
 
-/** Railways, their stations and trains, where the airport's data have them. */
+/** Adds railways with their stations and trains. Does nothing at airports without railway data. */
 export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
   const { airport, model, scene, camera, controls, layers, session, entitySources, cameraChange } = context;
   if (!inputs) return;
@@ -50,7 +50,9 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
   };
 }
 
-/** An open search, and all labels, follow the trains that come and go. */
+/**
+ * Returns a function for every frame. When a train appears or disappears, it refreshes an open search and all labels.
+ */
 function watchServices({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
   let revision = -1;
   let wasShown = false;
@@ -112,7 +114,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
 
 const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
-/** The label of a running train; what it says and whom it stands for changes while trains come and go. */
+/** Creates the label of a running train. Its text and `id` change when another train takes over the same 3D model. */
 function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: NationalTrain): HTMLElement {
   const type = trainSystem(train);
   const element = document.createElement('button');

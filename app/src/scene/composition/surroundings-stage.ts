@@ -14,9 +14,12 @@ import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
 import { roadCenters } from './attachments';
 
-/** Where Taoyuan's mapped buildings have drawn windows, scene metres: [minX, maxX, minZ, maxZ]. */
+/** Area in which Taoyuan's mapped buildings have windows, scene metres: [minX, maxX, minZ, maxZ]. */
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
-/** From the middle of the airport. These houses also have the materials made ready for those that are shaped later. */
+/**
+ * Buildings within this distance from the airport's centre are built now, all others when they first come into view.
+ * The first ones also bring the shader programs that the others need.
+ */
 const SHAPED_AT_ONCE_M = { city: 3000, towns: 4000 };
 const isFartherThan =
   (metres: number) =>
@@ -24,12 +27,15 @@ const isFartherThan =
     Math.hypot(x, z) > metres;
 const NOT_BUILT_UP = new Set(['runway', 'gate', 'stand']);
 const PLACE_LABEL_Y = 40;
-/** Thousands of steps: were each one shown and waited for, a tenth of the time would go into saying how far it is. */
+/**
+ * Minimum times between two pauses and between two reports. A build has thousands of steps: to pause and report after
+ * each would take a tenth of its time.
+ */
 const PACE_MS = { slice: 8, report: 100 };
 
 export type ArrivedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
 
-/** What lies around Taoyuan's airport, built in steps while the loading screen tells how far it is. */
+/** Builds what surrounds Taoyuan's airport while the loading screen shows the progress. */
 export async function buildTaoyuanSurroundings(
   context: SceneContext,
   contextView: SceneInputs['arriving']['contextView'],
@@ -45,7 +51,7 @@ export async function buildTaoyuanSurroundings(
 
 type Pace = ReturnType<typeof createPace>;
 
-/** For builds that tell of every step and wait after it. */
+/** Callbacks for a build that reports after every step and offers to pause there. */
 function createPace({ progress }: Pick<SceneLoadStatus, 'progress'>) {
   let reportAt = 0;
   let sliceEnd = 0;
@@ -90,7 +96,7 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
   refresh(context);
 }
 
-/** Ground on which the airport's own models stand. */
+/** Returns outlines of the ground that the airport's own models cover. */
 function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
   const outlines = parking.map(({ points }) => points);
   for (const { kind, parts, points } of features) {
@@ -135,7 +141,7 @@ function addPlace(
   }
 }
 
-/** After many meshes joined the model. */
+/** Called after many meshes were added to the model. */
 function refresh({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();

@@ -4,10 +4,13 @@ import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 
-/** The first request for the board can time out while a slow device builds the scene; a minute is too long to wait then. */
+/**
+ * On a slow device the first request for the flight board can time out while the scene is built. The next regular one
+ * would come only after a minute.
+ */
 const SECOND_TRY_MS = 15_000;
 
-/** Taichung's aircraft: those observed around it and, between them, a day from the timetable. */
+/** Adds Taichung's aircraft: observed ones and, around them, a day simulated by the timetable. */
 export async function addTaichungActivity(context: SceneContext): Promise<void> {
   const {
     capabilities,
@@ -83,7 +86,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
 
 const WITHOUT_ROWS = ['loading', 'unavailable'];
 
-/** Of the boards that have rows, the one that was fetched last. */
+/** Returns the board that was fetched last, leaving out those without rows. */
 export function latestBoard(
   boards: readonly (OfficialDisplaySchedule | null | undefined)[],
 ): OfficialDisplaySchedule | undefined {

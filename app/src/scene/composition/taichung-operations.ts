@@ -7,7 +7,7 @@ type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;
 const OBSERVED = 'observed:';
 const NOTHING_YET: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: '等待班表與航機位置' };
 
-/** What moves at Taichung: first what was observed, then what the timetable adds. */
+/** Lists Taichung's traffic for the operations bar, observed aircraft before simulated ones. */
 export function combineOperationsSnapshots({ observations, simulation }: TaichungLayers): OperationsSnapshot {
   const base = simulation?.operationsSnapshot() ?? NOTHING_YET;
   const observed = observations?.operationsSnapshot();

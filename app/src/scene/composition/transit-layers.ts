@@ -8,7 +8,7 @@ import { selectMetroLayer } from '../contracts/providers';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 
-/** A page loads only its own metro's code. */
+/** Each function imports its metro's code, so that a page loads only its own. */
 const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, MetroProvider> = {
   async taoyuan(options) {
     const { createTaoyuanMetroLayer } = await import('../../transit/taoyuan-metro/layer');
@@ -24,7 +24,10 @@ const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, 
   },
 };
 
-/** The coaches' ways are worked out while the scene runs, and most of each frame is the picture's. */
+/**
+ * Pause between two time slices of planning the coaches' routes. The scene is already running and needs most of each
+ * frame.
+ */
 const BETWEEN_SLICES_MS = 16;
 
 export function addCoaches(context: SceneContext): void {

@@ -14,7 +14,7 @@ import { followTargetAircraft } from './detail-levels';
 
 const AIRPORT_VIEW_MS = 1200;
 
-/** A hand on the controls ends whatever moves the camera by itself, except following. */
+/** Ends all automatic camera movements once the user moves the camera. Only following goes on. */
 export function yieldCameraToUser({ controls, layers, intro, overview, session }: SceneContext): void {
   controls.addEventListener('start', () => {
     layers.deviceLocation?.pauseFollow();
@@ -79,7 +79,7 @@ export function restoreLayerSettings({ airport, capabilities, session, layers, s
   });
 }
 
-/** The tour from flight to flight, and the angles from which a followed aircraft is seen. */
+/** Adds the automatic tour from flight to flight, and the choice of angles for a followed aircraft. */
 export function addAircraftTour(context: SceneContext): void {
   const { camera, controls, viewport, gestures, follow, motion, session, layers } = context;
   layers.flightCarousel = createFlightCarousel({
