@@ -6,7 +6,7 @@ import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
 import { dockableAircraft } from './ground-footprints';
 import type { KaohsiungPreview } from './kaohsiung-preview';
-import { releaseOnLeave } from './leaving';
+import { disposeOnLeave } from './leaving';
 import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
 
 export function addBoardingBridges({ data, model, layers }: SceneContext): void {
@@ -15,7 +15,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
     createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
   mergeFixedBridges(model);
   layers.boardingBridges = bridges;
-  releaseOnLeave({ dispose: () => bridges.dispose?.() });
+  disposeOnLeave({ dispose: () => bridges.dispose?.() });
 }
 
 /** Adds the live and the parked aircraft. With `preview`, Kaohsiung's simulated ones are added as well. */
@@ -28,11 +28,11 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
     camera,
     moveCamera: context.motion.moveCamera,
     selectEntity: context.entitySelection.selectEntity,
-    ...lighting(context),
+    ...lightingOptions(context),
     wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
     groundContinuation: preview?.groundContinuation,
-    operationsSimulation: preview?.operationsSimulation ?? taichungOperations(context),
+    operationsSimulation: preview?.operationsSimulation ?? createTaichungOperations(context),
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);
@@ -40,13 +40,13 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
 }
 
 /** Functions by which a layer asks whether it is night and whether the user wants lights. */
-export const lighting = ({ layers }: SceneContext) => ({
+export const lightingOptions = ({ layers }: SceneContext) => ({
   isNight: () => layers.environment?.isNight() ?? false,
   isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,
 });
 
 /** Contents of the operations bar at an airport whose traffic is simulated. Otherwise null. */
-function taichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
+function createTaichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
   if (!taichung) return null;
   return {
     snapshot: () => combineOperationsSnapshots(layers),

@@ -6,11 +6,11 @@ import type { SceneInputs } from '../start/scene-inputs';
  * Returns a function that builds the airport in time slices. On a phone that takes seconds, in which the loading screen
  * must stay animated.
  */
-export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
+export function createModelBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
   return async () => {
-    const start = performance.now();
+    const startedAt = performance.now();
     const model = await finishInSlices(await inputs.traits.loadModelBuild(inputs));
-    performance.measure('build the airport', { start }); // read by tools/page-meter.ts
+    performance.measure('build the airport', { start: startedAt }); // read by tools/page-meter.ts
     return model;
   };
 }

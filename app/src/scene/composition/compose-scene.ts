@@ -31,7 +31,7 @@ import { bindPageLifecycle } from '../start/page-lifecycle';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addAircraft, addBoardingBridges } from './aircraft-layers';
-import { addLandside, addPerimeterWall, attachToModel } from './attachments';
+import { addLandside, addPerimeterWall, completeModel } from './attachments';
 import { createSceneContext } from './create-context';
 import { addDetailLevels } from './detail-levels';
 import type { KaohsiungPreview } from './kaohsiung-preview';
@@ -45,7 +45,7 @@ import {
   bindArrowKeys,
   bindSavedViews,
   restoreLayerSettings,
-  yieldCameraToUser,
+  stopCameraOnUserInput,
 } from './view-features';
 
 export type ComposeOptions = {
@@ -77,20 +77,20 @@ export async function composeScene({
   status,
   towerPreparation,
 }: ComposeOptions): Promise<ComposedScene> {
-  const { arriving, ...lasting } = inputs;
+  const { arriving, ...keptInputs } = inputs;
   const { capabilities, data } = inputs;
   const { scene, camera, controls, renderer, viewport } = stage;
   const runtime = currentRuntime();
-  const sounds = { ambience: createAmbience, livePOV: createPovLiveAudio };
-  const { terminalAmbience } = selectSceneAudio(capabilities, sounds, data, {
+  const audioFactories = { ambience: createAmbience, livePOV: createPovLiveAudio };
+  const { terminalAmbience } = selectSceneAudio(capabilities, audioFactories, data, {
     enabled: runtime?.mediaEnabled !== false,
     liveEnabled: (runtime?.povMediaEnabled ?? runtime?.liveMediaEnabled) !== false,
   });
   const ambience = await terminalAmbience;
 
   const model = await build();
-  const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
-  await attachToModel(foundation);
+  const foundation = { ...keptInputs, ...stage, model, featureIndex, towerPreparation };
+  await completeModel(foundation);
   await yieldToMain(); // from here to the trains, the work between two pauses takes up to 100 ms
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
@@ -129,9 +129,9 @@ export async function composeScene({
   await yieldToMain();
   const governor = addDetailLevels(context);
   await yieldToMain();
-  const preview = await openKaohsiungPreview(context);
+  const kaohsiungPreview = await openKaohsiungPreview(context);
   if (capabilities.ready.includes('ground')) await finishInSlices(layPavementInSlices(data));
-  addAircraft(context, preview);
+  addAircraft(context, kaohsiungPreview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
@@ -140,7 +140,7 @@ export async function composeScene({
 
   window.addEventListener('pagehide', context.labelLayout.dispose, { once: true });
   addFeatureLabels(context);
-  yieldCameraToUser(context);
+  stopCameraOnUserInput(context);
   bindArrowKeys(context);
   addDeviceLocation(context, taoyuanSurroundings?.data);
   bindScenePicking(context);
@@ -154,7 +154,7 @@ export async function composeScene({
   restoreLayerSettings(context);
   await bindTransportPanels(context);
   await addTaichungActivity(context);
-  preview?.addApronEstimates();
+  kaohsiungPreview?.addApronEstimates();
   context.searchItems.push(...createFeatureSearchItems(context));
   layers.searchDialog = bindSceneSearch(context);
   addAircraftTour(context);
@@ -193,13 +193,15 @@ export async function composeScene({
   governor.bindFrameBudget(scheduler);
   bindPageLifecycle(context, governor, frameLoop);
 
-  const prepared = towerPreparation?.prepared;
-  if (prepared) {
-    inputs.towerSound?.waitForATCPreparation(prepared).catch((cause) => console.warn('No live tower sound', cause));
+  const towerPrepared = towerPreparation?.prepared;
+  if (towerPrepared) {
+    inputs.towerSound
+      ?.waitForATCPreparation(towerPrepared)
+      .catch((cause) => console.warn('No live tower sound', cause));
   }
   if (inputs.traits.hasLateSurroundings) {
-    const arrived = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
-    await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
+    const loadedSurroundings = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
+    await buildTaoyuanSurroundings(context, arriving.contextView, loadedSurroundings, status);
   }
   await addNationalRail(context, await arriving.nationalRail);
   const renderScene = () => {

@@ -45,7 +45,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   scene.add(nightLights);
 
   const focus = controls.target;
-  const shared: StandingScene = {
+  const baseContext: StandingScene = {
     ...foundation,
     aircraftGroup,
     nightLights,
@@ -78,20 +78,20 @@ export function createSceneContext(foundation: Foundation): SceneContext {
       if (!session.runtimeChange) layers.flightCarousel?.pause();
     },
   });
-  const followed = Object.assign(shared, { follow });
-  const motion = createCameraMotion(followed, () => context);
-  const steered = Object.assign(followed, {
+  const contextWithFollow = Object.assign(baseContext, { follow });
+  const motion = createCameraMotion(contextWithFollow, () => context);
+  const contextWithMotion = Object.assign(contextWithFollow, {
     motion,
     entitySelection: createEntitySelection({
-      sources: shared.entitySources,
+      sources: baseContext.entitySources,
       motion,
       card: createDetailCard(),
       session,
       onClose: () => context.selection.closeDetail(),
     }),
   });
-  const context: SceneContext = Object.assign(steered, {
-    selection: createSelection(steered, (stop) => busStopDetailMarkup(stop, foundation.busNetwork)),
+  const context: SceneContext = Object.assign(contextWithMotion, {
+    selection: createSelection(contextWithMotion, (stop) => busStopDetailMarkup(stop, foundation.busNetwork)),
   });
   return context;
 }

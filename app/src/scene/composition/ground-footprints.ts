@@ -6,14 +6,14 @@ import type { SceneLayers } from '../start/scene-context';
 
 /** Returns the ground that live and parked aircraft cover, so that no simulated one is put there. */
 export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
-  const taken: Footprint[] = [];
+  const footprints: Footprint[] = [];
   for (const { object, renderState, on_ground } of traffic?.flights.values() ?? []) {
-    if (object.visible && (renderState?.ground ?? on_ground)) taken.push(aircraftFootprintOf(object));
+    if (object.visible && (renderState?.ground ?? on_ground)) footprints.push(aircraftFootprintOf(object));
   }
   for (const { object, model, flight } of traffic?.parked.values() ?? []) {
-    if (object.visible && flight) taken.push(aircraftFootprintOf(object, model));
+    if (object.visible && flight) footprints.push(aircraftFootprintOf(object, model));
   }
-  return taken;
+  return footprints;
 }
 
 export function contextFootprints({ apronContext }: SceneLayers): Footprint[] {
@@ -38,7 +38,7 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       speed: groundPlan?.speed ?? 0,
     }),
   );
-  const flying = [...(traffic?.flights.values() ?? [])].map(
+  const live = [...(traffic?.flights.values() ?? [])].map(
     ({ object, renderState, on_ground, speed_kmh }): DockableAircraft => ({
       object,
       model: object.userData['model'],
@@ -48,8 +48,8 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       speed: Math.max(renderState?.speed ?? 0, speed_kmh ?? 0),
     }),
   );
-  const estimated = [...(apronEstimates?.aircraft.values() ?? [])].map(
+  const simulated = [...(apronEstimates?.aircraft.values() ?? [])].map(
     ({ object, model }): DockableAircraft => ({ object, model, ground: true, speed: 0 }),
   );
-  return [...parked, ...flying, ...estimated];
+  return [...parked, ...live, ...simulated];
 }

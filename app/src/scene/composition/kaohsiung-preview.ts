@@ -6,9 +6,9 @@ import { createKaohsiungArrivalRoutes } from '../../ground/kaohsiung/routes/arri
 import { createKaohsiungDepartureRoutes } from '../../ground/kaohsiung/routes/departure-routes';
 import { createScheduleApronEstimates } from '../../traffic/stands/schedule-apron-estimates';
 import type { SceneContext } from '../start/scene-context';
-import { lighting } from './aircraft-layers';
+import { lightingOptions } from './aircraft-layers';
 import { contextFootprints, previewFootprints, trafficFootprints } from './ground-footprints';
-import { releaseOnLeave } from './leaving';
+import { disposeOnLeave } from './leaving';
 
 export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
 
@@ -22,16 +22,17 @@ export function addKaohsiungPreview(context: SceneContext) {
   const { selectEntity } = context.entitySelection;
   const { preview } = capabilities;
   const layout = kaohsiung?.standLayout ?? null;
-  const approaches =
+  const arrivalRoutes =
     layout && isKaohsiungObservedGroundEnabled(data, preview)
       ? createKaohsiungArrivalRoutes({ data, layout, model })
       : null;
-  const departures = approaches && layout && createKaohsiungDepartureRoutes({ data, layout, approaches });
-  const planned = { data, layout, approaches, departures };
+  const departureRoutes =
+    arrivalRoutes && layout && createKaohsiungDepartureRoutes({ data, layout, approaches: arrivalRoutes });
+  const routeOptions = { data, layout, approaches: arrivalRoutes, departures: departureRoutes };
   const getSchedule = () => layers.traffic?.getSchedule();
 
   layers.parkingPreview = createKaohsiungParkingPreview({
-    ...planned,
+    ...routeOptions,
     group,
     camera,
     moveCamera,
@@ -42,12 +43,12 @@ export function addKaohsiungPreview(context: SceneContext) {
   /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
   function addApronContext(): void {
     const apron = createKaohsiungApronContext({
-      ...planned,
+      ...routeOptions,
       groundCycle: kaohsiung?.files?.groundCycle,
       group,
       camera,
       selectEntity,
-      ...lighting(context),
+      ...lightingOptions(context),
       container: document.getElementById('flight-list'),
       getSchedule,
       getObserved: () => [...(layers.traffic?.flights.values() ?? [])],
@@ -55,7 +56,7 @@ export function addKaohsiungPreview(context: SceneContext) {
     });
     layers.apronContext = apron;
     entitySources.unshift(...apron.entitySources);
-    releaseOnLeave({ dispose: apron.destroy });
+    disposeOnLeave({ dispose: apron.destroy });
   }
 
   /** Adds parked aircraft at the stands that the schedule suggests. */
@@ -75,11 +76,11 @@ export function addKaohsiungPreview(context: SceneContext) {
     });
     layers.apronEstimates = estimates;
     entitySources.unshift(...estimates.entitySources);
-    releaseOnLeave(estimates);
+    disposeOnLeave(estimates);
   }
 
   return {
-    groundContinuation: createGroundContinuation({ ...planned, preview }),
+    groundContinuation: createGroundContinuation({ ...routeOptions, preview }),
     operationsSimulation: data.capabilities.observed_only
       ? null
       : {

@@ -20,57 +20,61 @@ const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8
  * Buildings within this distance from the airport's centre are built now, all others when they first come into view.
  * The first ones also bring the shader programs that the others need.
  */
-const SHAPED_AT_ONCE_M = { city: 3000, towns: 4000 };
+const BUILT_AT_ONCE_M = { city: 3000, towns: 4000 };
 const isFartherThan =
   (metres: number) =>
   ([x, z]: PlanPoint): boolean =>
     Math.hypot(x, z) > metres;
-const NOT_BUILT_UP = new Set(['runway', 'gate', 'stand']);
+const UNBUILT_KINDS = new Set(['runway', 'gate', 'stand']);
 const PLACE_LABEL_Y = 40;
 /**
  * Minimum times between two pauses and between two reports. A build has thousands of steps: to pause and report after
  * each would take a tenth of its time.
  */
-const PACE_MS = { slice: 8, report: 100 };
+const MIN_INTERVAL_MS = { pause: 8, report: 100 };
 
-export type ArrivedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
+export type LoadedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
 
 /** Builds what surrounds Taoyuan's airport while the loading screen shows the progress. */
 export async function buildTaoyuanSurroundings(
   context: SceneContext,
   contextView: SceneInputs['arriving']['contextView'],
-  arrived: ArrivedSurroundings | undefined,
+  loadedSurroundings: LoadedSurroundings | undefined,
   status: SceneLoadStatus,
 ): Promise<void> {
   await status.stage('surroundings', '準備周邊地景…');
-  const pace = createPace(status);
-  const city = await contextView;
-  if (city) await addContextBuildings(context, city.context, pace);
-  if (arrived) await addSurroundings(context, arrived, pace);
+  const callbacks = createBuildCallbacks(status);
+  const contextData = await contextView;
+  if (contextData) await addContextBuildings(context, contextData.context, callbacks);
+  if (loadedSurroundings) await addSurroundings(context, loadedSurroundings, callbacks);
 }
 
-type Pace = ReturnType<typeof createPace>;
+type BuildCallbacks = ReturnType<typeof createBuildCallbacks>;
 
 /** Callbacks for a build that reports after every step and offers to pause there. */
-function createPace({ progress }: Pick<SceneLoadStatus, 'progress'>) {
-  let reportAt = 0;
-  let sliceEnd = 0;
+function createBuildCallbacks({ progress }: Pick<SceneLoadStatus, 'progress'>) {
+  let nextReportAt = 0;
+  let nextPauseAt = 0;
   return {
     onProgress(step: SceneProgress): void {
       const now = performance.now();
-      if (now < reportAt) return;
-      reportAt = now + PACE_MS.report;
+      if (now < nextReportAt) return;
+      nextReportAt = now + MIN_INTERVAL_MS.report;
       progress(step);
     },
     async yieldControl(): Promise<void> {
-      if (performance.now() < sliceEnd) return;
+      if (performance.now() < nextPauseAt) return;
       await yieldToMain();
-      sliceEnd = performance.now() + PACE_MS.slice;
+      nextPauseAt = performance.now() + MIN_INTERVAL_MS.pause;
     },
   };
 }
 
-async function addContextBuildings(context: SceneContext, buildings: ContextBuilding[], pace: Pace): Promise<void> {
+async function addContextBuildings(
+  context: SceneContext,
+  buildings: ContextBuilding[],
+  callbacks: BuildCallbacks,
+): Promise<void> {
   const { data, model, buildingReview } = context;
   const boundary = data.meta.airport_boundary?.points;
   const group = await buildContextBuildingsAsync(
@@ -82,9 +86,9 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
-      isBuiltOnDemand: isFartherThan(SHAPED_AT_ONCE_M.city),
+      isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
     },
-    pace,
+    callbacks,
   );
   for (const [id, object] of group.selectionGroups) {
     model.features.set(id, object);
@@ -93,14 +97,14 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
   context.contextBuildings = group;
   model.coreContextFacade = group.facadePilot;
   model.lights.add(group.lighting);
-  refresh(context);
+  refreshLayers(context);
 }
 
 /** Returns outlines of the ground that the airport's own models cover. */
 function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
   const outlines = parking.map(({ points }) => points);
   for (const { kind, parts, points } of features) {
-    if (NOT_BUILT_UP.has(kind)) continue;
+    if (UNBUILT_KINDS.has(kind)) continue;
     if (parts) outlines.push(...parts.map((part) => part.points));
     else if (points) outlines.push(points);
   }
@@ -109,40 +113,40 @@ function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
 
 async function addSurroundings(
   context: SceneContext,
-  { inputs, terrainPair }: ArrivedSurroundings,
-  pace: Pace,
+  { inputs, terrainPair }: LoadedSurroundings,
+  callbacks: BuildCallbacks,
 ): Promise<void> {
   const { data, model, busStops, buildingReview } = context;
   applyBuildingReview(inputs.data.buildings, buildingReview);
   const surroundings = await inputs.attachTaoyuanSurroundingsAsync(model, data, inputs.data, {
-    ...pace,
+    ...callbacks,
     terrainPair,
     facadePilot: { bounds: inputs.data.meta.bounds },
-    isShapedLater: isFartherThan(SHAPED_AT_ONCE_M.towns),
+    isShapedLater: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
   await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: roadCenters(busStops) }));
-  refresh(context);
+  refreshLayers(context);
 }
 
 function addPlace(
   { model, featureIndex, searchItems, selection }: SceneContext,
   place: AirportSceneData['features'][number],
 ): void {
-  const { id, center, name = id, aliases = [], label_visible: labelled } = place;
+  const { id, center, name = id, aliases = [], label_visible: hasLabel } = place;
   featureIndex.set(id, place);
   if (!searchItems.some((item) => item.id === id)) {
     searchItems.push({ id, title: name, code: id, keywords: aliases.join(' '), type: 'feature' });
   }
   const object = model.features.get(id);
   if (object) object.name = name;
-  if (labelled) {
+  if (hasLabel) {
     selection.addMapLabel(id, escapeHtml(name), 'building', new Vector3(center[0], PLACE_LABEL_Y, center[1]));
   }
 }
 
 /** Called after many meshes were added to the model. */
-function refresh({ layers }: SceneContext): void {
+function refreshLayers({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();
   layers.distantBlocks?.refresh();
