@@ -2,15 +2,16 @@ import { type PerspectiveCamera, Vector3 } from 'three';
 import { queryMouse } from './gestures';
 import type { SceneControls } from './orbit-controls';
 
-const KEY_STEP = { share: 0.018, min: 0.5, max: 120 }; // of the distance to the target; metres
-/** Forwards and to the right. */
+// `share` is a part of the distance between camera and target, the limits are in metres
+const KEY_STEP = { share: 0.018, min: 0.5, max: 120 };
+/** Directions in which the keys move the view: forwards and to the right. */
 const ARROWS: Record<string, readonly [forward: number, right: number]> = {
   ArrowUp: [1, 0],
   ArrowDown: [-1, 0],
   ArrowRight: [0, 1],
   ArrowLeft: [0, -1],
 };
-/** The arrow keys mean something else there. */
+/** Elements that use the arrow keys themselves. */
 const OWN_ARROWS = [
   'input, textarea, select',
   '[contenteditable]:not([contenteditable="false"])',
@@ -19,7 +20,7 @@ const OWN_ARROWS = [
   '#flight-list, #layer-panel, #environment-panel, #aircraft-view-panel, #flight-carousel-panel',
 ].join();
 
-/** Returns the query for a device with a mouse, on which the arrow keys pan. */
+/** Moves the view with the arrow keys on devices with a mouse. Returns the media query for such devices. */
 export function bindKeyboardPanning(
   camera: PerspectiveCamera,
   controls: SceneControls,
@@ -39,7 +40,8 @@ export function bindKeyboardPanning(
     controls.dispatchEvent({ type: 'start' });
 
     forward.copy(controls.target).sub(camera.position).setY(0);
-    if (forward.lengthSq() < 1e-6) forward.set(0, 1, 0).applyQuaternion(camera.quaternion).setY(0); // straight down
+    // the camera looks straight down
+    if (forward.lengthSq() < 1e-6) forward.set(0, 1, 0).applyQuaternion(camera.quaternion).setY(0);
     if (forward.lengthSq() < 1e-6) forward.set(0, 0, -1);
     forward.normalize();
     const distance = camera.position.distanceTo(controls.target);

@@ -5,9 +5,9 @@ export type CameraChangeDetector = ReturnType<typeof createCameraChangeDetector>
 
 const NO_FOCUS = { x: 0, y: 0, z: 0 };
 
-/** Tells a pass whether the view moved since it last asked. */
+/** Reports whether the camera or its target has moved since the previous call of `changed`. */
 export function createCameraChangeDetector({ camera, focus }: { camera: PerspectiveCamera; focus?: Vector3 | null }) {
-  const view = createNumberWatch(26); // position, turn, projection, focus
+  const view = createNumberWatch(26); // position, rotation, projection and target
   let stale = false;
 
   return {
@@ -29,7 +29,7 @@ export function createCameraChangeDetector({ camera, focus }: { camera: Perspect
       stale = false;
       return moved;
     },
-    /** The next `changed` answers true whatever the camera does. */
+    /** Makes the next call of `changed` return true in any case. */
     invalidate(): void {
       stale = true;
     },

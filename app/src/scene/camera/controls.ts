@@ -13,12 +13,15 @@ const TARGET_CLEARANCE_M = 0.5;
 const NEIGHBOURS = [-1, 0, 1] as const;
 
 export type TerrainOptions = {
-  /** Metres between the ground and the camera. */
+  /** Minimum height of the camera above the ground, metres. */
   clearance?: number;
   clampTarget?: boolean;
 };
 
-/** True when it moved anything. A slope beside the camera counts as well: the near plane would cut into it. */
+/**
+ * Lifts the camera and its target above the ground. Returns whether it moved them. The ground beside the camera counts
+ * as well, because the near plane would cut into a slope.
+ */
 export function keepCameraAboveTerrain(
   camera: PerspectiveCamera,
   controls: SceneControls,
@@ -48,19 +51,22 @@ function groundAt(heightAt: GroundHeight, x: number, z: number): number {
 }
 
 const ZOOM = { nearer: 0.23, farther: 1.3 };
-const COMPASS_VIEW = { back: 0.75, up: 0.65 }; // shares of the distance
+const COMPASS_VIEW = { back: 0.75, up: 0.65 }; // shares of the distance to the target
 const SLANTED_VIEW = new Vector3(0.45, 0.65, 0.65).normalize();
 const TURN = Math.PI / 6;
 const UP = new Vector3(0, 1, 0);
 const KAOHSIUNG_CITY_VIEW = '高雄市區與港區';
 
-/** Overviews, zoom, compass, turning, pan mode and the follow bar. */
+/**
+ * Binds the buttons for overviews, zoom, compass, rotation and pan mode, and those of the bar that says what the camera
+ * follows.
+ */
 export function bindCameraButtons(context: SceneContext): void {
   const { data, camera, controls, layers, session, gestures, intro, overview, motion } = context;
   const { position } = camera;
   const { target } = controls;
 
-  /** The buttons move the camera at once and end whatever else moves it. */
+  /** Ends all other camera movements, because these buttons move the camera at once. */
   function takeCamera(): void {
     layers.aircraftViews?.manual();
     gestures.cancel();
@@ -165,7 +171,10 @@ const ESCAPED_PANELS = [
   'apm-panel',
 ];
 
-/** Escape closes the detail card and every panel, unless it closes a dialog. Only with nothing open does it lead back. */
+/**
+ * Binds the Escape key: it closes the detail card and all panels. An open dialog handles the key itself, and without
+ * anything open the key leads back to the home page.
+ */
 export function bindEscapeKey({ selection }: SceneContext): void {
   document.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || document.querySelector('dialog[open]')) return;

@@ -1,8 +1,8 @@
 import type { FollowedScene } from '../start/scene-context';
 
 /**
- * Returns `updateFollowStatus`: the bar that names what the camera follows, and the follow buttons of all layers.
- * It runs every frame and writes to the page only what has changed.
+ * Returns a function that updates the bar with the name of what the camera follows, and the bar's attributes. It runs
+ * in every frame, so it changes the page only where something differs.
  */
 export function createFollowStatus(context: FollowedScene): () => void {
   const { follow, layers } = context;

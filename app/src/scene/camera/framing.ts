@@ -3,16 +3,16 @@ import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../contracts/scene-data';
 
-/** Scene metres. */
+/** Scene coordinates, metres. */
 export type ScenePoint = [x: number, y: number, z: number];
 
 export type FramingOptions = {
   aspect?: number;
   /** Vertical field of view, degrees. */
   fov?: number;
-  /** The share of the view that the points fill. */
+  /** Share of the view that the points may fill. */
   fill?: number;
-  /** From the target towards the camera. */
+  /** Direction from the target to the camera. */
   direction?: readonly [number, number, number];
 };
 
@@ -21,18 +21,21 @@ export type FramingResult = {
   target: ScenePoint;
   distance: number;
   fov: number;
-  /** Where the points lie on the screen; -1 to 1 is the whole view. */
+  /** Area on the screen that the points fill. The whole view reaches from −1 to 1. */
   bounds: [horizontal: [number, number], vertical: [number, number]];
 };
 
-/** Land and distant sights, which no first view of an airport has to hold. */
+/** Kinds of features that the first view of an airport need not show: landscape and distant sights. */
 const UNFRAMED_KINDS = new Set(['river', 'sports', 'landmark']);
-/** Room between the nearest point and the camera, metres. */
+/** Minimum distance between the camera and the nearest point, metres. */
 const NEAR_ROOM_M = 10;
 const SHIFT_HALVINGS = 36;
 const DISTANCE_HALVINGS = 48;
 
-/** The points that frame an airport: its boundary, else its runways, and the tops of what stands inside. */
+/**
+ * Returns the points that a view of the whole airport must show: the boundary or else the runways, and the roofs of all
+ * buildings within.
+ */
 export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'meta' | 'features'>): ScenePoint[] {
   const boundary = (meta.airport_boundary as { points?: Polyline } | undefined)?.points;
   const outline = boundary ?? features.filter(({ kind }) => kind === 'runway').flatMap(({ points }) => points ?? []);
@@ -48,7 +51,7 @@ export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'm
   return framing;
 }
 
-/** The nearest camera in a direction that shows all points, with their middle in the middle of the view. */
+/** Finds the nearest camera position, in the given direction, from which all points are visible and centred. */
 export function solveCameraFraming(
   points: readonly (readonly [number, number, number])[],
   { aspect = 1, fov = 38, fill = 0.9, direction = [1900, 2450, 2950] }: FramingOptions = {},
@@ -60,7 +63,7 @@ export function solveCameraFraming(
   const up = new Vector3().crossVectors(back, right);
   const centre = new Vector3(...([0, 1, 2] as const).map((axis) => middleOf(points, (point) => point[axis])));
 
-  // One list for each screen axis and one for the depth, as the search below walks through them very often.
+  // One array for each screen axis and one for the depth, because the search below reads them very often.
   const offset = new Vector3();
   const across = new Float64Array(points.length);
   const along = new Float64Array(points.length);
@@ -92,7 +95,8 @@ export function solveCameraFraming(
   const { horizontal, vertical } = look(upper);
   const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
   const position = target.clone().addScaledVector(back, upper);
-  // Along the line of sight out of the ground: the terrain would lift it there, and tilt the view
+  // A target below the ground moves up along the line of sight. Otherwise the camera's terrain limit would lift it and
+  // tilt the view.
   const ground = rangeOf(points, ([, y]) => y)[0];
   if (target.y < ground) target.lerp(position, (ground - target.y) / (position.y - target.y));
   return {
@@ -104,7 +108,10 @@ export function solveCameraFraming(
   };
 }
 
-/** How far the camera moves along one screen axis to centre the points, and where they then lie on it. */
+/**
+ * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns where they then are
+ * on it.
+ */
 function fitAxis(places: Float64Array, depth: Float64Array, distance: number, halfView: number) {
   const seen = { min: 0, max: 0 };
   const lookFrom = (shift: number) => {
@@ -128,7 +135,7 @@ function fitAxis(places: Float64Array, depth: Float64Array, distance: number, ha
   return { shift, bounds: [seen.min / halfView, seen.max / halfView] as [number, number] };
 }
 
-/** Nose, tail, wing tips and the top of the fin, in shares of an aircraft's length, height and span. */
+/** Nose, tail and wing tips, as shares of an aircraft's length, height and span. */
 const EXTREMITIES: readonly ScenePoint[] = [
   [0.5, 0, 0],
   [-0.5, 0, 0],
@@ -138,17 +145,20 @@ const EXTREMITIES: readonly ScenePoint[] = [
 ];
 
 export type AircraftFitOptions = {
-  /** From the target towards the camera, a unit vector. */
+  /** Unit vector from the target to the camera. */
   direction: Vector3;
   target: Vector3;
   viewport: { width: number; height: number };
-  /** The share of the view's shorter side that the aircraft takes. */
+  /** Share of the view's shorter side that the aircraft fills. */
   fraction: number;
-  /** Vertical, degrees. */
+  /** Vertical field of view, degrees. */
   fov: number;
 };
 
-/** How far from the target the camera sees a model aircraft in the wanted size; none without an aircraft. */
+/**
+ * Returns the distance from the target at which an aircraft fills the given share of the view. Null without an
+ * aircraft.
+ */
 export function fitCameraDistance(
   aircraft: Object3D | null | undefined,
   { direction, target, viewport, fraction, fov }: AircraftFitOptions,
@@ -169,7 +179,7 @@ export function fitCameraDistance(
 }
 const extremity = new Vector3();
 
-/** Layers may keep a model in a group of their own. */
+/** Returns the dimensions of an aircraft's model, which can also be the child of a group. */
 export const profileOf = ({ userData, children }: Object3D): AircraftProfile | undefined =>
   userData['profile'] ?? children.find((child) => child.userData['profile'])?.userData['profile'];
 

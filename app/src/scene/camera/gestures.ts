@@ -2,21 +2,24 @@ import { MOUSE, TOUCH } from 'three';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
-/** A longer way makes a press a drag, and a click as far from the release is no tap. Pixels. */
+/**
+ * A pointer that moves farther than `drag` drags the view. A click farther than `tap` from the release is not a tap.
+ * Pixels.
+ */
 const SLACK_PX = {
   touch: { drag: 8, tap: 12 },
   pointer: { drag: 5, tap: 5 },
 };
 const TAP_CLICK_MS = 700;
-/** A finger moves the view directly, without running on. */
+/** Settings of the controls while a finger moves the view: it follows at once and stops with the finger. */
 const TOUCH_FEEL = { enableDamping: false, rotateSpeed: 0.45, zoomSpeed: 0.85 };
 
 export type GestureAdapter = {
-  /** Dragging moves the view over the ground instead of turning it. */
+  /** Whether dragging moves the view across the ground instead of rotating it. */
   readonly panMode: boolean;
   setPanMode(on: boolean): void;
   cancel(): void;
-  /** Whether a click ends a tap, which then counts once. */
+  /** Returns whether a click is the end of a tap. Each tap counts only once. */
   takeTap(click: MouseEvent): boolean;
   dispose(): void;
 };
@@ -24,20 +27,23 @@ export type GestureAdapter = {
 export type GestureAdapterOptions = {
   element: HTMLElement;
   controls: SceneControls;
-  /** The names over the scene, on which a gesture may begin. */
+  /** Container of the labels, which lie over the canvas. A gesture can begin on one of them. */
   labelRoot: HTMLElement | null;
-  /** The user took the camera. */
+  /** Called when the user begins to move the camera. */
   onManipulate(): void;
 };
 
 type Press = { x: number; y: number; touch: boolean };
 type Gesture = { multi: boolean; dragged: boolean; button: number };
-/** A press on a name, which may yet be a tap on it. */
+/** A pointer that went down on a label. It can still become a tap on the label, or a gesture. */
 type Waiting = { down: PointerEvent; latest: PointerEvent };
-/** Its time is the event's own: on a busy page the click comes to us much later than it was made. */
+/** `time` is the event's timestamp, because on a busy page the event is handled much later than it occurs. */
 type Tap = { x: number; y: number; time: number; tolerance: number };
 
-/** Between the page and its orbit controls: pan mode, the feel of fingers, and what is a tap and what a drag. */
+/**
+ * Prepares pointer events for the orbit controls: applies the pan mode, adapts the settings to fingers and tells taps
+ * from drags.
+ */
 export function createGestureAdapter({
   element,
   controls,
@@ -52,7 +58,10 @@ export function createGestureAdapter({
   let gesture: Gesture | null = null;
   let tap: Tap | null = null;
   let draggedAt = -Infinity;
-  /** The controls only note where the fingers are, so that the rest of a pinch does not tear the view round. */
+  /**
+   * True after one finger of several was lifted, or a third one added. The controls then only note the positions of the
+   * fingers, so that the end of a pinch does not rotate the view.
+   */
   let resting = false;
 
   const slackOf = ({ touch }: Press) => (touch ? SLACK_PX.touch : SLACK_PX.pointer);
@@ -132,7 +141,10 @@ export function createGestureAdapter({
     Object.assign(controls, usualFeel);
   }
 
-  /** Names lie over the canvas: what went down on one joins as soon as it is dragged, or there is a second finger. */
+  /**
+   * Labels lie over the canvas and receive its events. A pointer that went down on a label joins the gesture when it is
+   * dragged, or when a second finger touches the screen.
+   */
   function waitOnLabels(event: PointerEvent): void {
     if (!controls.enabled) return;
     const onCanvas = event.target === element;
@@ -151,7 +163,7 @@ export function createGestureAdapter({
     waitingOnLabels.delete(event.pointerId);
     press(event);
     const joined = controls.adoptTouchPointer(event);
-    if (!joined) reset(); // rather than half a pinch
+    if (!joined) reset(); // half a pinch would move the view unexpectedly
     return joined;
   }
 
@@ -160,11 +172,11 @@ export function createGestureAdapter({
     if (!waiting) return;
     waiting.latest = event;
     if (event.buttons === 0)
-      waitingOnLabels.delete(event.pointerId); // let go outside the window
+      waitingOnLabels.delete(event.pointerId); // was released outside the window
     else if (isDrag(event, pressOf(waiting.down)) && join(waiting.down)) move(event);
   }
 
-  /** Some browsers also send a short drag as a click, and the name would open its card. */
+  /** Some browsers send a click after a short drag, which would select the label. */
   function skipClickOfDrag(event: Event): void {
     if (event.timeStamp - draggedAt < TAP_CLICK_MS) event.stopPropagation();
   }
@@ -178,7 +190,7 @@ export function createGestureAdapter({
   const resetIfPressed = (event: PointerEvent) => pointers.has(event.pointerId) && reset();
   const keepPageStill = (event: Event) => event.preventDefault();
 
-  // Capturing, so that the controls see what is left of each event.
+  // Listeners capture the events, so that they can change or stop them before the controls receive them.
   const listening = new AbortController();
   const first = { capture: true, passive: false, signal: listening.signal };
   element.addEventListener('pointerdown', press, first);
@@ -189,9 +201,9 @@ export function createGestureAdapter({
   element.addEventListener('wheel', () => controls.enabled && onManipulate(), first);
   labelRoot?.addEventListener('wheel', passWheelOn, first);
   labelRoot?.addEventListener('click', skipClickOfDrag, first);
-  labelRoot?.addEventListener('contextmenu', keepPageStill, first); // the right button moves the view
+  labelRoot?.addEventListener('contextmenu', keepPageStill, first); // the right mouse button moves the view
   for (const type of ['gesturestart', 'gesturechange', 'gestureend']) {
-    element.addEventListener(type, keepPageStill, first); // some browsers would zoom the page with a pinch
+    element.addEventListener(type, keepPageStill, first); // some browsers would zoom the page
   }
   document.addEventListener('pointerdown', waitOnLabels, first);
   document.addEventListener('pointermove', followOnLabels, first);
@@ -199,7 +211,8 @@ export function createGestureAdapter({
   document.addEventListener('pointercancel', leaveLabels, first);
   onVisibilityChange((seen) => seen || reset(), first.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
-    window.addEventListener(type, reset, { signal: listening.signal }); // capturing, it would take an element's blur for its own
+    // without capture, because that would also report when an element loses the focus
+    window.addEventListener(type, reset, { signal: listening.signal });
   }
   mapButtons();
 
@@ -228,7 +241,7 @@ export function createGestureAdapter({
 
 const MOUSE_QUERY = '(any-hover: hover) and (any-pointer: fine)';
 
-/** Matches a device with a mouse; such a one also pans with the arrow keys. */
+/** Returns the media query for devices with a mouse. */
 export const queryMouse = (): MediaQueryList => matchMedia(MOUSE_QUERY);
 
 const GESTURE_HINTS = {

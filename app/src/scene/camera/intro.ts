@@ -2,17 +2,20 @@ import { MathUtils, type PerspectiveCamera, Spherical, Vector3 } from 'three';
 import type { SceneControls } from './orbit-controls';
 
 const START_FACTOR = 1.8; // of the final distance
-const FAR_FACTOR = 1.4; // the far plane, of the greatest distance
-const STEEPEST = 0.015; // radians from straight above
+const FAR_FACTOR = 1.4; // far plane, as a multiple of the maximum distance
+const STEEPEST = 0.015; // minimum angle from the vertical, radians
 
 export type IntroCamera = {
   start(nowMs: number): boolean;
   update(nowMs: number): void;
-  /** Ends it where the camera is. With `releaseLimits`, its wider limits stay. */
+  /**
+   * Stops the animation where the camera is. It needs wider limits for distance and far plane: with `releaseLimits`
+   * they stay.
+   */
   cancel(releaseLimits?: boolean): void;
   finish(): void;
   readonly active: boolean;
-  /** How far the camera is above its final place, metres. */
+  /** Current height of the camera above its final position, metres. */
   readonly heightLift: number;
 };
 
@@ -23,7 +26,7 @@ export type IntroCameraOptions = {
   reducedMotion?: boolean;
 };
 
-/** The swoop from high above the airport to the view that the camera has when it starts. */
+/** Moves the camera from high above the airport to the view that it has when the animation starts. */
 export function createIntroCamera({
   camera,
   controls,
@@ -33,7 +36,7 @@ export function createIntroCamera({
   const end = { position: new Vector3(), target: new Vector3(), offset: new Spherical() };
   let active = false;
   let startedAt = 0;
-  /** As they were before the swoop needed more room. */
+  /** Limits from before the animation, which needs wider ones. */
   let limits: { maxDistance: number; far: number } | null = null;
 
   const distance = () => camera.position.distanceTo(controls.target);
@@ -55,7 +58,7 @@ export function createIntroCamera({
     const nearing = 1 - (1 - progress) ** 3;
     const tilting = progress ** 2 * (3 - 2 * progress);
     const { radius, phi, theta } = end.offset;
-    const away = radius * START_FACTOR ** (1 - nearing); // equal shares of the way left, not equal metres
+    const away = radius * START_FACTOR ** (1 - nearing); // shrinks by equal factors, not by equal metres
     controls.target.copy(end.target);
     camera.position.setFromSphericalCoords(away, MathUtils.lerp(STEEPEST, phi, tilting), theta).add(end.target);
     camera.lookAt(end.target);

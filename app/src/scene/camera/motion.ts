@@ -11,51 +11,55 @@ import type { OverviewMode } from './overview';
 export type CameraView = {
   position: readonly [number, number, number];
   target: readonly [number, number, number];
-  /** Vertical, degrees. */
+  /** Vertical field of view, degrees. */
   fov: number;
   name?: string;
-  /** Taichung only: how near the camera may come, metres. */
+  /** Taichung only: minimum distance between camera and target, metres. */
   minDistance?: number;
 };
 
-/** Every movement of the camera that is no direct drag. */
+/** All camera movements that the user does not make by dragging. */
 export type CameraMotion = {
-  /** Ends a follow of something that is not at the point, unless `keepFollow` is set. */
+  /**
+   * Moves the camera towards a point. If the camera follows an entity elsewhere, it stops following, unless
+   * `keepFollow` is set.
+   */
   moveCamera(
     point: readonly [number, number, number],
     distance?: number,
     keepFollow?: boolean,
     keepLocationFollow?: boolean,
-    /** From the point towards the camera, which else keeps its bearing. */
+    /** Direction from the point to the camera. By default the camera keeps its bearing. */
     seenFrom?: readonly [number, number, number],
   ): void;
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
   readonly followed: SceneEntity | null;
-  /** Without a thing it only ends the current follow and its movements. */
+  /** Follows an entity. Without one, it only ends the current following. */
   beginFollow(thing?: SceneEntity): void;
   stopFollow(): void;
   restoreFollowView(): void;
-  /** After an aircraft that flew away with the camera. */
+  /** Shows the whole airport if the camera is high up, where it followed an aircraft that is gone. */
   leaveEmptySky(): void;
   updateFollowStatus(): void;
-  /** In the page's top bar; without a name, the airport's. */
+  /** Writes the name of the view into the top bar. Defaults to the airport's name. */
   nameView(name?: string): void;
   listFollowCandidates(): FollowCandidate[];
   selectCarouselCandidate(candidate: FollowCandidate): boolean;
-  /** Marks what the action changes as the program's doing, so that the flight tour goes on. */
+  /** Runs an action whose camera movements are not the user's. Otherwise they would pause the automatic tour. */
   asRuntimeChange<Result>(action: () => Result): Result;
 };
 
-const AT_TARGET_M = 5; // nearer than this to the followed thing, a point means that thing
-const AIRCRAFT_FILL = 0.5; // of the view's shorter side
-const AIRCRAFT_DISTANCE_M = 350; // where its size is unknown
+const AT_TARGET_M = 5; // a point within this distance of the followed entity means the entity
+const AIRCRAFT_FILL = 0.5; // share of the view's shorter side
+const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
-const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
-const REACH = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // of a view's distance
-const SKY_FROM_M = 500; // higher up there is nothing but aircraft
+// shares of height in the direction to the camera: lower views are raised
+const LOW_VIEW = { below: 0.3, raisedTo: 0.55 };
+const REACH = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // multiples of a view's distance
+const SKY_FROM_M = 500; // above this height there are only aircraft
 const MIN_DISTANCE_M = { usual: 90, closest: 12 };
 
 export function setTopView(session: SceneSession, on: boolean): void {
@@ -63,7 +67,7 @@ export function setTopView(session: SceneSession, on: boolean): void {
   document.getElementById('top-view')?.classList.toggle('active', on);
 }
 
-/** What the camera does also changes what is chosen. It is created later, and looked up when it is needed. */
+/** Camera movements also change the selection. Its operations are created later, so they are passed as a function. */
 type Choosing = { selection: SelectionOperations; entitySelection: EntitySelection };
 
 export function createCameraMotion(context: FollowedScene, choosing: () => Choosing): CameraMotion {
@@ -79,7 +83,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
   const followTargetPosition = () => follow.target?.position() ?? null;
   const nameAirportView = (name: string) => nameView(`${data.meta.name} · ${name}`);
 
-  /** Ends everything that moves the camera by itself, except following. */
+  /** Ends all automatic camera movements except following. */
   function takeCamera({ keepLocationFollow = false } = {}): void {
     controls.cancelInteraction();
     if (!keepLocationFollow) layers.deviceLocation?.pauseFollow();
@@ -109,7 +113,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     session.cameraTween = null;
     if (thing) {
       follow.start(thing);
-      nameView(thing.followName()); // or it would go on naming what was seen before
+      nameView(thing.followName()); // otherwise the top bar would still name the previous view
     }
     session.towerPlayer?.refresh();
   }
@@ -173,7 +177,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     if (follow.target && isAtTarget) follow.rememberView(position, point, session.topView);
   };
 
-  /** An aircraft may be looked at from nearer than anything else. */
+  /** Allows the camera closer to an aircraft than to anything else. */
   function allowDistance(toAircraft: number | null): void {
     if (toAircraft !== null) {
       session.savedMinDistance ??= controls.minDistance;
@@ -206,7 +210,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     controls.maxDistance = Math.max(REACH.minMaxDistanceM, current, away * REACH.maxDistance);
   }
 
-  /** Turns the camera round the followed aircraft to the angle that the user has chosen. */
+  /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
     const place = followTargetPosition();
     if (!place) return;
@@ -271,7 +275,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     beginFollow(thing);
     choosing().entitySelection.clearSelection();
     closeDetail();
-    camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
+    camera.position.copy(position); // `beginFollow` has moved the camera to the aircraft, but it should travel there
     controls.target.copy(target);
     moveCamera(place, AIRCRAFT_DISTANCE_M, true);
     updateFollowStatus();

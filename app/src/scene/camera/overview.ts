@@ -11,7 +11,7 @@ const MIN_REACH = { maxDistanceM: 12_000, farM: 22_000 };
 export type OverviewCamera = {
   pose(mode: OverviewMode): FramingResult;
   go(mode: OverviewMode, nowMs: number, animate?: boolean): void;
-  /** After the view changed its shape; true when an overview was fitted anew. */
+  /** Called when the canvas changes its shape. Fits an active overview again and returns true, otherwise false. */
   resize(nowMs: number): boolean;
   update(nowMs: number): void;
   cancel(): void;
@@ -23,12 +23,12 @@ export type OverviewCamera = {
 export type OverviewCameraOptions = {
   camera: PerspectiveCamera;
   controls: SceneControls;
-  /** What the overviews show. */
+  /** Points that the overviews must show. */
   points: readonly ScenePoint[];
   duration?: number;
 };
 
-/** From straight above, and as near the vertical as the controls allow. */
+/** Direction of the view from above. It is as close to the vertical as the controls allow. */
 export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint => [
   0,
   Math.cos(minPolarAngle),
@@ -36,8 +36,8 @@ export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint =
 ];
 
 /**
- * The two views of the whole airport. One holds, also through a change of the screen, until something cancels it. The
- * scene opens with the first one.
+ * The two views of the whole airport, from an angle and from above. One stays active, and is fitted again when the
+ * canvas changes its shape, until `cancel`. The scene opens with the first one.
  */
 export function createOverviewCamera({
   camera,
@@ -63,7 +63,7 @@ export function createOverviewCamera({
     camera.updateProjectionMatrix();
   }
 
-  /** Moves to the pose of the current mode; at once when there is no time. */
+  /** Moves the camera to the view of the current mode, immediately if `milliseconds` is 0. */
   function travel(now: number, milliseconds: number): void {
     const end = pose(mode!);
     camera.fov = end.fov;
@@ -89,7 +89,7 @@ export function createOverviewCamera({
       if (wanted !== 'perspective' && wanted !== 'top') throw new Error('Unknown overview mode');
       const { enableDamping } = controls;
       controls.enableDamping = false;
-      controls.update(); // no inertia comes along
+      controls.update(); // ends the movement that would follow the last gesture
       controls.enableDamping = enableDamping;
       mode = wanted;
       travel(now, animate ? duration : 0);

@@ -16,7 +16,7 @@ import './presets.css';
 
 export type CameraPresetOptions = {
   airport: string;
-  /** The view of this moment. */
+  /** Returns the current view. */
   read(): PresetView;
   apply(view: CameraView): void;
   toast(text: string): void;
@@ -56,7 +56,7 @@ export function bindCameraPresets({
     toast(text);
   }
 
-  /** Without an answer the list cannot be read, and nothing is saved over it. */
+  /** Returns undefined if the list cannot be read. Then saving is disabled, because it would overwrite the list. */
   function listPresets(): CameraPreset[] | undefined {
     try {
       return store.list();
@@ -88,7 +88,7 @@ export function bindCameraPresets({
     panel.setAttribute('aria-busy', String(!ready));
   }
 
-  /** What comes from outside must not take away the name that is being typed. */
+  /** Shows changes from elsewhere. The rows stay while the user types a name in one of them. */
   function follow(): void {
     if (panel.hidden) return;
     const presets = listPresets();
@@ -120,7 +120,7 @@ export function bindCameraPresets({
       }
     };
     button.onclick = (event) => {
-      event.stopPropagation(); // the list would begin anew
+      event.stopPropagation(); // otherwise the list would handle this click as well and start renaming again
       finish();
     };
     field.addEventListener('keydown', (event) => {
