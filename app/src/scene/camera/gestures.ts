@@ -6,13 +6,13 @@ import type { SceneControls } from './orbit-controls';
  * A pointer that moves farther than `drag` drags the view. A click farther than `tap` from the release is not a tap.
  * Pixels.
  */
-const SLACK_PX = {
+const MAX_MOVE_PX = {
   touch: { drag: 8, tap: 12 },
   pointer: { drag: 5, tap: 5 },
 };
 const TAP_CLICK_MS = 700;
 /** Settings of the controls while a finger moves the view: it follows at once and stops with the finger. */
-const TOUCH_FEEL = { enableDamping: false, rotateSpeed: 0.45, zoomSpeed: 0.85 };
+const TOUCH_SETTINGS = { enableDamping: false, rotateSpeed: 0.45, zoomSpeed: 0.85 };
 
 export type GestureAdapter = {
   /** Whether dragging moves the view across the ground instead of rotating it. */
@@ -34,9 +34,9 @@ export type GestureAdapterOptions = {
 };
 
 type Press = { x: number; y: number; touch: boolean };
-type Gesture = { multi: boolean; dragged: boolean; button: number };
+type Gesture = { hasManyPointers: boolean; isDrag: boolean; button: number };
 /** A pointer that went down on a label. It can still become a tap on the label, or a gesture. */
-type Waiting = { down: PointerEvent; latest: PointerEvent };
+type WaitingPointer = { down: PointerEvent; latest: PointerEvent };
 /** `time` is the event's timestamp, because on a busy page the event is handled much later than it occurs. */
 type Tap = { x: number; y: number; time: number; tolerance: number };
 
@@ -51,9 +51,9 @@ export function createGestureAdapter({
   onManipulate,
 }: GestureAdapterOptions): GestureAdapter {
   const { enableDamping, rotateSpeed, zoomSpeed } = controls;
-  const usualFeel = { enableDamping, rotateSpeed, zoomSpeed };
+  const usualSettings = { enableDamping, rotateSpeed, zoomSpeed };
   const pointers = new Map<number, Press>();
-  const waitingOnLabels = new Map<number, Waiting>();
+  const pointersOnLabels = new Map<number, WaitingPointer>();
   let panMode = false;
   let gesture: Gesture | null = null;
   let tap: Tap | null = null;
@@ -62,14 +62,14 @@ export function createGestureAdapter({
    * True after one finger of several was lifted, or a third one added. The controls then only note the positions of the
    * fingers, so that the end of a pinch does not rotate the view.
    */
-  let resting = false;
+  let onlyTracksFingers = false;
 
-  const slackOf = ({ touch }: Press) => (touch ? SLACK_PX.touch : SLACK_PX.pointer);
-  const pressOf = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
+  const maxMoveOf = ({ touch }: Press) => (touch ? MAX_MOVE_PX.touch : MAX_MOVE_PX.pointer);
+  const toPress = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
     return { x, y, touch: pointerType === 'touch' };
   };
   const isDrag = ({ clientX, clientY }: PointerEvent, start: Press) =>
-    Math.hypot(clientX - start.x, clientY - start.y) > slackOf(start).drag;
+    Math.hypot(clientX - start.x, clientY - start.y) > maxMoveOf(start).drag;
 
   function mapButtons(): void {
     controls.mouseButtons.LEFT = panMode ? MOUSE.PAN : MOUSE.ROTATE;
@@ -78,141 +78,141 @@ export function createGestureAdapter({
     controls.touches.TWO = TOUCH.DOLLY_PAN;
   }
 
-  function press(event: PointerEvent): void {
+  function onPointerDown(event: PointerEvent): void {
     if (!controls.enabled) return;
     if (pointers.size === 0) {
-      gesture = { multi: false, dragged: false, button: event.button || 0 };
+      gesture = { hasManyPointers: false, isDrag: false, button: event.button || 0 };
       tap = null;
-      resting = false;
+      onlyTracksFingers = false;
     }
-    const start = pressOf(event);
+    const start = toPress(event);
     if (start.touch) {
       controls.clearMotion();
-      Object.assign(controls, TOUCH_FEEL);
+      Object.assign(controls, TOUCH_SETTINGS);
     }
     pointers.set(event.pointerId, start);
     if (pointers.size > 1) {
-      gesture!.multi = true;
-      resting = pointers.size > 2;
+      gesture!.hasManyPointers = true;
+      onlyTracksFingers = pointers.size > 2;
     }
   }
 
-  function noteDrag(event: PointerEvent, start: Press): void {
-    if (!gesture || gesture.dragged || !isDrag(event, start)) return;
-    gesture.dragged = true;
+  function detectDrag(event: PointerEvent, start: Press): void {
+    if (!gesture || gesture.isDrag || !isDrag(event, start)) return;
+    gesture.isDrag = true;
     onManipulate();
   }
 
-  function move(event: PointerEvent): void {
+  function onPointerMove(event: PointerEvent): void {
     const start = pointers.get(event.pointerId);
     if (!start) return;
-    noteDrag(event, start);
-    if (!resting || !start.touch) return;
+    detectDrag(event, start);
+    if (!onlyTracksFingers || !start.touch) return;
     controls.trackTouchPointer(event);
     event.preventDefault();
     event.stopImmediatePropagation();
   }
 
-  function release(event: PointerEvent): void {
+  function onPointerUp(event: PointerEvent): void {
     const start = pointers.get(event.pointerId);
     if (!start || !gesture) return;
-    noteDrag(event, start);
+    detectDrag(event, start);
     pointers.delete(event.pointerId);
     if (pointers.size > 0) {
-      resting ||= gesture.multi;
+      onlyTracksFingers ||= gesture.hasManyPointers;
       return;
     }
-    if (gesture.dragged) draggedAt = event.timeStamp;
-    if (!gesture.multi && !gesture.dragged && gesture.button === 0) {
-      tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: slackOf(start).tap };
+    if (gesture.isDrag) draggedAt = event.timeStamp;
+    if (!gesture.hasManyPointers && !gesture.isDrag && gesture.button === 0) {
+      tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: maxMoveOf(start).tap };
     }
     gesture = null;
-    resting = false;
-    Object.assign(controls, usualFeel);
+    onlyTracksFingers = false;
+    Object.assign(controls, usualSettings);
   }
 
   function reset(): void {
     pointers.clear();
-    waitingOnLabels.clear();
+    pointersOnLabels.clear();
     gesture = null;
     tap = null;
-    resting = false;
+    onlyTracksFingers = false;
     controls.cancelInteraction();
-    Object.assign(controls, usualFeel);
+    Object.assign(controls, usualSettings);
   }
 
   /**
    * Labels lie over the canvas and receive its events. A pointer that went down on a label joins the gesture when it is
    * dragged, or when a second finger touches the screen.
    */
-  function waitOnLabels(event: PointerEvent): void {
+  function onDocumentPointerDown(event: PointerEvent): void {
     if (!controls.enabled) return;
     const onCanvas = event.target === element;
     if (labelRoot?.contains(event.target as Node)) {
-      waitingOnLabels.set(event.pointerId, { down: event, latest: event });
+      pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
     } else if (!onCanvas) return;
-    const arriving = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
-    if (pointers.size + waitingOnLabels.size + arriving < 2) return;
-    for (const { latest } of waitingOnLabels.values()) {
-      if (!join(latest)) return;
+    const newPointerCount = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
+    if (pointers.size + pointersOnLabels.size + newPointerCount < 2) return;
+    for (const { latest } of pointersOnLabels.values()) {
+      if (!joinGesture(latest)) return;
     }
   }
 
-  function join(event: PointerEvent): boolean {
-    waitingOnLabels.delete(event.pointerId);
-    press(event);
+  function joinGesture(event: PointerEvent): boolean {
+    pointersOnLabels.delete(event.pointerId);
+    onPointerDown(event);
     const joined = controls.adoptTouchPointer(event);
     if (!joined) reset(); // half a pinch would move the view unexpectedly
     return joined;
   }
 
-  function followOnLabels(event: PointerEvent): void {
-    const waiting = waitingOnLabels.get(event.pointerId);
-    if (!waiting) return;
-    waiting.latest = event;
+  function onDocumentPointerMove(event: PointerEvent): void {
+    const pointerOnLabel = pointersOnLabels.get(event.pointerId);
+    if (!pointerOnLabel) return;
+    pointerOnLabel.latest = event;
     if (event.buttons === 0)
-      waitingOnLabels.delete(event.pointerId); // was released outside the window
-    else if (isDrag(event, pressOf(waiting.down)) && join(waiting.down)) move(event);
+      pointersOnLabels.delete(event.pointerId); // was released outside the window
+    else if (isDrag(event, toPress(pointerOnLabel.down)) && joinGesture(pointerOnLabel.down)) onPointerMove(event);
   }
 
   /** Some browsers send a click after a short drag, which would select the label. */
-  function skipClickOfDrag(event: Event): void {
+  function stopClickAfterDrag(event: Event): void {
     if (event.timeStamp - draggedAt < TAP_CLICK_MS) event.stopPropagation();
   }
 
-  function passWheelOn(event: WheelEvent): void {
+  function onLabelWheel(event: WheelEvent): void {
     if (controls.enabled) onManipulate();
     controls.turnWheel(event);
   }
 
-  const leaveLabels = (event: PointerEvent) => waitingOnLabels.delete(event.pointerId);
+  const forgetPointerOnLabel = (event: PointerEvent) => pointersOnLabels.delete(event.pointerId);
   const resetIfPressed = (event: PointerEvent) => pointers.has(event.pointerId) && reset();
-  const keepPageStill = (event: Event) => event.preventDefault();
+  const preventDefault = (event: Event) => event.preventDefault();
 
   // Listeners capture the events, so that they can change or stop them before the controls receive them.
-  const listening = new AbortController();
-  const first = { capture: true, passive: false, signal: listening.signal };
-  element.addEventListener('pointerdown', press, first);
-  element.addEventListener('pointermove', move, first);
-  element.addEventListener('pointerup', release, first);
-  element.addEventListener('pointercancel', reset, first);
-  element.addEventListener('lostpointercapture', resetIfPressed, first);
-  element.addEventListener('wheel', () => controls.enabled && onManipulate(), first);
-  labelRoot?.addEventListener('wheel', passWheelOn, first);
-  labelRoot?.addEventListener('click', skipClickOfDrag, first);
-  labelRoot?.addEventListener('contextmenu', keepPageStill, first); // the right mouse button moves the view
+  const listeners = new AbortController();
+  const captureFirst = { capture: true, passive: false, signal: listeners.signal };
+  element.addEventListener('pointerdown', onPointerDown, captureFirst);
+  element.addEventListener('pointermove', onPointerMove, captureFirst);
+  element.addEventListener('pointerup', onPointerUp, captureFirst);
+  element.addEventListener('pointercancel', reset, captureFirst);
+  element.addEventListener('lostpointercapture', resetIfPressed, captureFirst);
+  element.addEventListener('wheel', () => controls.enabled && onManipulate(), captureFirst);
+  labelRoot?.addEventListener('wheel', onLabelWheel, captureFirst);
+  labelRoot?.addEventListener('click', stopClickAfterDrag, captureFirst);
+  labelRoot?.addEventListener('contextmenu', preventDefault, captureFirst); // the right mouse button moves the view
   for (const type of ['gesturestart', 'gesturechange', 'gestureend']) {
-    element.addEventListener(type, keepPageStill, first); // some browsers would zoom the page
+    element.addEventListener(type, preventDefault, captureFirst); // some browsers would zoom the page
   }
-  document.addEventListener('pointerdown', waitOnLabels, first);
-  document.addEventListener('pointermove', followOnLabels, first);
-  document.addEventListener('pointerup', leaveLabels, first);
-  document.addEventListener('pointercancel', leaveLabels, first);
-  onVisibilityChange((seen) => seen || reset(), first.signal);
+  document.addEventListener('pointerdown', onDocumentPointerDown, captureFirst);
+  document.addEventListener('pointermove', onDocumentPointerMove, captureFirst);
+  document.addEventListener('pointerup', forgetPointerOnLabel, captureFirst);
+  document.addEventListener('pointercancel', forgetPointerOnLabel, captureFirst);
+  onVisibilityChange((seen) => seen || reset(), captureFirst.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
     // without capture, because that would also report when an element loses the focus
-    window.addEventListener(type, reset, { signal: listening.signal });
+    window.addEventListener(type, reset, { signal: listeners.signal });
   }
   mapButtons();
 
@@ -227,14 +227,14 @@ export function createGestureAdapter({
     },
     cancel: reset,
     takeTap({ clientX, clientY, button, timeStamp }) {
-      const ended = tap;
+      const lastTap = tap;
       tap = null;
-      if (!ended || button || timeStamp - ended.time >= TAP_CLICK_MS) return false;
-      return Math.hypot(clientX - ended.x, clientY - ended.y) <= ended.tolerance;
+      if (!lastTap || button || timeStamp - lastTap.time >= TAP_CLICK_MS) return false;
+      return Math.hypot(clientX - lastTap.x, clientY - lastTap.y) <= lastTap.tolerance;
     },
     dispose() {
       reset();
-      listening.abort();
+      listeners.abort();
     },
   };
 }

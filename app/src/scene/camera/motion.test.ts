@@ -141,7 +141,7 @@ test('an overview flies to its framing, and is fitted anew when the screen turns
   context.controls.addEventListener('start', overview.cancel);
   context.controls.dispatchEvent({ type: 'start' });
   expect(overview.resize(now)).toBe(false);
-  expect(() => overview.go('side' as never, now)).toThrow('Unknown overview mode');
+  expect(() => overview.show('side' as never, now)).toThrow('Unknown overview mode');
 });
 
 test('a selected aircraft is carried to half of the view, also while it moves on; a far point ends the follow', () => {

@@ -1,10 +1,14 @@
 import { EventDispatcher, MathUtils, MOUSE, type PerspectiveCamera, Spherical, TOUCH, Vector3 } from 'three';
 
-type Drag = 'rotate' | 'dolly' | 'pan' | 'dollyPan';
+type DragAction = 'rotate' | 'dolly' | 'pan' | 'dollyPan';
 
-const MOUSE_DRAGS: Record<MOUSE, Drag> = { [MOUSE.ROTATE]: 'rotate', [MOUSE.DOLLY]: 'dolly', [MOUSE.PAN]: 'pan' };
+const MOUSE_ACTIONS: Record<MOUSE, DragAction> = {
+  [MOUSE.ROTATE]: 'rotate',
+  [MOUSE.DOLLY]: 'dolly',
+  [MOUSE.PAN]: 'pan',
+};
 const MOUSE_BUTTONS = ['LEFT', 'MIDDLE', 'RIGHT'] as const;
-const TOUCH_DRAGS: Partial<Record<TOUCH, Drag>> = {
+const TOUCH_ACTIONS: Partial<Record<TOUCH, DragAction>> = {
   [TOUCH.ROTATE]: 'rotate',
   [TOUCH.PAN]: 'pan',
   [TOUCH.DOLLY_PAN]: 'dollyPan',
@@ -13,8 +17,8 @@ const TOUCH_DRAGS: Partial<Record<TOUCH, Drag>> = {
 const FRAME_MS = 1000 / 60; // the damping factor is the share of a movement that is made in a frame of this length
 const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // one notch of the wheel, about 100 px, zooms by 5 %
 const WHEEL_UNIT_PX = [1, 16, 100]; // by the event's unit: pixels, lines or pages
-const PINCH_STEP = { maxPx: 50, gain: 10 }; // trackpads report a pinch as small wheel steps with the Control key
-const STILL = 1e-5; // movements below this are invisible: radians, or metres per metre of distance
+const PINCH = { maxPx: 50, gain: 10 }; // trackpads report a pinch as small wheel steps with the Control key
+const MIN_MOVEMENT = 1e-5; // movements below this are invisible: radians, or metres per metre of distance
 const ROUNDING = 1e-9;
 
 /**
@@ -43,7 +47,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
   readonly #listening = new AbortController();
 
   readonly #pointers = new Map<number, { x: number; y: number }>();
-  #drag: Drag | undefined;
+  #drag: DragAction | undefined;
   #heightPx = 1; // of the element. Read once per gesture, because reading it forces a layout.
 
   // Movements that the user has made and the camera has not followed yet.
@@ -135,8 +139,8 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     event.preventDefault();
     this.dispatchEvent({ type: 'start' });
     const pixels = event.deltaY * WHEEL_UNIT_PX[event.deltaMode]!;
-    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.maxPx;
-    this.#zoom += pixels * (isPinch ? PINCH_STEP.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
+    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH.maxPx;
+    this.#zoom += pixels * (isPinch ? PINCH.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
   }
 
   dispose(): void {
@@ -153,15 +157,15 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     if (this.#drag) this.dispatchEvent({ type: 'start' });
   }
 
-  #touchDrag(): Drag | undefined {
-    if (this.#pointers.size === 1) return TOUCH_DRAGS[this.touches.ONE];
-    return this.#pointers.size === 2 ? TOUCH_DRAGS[this.touches.TWO] : undefined;
+  #touchDrag(): DragAction | undefined {
+    if (this.#pointers.size === 1) return TOUCH_ACTIONS[this.touches.ONE];
+    return this.#pointers.size === 2 ? TOUCH_ACTIONS[this.touches.TWO] : undefined;
   }
 
   /** With a modifier key, the button for rotating moves the view and the other way round. */
-  #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): Drag | undefined {
+  #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): DragAction | undefined {
     const name = MOUSE_BUTTONS[button];
-    const drag = name && MOUSE_DRAGS[this.mouseButtons[name]];
+    const drag = name && MOUSE_ACTIONS[this.mouseButtons[name]];
     if (!drag || drag === 'dolly' || !(ctrlKey || metaKey || shiftKey)) return drag;
     return drag === 'pan' ? 'rotate' : 'pan';
   }
@@ -171,12 +175,12 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     if (!pointer || !this.enabled) return;
     const x = (event.clientX - pointer.x) / this.#pointers.size; // the view follows the centre between the fingers
     const y = (event.clientY - pointer.y) / this.#pointers.size;
-    const spread = this.#spread();
+    const fingerDistance = this.#spread();
     this.trackTouchPointer(event);
     if (this.#drag === 'rotate') this.#rotateBy(x, y);
     else if (this.#drag === 'dolly') this.#zoom += y * ZOOM_PER_PIXEL * this.zoomSpeed;
     else if (this.#drag) this.#panBy(x, y);
-    if (this.#drag === 'dollyPan') this.#zoom += Math.log(spread / this.#spread()) * this.zoomSpeed;
+    if (this.#drag === 'dollyPan') this.#zoom += Math.log(fingerDistance / this.#spread()) * this.zoomSpeed;
   }
 
   #release({ pointerId }: PointerEvent): void {
@@ -207,7 +211,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
 
   #isSettled(distance: number): boolean {
     const turning = Math.abs(this.#turn) + Math.abs(this.#tilt) + Math.abs(this.#zoom);
-    return turning < STILL && this.#pan.length() < STILL * distance;
+    return turning < MIN_MOVEMENT && this.#pan.length() < MIN_MOVEMENT * distance;
   }
 
   #isOutside({ phi, radius }: Spherical): boolean {
