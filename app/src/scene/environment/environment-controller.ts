@@ -15,7 +15,7 @@ import { installSceneTheme } from './scene-theme';
 import { normalizeWeather, type WeatherObservation, windVector } from './weather';
 
 const REFRESH_MS = 300_000;
-/** The sun moves and reports grow old: so often everything is worked out again. */
+/** Interval for updating the light, because the sun moves and weather reports become outdated. */
 const REAPPLY_MS = 15_000;
 const CLEAR_SKY = { cloud_cover: 0, visibility_m: FURTHEST_VIEW_M, rain: 0 };
 const PREVIEW_WAITS_MS = 5_000;
@@ -23,12 +23,12 @@ const PAVEMENT = { materials: ['asphalt', 'taxi', 'concrete', 'parkingAsphalt'],
 const THEME_COLOUR = { night: '#0a1420', day: '#e7eef4' };
 
 export type EnvironmentOptions = Omit<DaylightOptions, 'bearing'> & {
-  /** Shown at night only. */
+  /** Group of lamps that is visible only at night. */
   nightLights: Object3D;
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
-  /** The panel was opened. */
+  /** Called when the user opens the panel. */
   onOpen(): void;
-  /** Makes ready for showing the other half of the day; called when the panel opens. */
+  /** Compiles the shader programs for a preview of day or night. Called when the panel opens. */
   prepareForPreview?(half: LightPreview): Promise<void>;
   document?: Document;
   events?: EventTarget;
@@ -37,7 +37,7 @@ export type EnvironmentOptions = Omit<DaylightOptions, 'bearing'> & {
 };
 export type EnvironmentController = ReturnType<typeof createEnvironmentController>;
 
-/** Lights the scene as the airport is at this moment: sun, sky, clouds, fog, rain and lamps. */
+/** Lights the scene as the airport is lit at the moment: by sun, sky, clouds, fog, rain and lamps. */
 export function createEnvironmentController({
   scene,
   camera,
@@ -68,7 +68,7 @@ export function createEnvironmentController({
   let lightingEnabled = true;
   let preview: LightPreview | null = null;
   let nightNow = false;
-  /** What a preview would halt for, while it is made ready. */
+  /** Pending call of `prepareForPreview`. A preview that starts earlier would block the page. */
   let prepared: Promise<void> | undefined;
   let isAwaited = false;
   let sunny = readStored(sunnyKey) === '1';
@@ -84,7 +84,7 @@ export function createEnvironmentController({
   const weatherNow = () => normalizeWeather(weather, now(), icao);
   const sunNow = () => theme.solarPosition(now(), origin.lat, origin.lon);
 
-  /** Brings scene and page in line with the sun, the weather and the user's switches. */
+  /** Updates scene and page by the sun, the weather and the user's switches. */
   function apply(): void {
     const report = weatherNow();
     const sunPosition = sunNow();
@@ -127,7 +127,7 @@ export function createEnvironmentController({
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
   }
 
-  /** Shows the weather as it stands now, a little older than before, and lights the scene accordingly. */
+  /** Shows the current weather and lights the scene by it. */
   function show(): void {
     lastShown = clock();
     const report = weatherNow();
@@ -145,7 +145,10 @@ export function createEnvironmentController({
     return { ...payload, server_time, weather: report };
   }
 
-  /** After a failure the last report stays, and the panel says so. */
+  /**
+   * Requests weather reports regularly. After a failed request the last report stays, and the panel says that it may be
+   * outdated.
+   */
   function startReports() {
     return startFeed({
       url: `/api/environment?airport=${encodeURIComponent(icao)}`,
@@ -200,15 +203,15 @@ export function createEnvironmentController({
     onClick('close-environment', hide);
     document.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape' || find('environment-panel')?.hidden !== false) return;
-      if (document.querySelector('dialog[open]')) return; // it closes that one alone
-      event.preventDefault(); // or it would lead back to the home page too
+      if (document.querySelector('dialog[open]')) return; // Escape closes only the dialog
+      event.preventDefault(); // otherwise the key would also lead back to the home page
       hide();
     });
     onClick('weather-refresh', refresh);
     onClick('night-preview', async () => {
       if (isAwaited) return;
       if (prepared && !preview) await showWaiting(prepared);
-      apply(); // tells which half of the day it is now
+      apply(); // updates `isNight`
       preview = preview ? null : nightNow ? 'day' : 'night';
       apply();
     });
@@ -254,7 +257,7 @@ export function createEnvironmentController({
     },
     isLightingEnabled: () => lightingEnabled,
     wind: () => wind,
-    /** Whether the lamps are on: at night, unless the user switched them off. */
+    /** Whether the lamps are on. They are at night, unless the user has switched them off. */
     isNight: () => lampsOn,
   };
 }

@@ -5,19 +5,19 @@ import { renderWeatherIcon } from './weather-icon';
 
 export type LightPreview = 'day' | 'night';
 
-/** What the page tells about the sun. */
+/** What the panel shows about the sun. */
 export type SunView = {
   now: Date;
   sun: SolarPosition;
   preview: LightPreview | null;
-  /** At the real sun, whatever the preview shows. */
+  /** Whether it is night by the real sun, even during a preview. */
   nightNow: boolean;
 };
 export type WeatherView = {
   weather: WeatherObservation;
-  /** The sun is down. */
+  /** Whether the sun is below the horizon. */
   dark: boolean;
-  /** The scene simulates a clear sky. */
+  /** Whether the user simulates a clear sky. */
   sunny: boolean;
 };
 
@@ -32,7 +32,7 @@ const QUALITY = {
   unavailable: () => '氣象服務暫時無法提供資料；日夜仍依當地時間計算',
 } satisfies Record<WeatherObservation['status'], (airport: string) => string>;
 
-/** Writes sun and weather into the page. Elements that the page lacks are left out. */
+/** Writes the sun's position and the weather into the page. Skips elements that the page does not have. */
 export function createEnvironmentReadout(page: Document, airport: string) {
   const find = (id: string) => page.getElementById(id);
 
@@ -94,7 +94,7 @@ function sunPhase({ altitude, azimuth }: SolarPosition): string {
   return '白天';
 }
 
-/** 03/09 07:05 in Taipei */
+/** Date and time in Taipei, such as "03/09 07:05". */
 function localTime(instant: Date): string {
   const [, month, day] = taipeiDateFormat.format(instant).split('-');
   return `${month}/${day} ${taipeiTimeFormat.format(instant)}`;

@@ -5,17 +5,17 @@ import { smoothstep } from '../../core/plan';
 import { type LightingState, type LightWeather, lightingState } from './scene-theme';
 
 export type SceneLightLevels = LightingState & {
-  /** 0 at night to 1 by day. */
+  /** Daylight, from 0 at night to 1 by day. */
   day: number;
-  /** 0 to 1 */
+  /** Share of the sky under clouds, 0 to 1. */
   cloud: number;
-  /** Sine of the sun's altitude, never below 0. */
+  /** Sine of the sun's altitude, at least 0. */
   elevation: number;
-  /** Warmth of a low sun, 0 to 1. */
+  /** How warm the light of a low sun is, 0 to 1. */
   golden: number;
-  /** Intensity of the sky's light. */
+  /** Intensity of the light from the sky. */
   ambient: number;
-  /** Intensity of the sun. */
+  /** Intensity of the sunlight. */
   direct: number;
   /** Exposure of the tone mapping. */
   exposure: number;
@@ -23,7 +23,7 @@ export type SceneLightLevels = LightingState & {
 
 const USUAL_CLOUD = 0.45;
 
-/** How bright a scene is when the sun stands `altitude` degrees high. */
+/** Returns the brightness of a scene for a sun at `altitude` degrees. */
 export function sceneLightLevels(
   altitude: number,
   cloud: number = USUAL_CLOUD,

@@ -3,14 +3,14 @@ import { addShaderPatch } from '../blocks/geometry/shader-patch';
 import type { WindVector } from './weather';
 
 const STREAKS = 1800;
-/** The rain falls in a column round the camera and starts again on top when it has left it below. */
+/** The rain falls within a column around the camera. Streaks that leave it at the bottom start again at the top. */
 const COLUMN_M = { width: 1000, height: 900 };
 const HALF_HEIGHT = (COLUMN_M.height / 2).toFixed(1);
 const MIN_HEIGHT_M = 400;
 const BELOW_CAMERA_M = 100;
 const STREAK_M = 14;
 const FALL_M_PER_S = 140;
-const SLANT = 0.14 * 0.08; // metres that a streak leans for each km/h of wind, by eye
+const SLANT = 0.14 * 0.08; // metres by which a streak leans for each km/h of wind, chosen by eye
 const SCATTER = [
   [12.7, 43_758.5],
   [4.1, 13_986.2],
@@ -20,7 +20,7 @@ const SCATTER = [
 export type Rain = ReturnType<typeof createRain>;
 
 export function createRain() {
-  const places = new Float32Array(STREAKS * 6); // where each begins to fall, for both its ends
+  const places = new Float32Array(STREAKS * 6); // start positions of the streaks, for both ends of each
   const size = [COLUMN_M.width, COLUMN_M.height, COLUMN_M.width];
   for (let index = 0; index < STREAKS * 3; index += 1) {
     const axis = index % 3;
@@ -51,7 +51,7 @@ export function createRain() {
 
   return {
     streaks,
-    /** 0 for a dry sky to 1 for a downpour. */
+    /** From 0 without rain to 1 for a downpour. */
     setAmount(amount: number): void {
       streaks.visible = amount > 0;
       geometry.setDrawRange(0, Math.floor(STREAKS * amount) * 2);

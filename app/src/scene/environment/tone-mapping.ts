@@ -1,10 +1,10 @@
 import { type Color, ShaderChunk } from 'three';
 
-// The toolkit's filmic curves crush what is darker than a lit road at dusk: by night the whole land would be black. This
-// one leaves colours as they are up to the shoulder and bends only what is brighter, all channels alike, so that hues
-// stay. Values by eye.
+// The filmic curves of three.js darken everything that is darker than a lit road at dusk, so the land would be black at
+// night. This curve leaves colours unchanged up to the shoulder. Brighter ones are compressed by the same factor in all
+// channels, which preserves hues. Values were chosen by eye.
 const SHOULDER = 0.58;
-/** How soon a light that is too bright for the screen turns white. */
+/** How quickly colours turn white when they are too bright for the screen. */
 const BLEACH = 0.22;
 
 const CURVE = /* glsl */ `vec3 CustomToneMapping( vec3 color ) {
@@ -17,12 +17,14 @@ const CURVE = /* glsl */ `vec3 CustomToneMapping( vec3 color ) {
 }`;
 const PLACE = 'vec3 CustomToneMapping( vec3 color ) { return color; }';
 
-/** Gives the toolkit's `CustomToneMapping` the scene's curve. Shaders that are compiled later have it. */
+/**
+ * Replaces the `CustomToneMapping` function of three.js by the scene's curve, for all shaders that are compiled later.
+ */
 export function installToneCurve(): void {
   ShaderChunk.tonemapping_pars_fragment = ShaderChunk.tonemapping_pars_fragment.replace(PLACE, CURVE);
 }
 
-/** Turns a colour of the scene into what the renderer makes of it on the screen. */
+/** Applies the renderer's exposure and tone mapping to a colour. */
 export function toneMap(colour: Color, exposure: number): Color {
   colour.multiplyScalar(exposure);
   const peak = Math.max(colour.r, colour.g, colour.b);

@@ -1,29 +1,31 @@
 import { MathUtils } from 'three';
 import { number, text } from '../../core/readers';
 
-/** The latest report of an airport's weather station, as /api/environment sends it and as `normalizeWeather` checks it. */
+/**
+ * The latest report of an airport's weather station. This is the format of /api/environment and of `normalizeWeather`.
+ */
 export type WeatherObservation = {
   station: string;
   status: 'live' | 'stale' | 'unavailable';
-  /** ISO 8601 */
+  /** Time in ISO 8601. */
   observed_at: string | null;
-  /** °C */
+  /** Air temperature, °C. */
   temperature: number | null;
   visibility_m: number | null;
-  /** The visibility is a lower bound. */
+  /** Whether the visibility is at least `visibility_m`, and may be better. */
   visibility_at_least: boolean;
   wind_kmh: number | null;
-  /** Degrees that the wind comes from; "VRB" where it keeps changing. */
+  /** Direction that the wind comes from, degrees, or "VRB" if it is variable. */
   wind_direction: number | 'VRB' | null;
-  /** Between these directions the wind changes, degrees. */
+  /** Limits of a variable wind direction, degrees. */
   wind_direction_range: [number, number] | null;
-  /** 0 to 1 */
+  /** Share of the sky under clouds, 0 to 1. */
   cloud_cover: number | null;
-  /** 0 to 1 */
+  /** Strength of the rain, 0 to 1. */
   rain: number;
   description: string;
   raw_metar: string;
-  /** The last attempt to read a newer report failed. */
+  /** Set if the last request for a newer report failed. */
   connection_status?: 'delayed';
 };
 
@@ -32,7 +34,10 @@ const VALID_MIN = { earliest: -15, latest: 360 };
 const STALE_MIN = 90;
 const FASTEST_WIND_KMH = 300;
 
-/** A checked copy of a report, judged by its age at `now`. What belongs to another station is worth nothing. */
+/**
+ * Returns a checked copy of a report. `status` depends on the report's age at `now`, and is "unavailable" if the report
+ * belongs to another station.
+ */
 export function normalizeWeather(weather: unknown, now: Date, station: string): WeatherObservation {
   const given = (weather ?? {}) as Partial<Record<keyof WeatherObservation, unknown>>;
   const delayed = given.connection_status === 'delayed' ? { connection_status: 'delayed' as const } : {};
@@ -94,7 +99,7 @@ export function windText(weather: WeatherObservation): string {
   return `${direction}°${change} · ${speed} km/h`;
 }
 
-/** x and z point to where the wind comes from, in scene axes; `speed` is in km/h. */
+/** Wind in scene axes: x and z point to where it comes from, and `speed` is in km/h. */
 export type WindVector = { x: number; z: number; speed: number };
 
 export function windVector(weather: WeatherObservation, bearingDeg: number): WindVector {
