@@ -11,22 +11,22 @@ export type SunView = {
   sun: SolarPosition;
   preview: LightPreview | null;
   /** Whether it is night by the real sun, even during a preview. */
-  nightNow: boolean;
+  isNightNow: boolean;
 };
 export type WeatherView = {
   weather: WeatherObservation;
   /** Whether the sun is below the horizon. */
-  dark: boolean;
+  isSunDown: boolean;
   /** Whether the user simulates a clear sky. */
-  sunny: boolean;
+  isSunnySimulation: boolean;
 };
 
 const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
-const PREVIEWS = {
+const PREVIEW_TEXTS = {
   day: { phase: '白天場景預覽（非目前日照）', half: '日間' },
   night: { phase: '夜間照明預覽（非目前日照）', half: '夜間' },
 } satisfies Record<LightPreview, object>;
-const QUALITY = {
+const REPORT_STATUS_TEXTS = {
   live: (airport) => `${airport} 機場觀測 · 每 5 分鐘檢查新報告`,
   stale: () => '觀測已超過 90 分鐘，暫顯示上次資料',
   unavailable: () => '氣象服務暫時無法提供資料；日夜仍依當地時間計算',
@@ -42,34 +42,34 @@ export function createEnvironmentReadout(page: Document, airport: string) {
   }
 
   return {
-    showSun({ now, sun, preview, nightNow }: SunView): void {
-      write('environment-phase', preview ? PREVIEWS[preview].phase : sunPhase(sun));
+    showSun({ now, sun, preview, isNightNow }: SunView): void {
+      write('environment-phase', preview ? PREVIEW_TEXTS[preview].phase : sunPhase(sun));
       write('solar-altitude', `${sun.altitude.toFixed(1)}°`);
       write('solar-azimuth', `${COMPASS[Math.round(sun.azimuth / 45) % 8]} ${Math.round(sun.azimuth)}°`);
       write('environment-local-time', `${localTime(now)} · UTC+8`);
 
-      const offer = nightNow ? '預覽日間場景' : '預覽夜間照明';
-      write('night-preview', preview ? '結束預覽 · 恢復當地日照' : offer);
+      const previewLabel = isNightNow ? '預覽日間場景' : '預覽夜間照明';
+      write('night-preview', preview ? '結束預覽 · 恢復當地日照' : previewLabel);
       find('night-preview')?.setAttribute('aria-pressed', String(preview !== null));
       const status = find('lighting-preview-status');
       if (preview)
         write(
           find('lighting-preview-label') ? 'lighting-preview-label' : 'lighting-preview-status',
-          `${PREVIEWS[preview].half}照明模擬`,
+          `${PREVIEW_TEXTS[preview].half}照明模擬`,
         );
       if (status) status.hidden = !preview;
     },
 
-    showWeather({ weather, dark, sunny }: WeatherView): void {
+    showWeather({ weather, isSunDown, isSunnySimulation }: WeatherView): void {
       const { status, temperature, visibility_m: visibility, observed_at: observedAt } = weather;
       const available = status !== 'unavailable';
       const delayed = weather.connection_status === 'delayed';
       renderWeatherIcon(find('weather-summary'), weather, {
-        night: dark,
+        night: isSunDown,
         prefix: available && (status === 'stale' || delayed) ? '上次：' : '',
         suffix: available && temperature !== null ? ` ${Math.round(temperature)}°C` : '',
       });
-      renderWeatherIcon(find('weather-description'), weather, { night: dark, unavailable: '無可用觀測' });
+      renderWeatherIcon(find('weather-description'), weather, { night: isSunDown, unavailable: '無可用觀測' });
       write('weather-temperature', available && temperature !== null ? `${temperature}°C` : '—');
       write('weather-wind', windText(weather));
       const atLeast = weather.visibility_at_least ? '≥ ' : '';
@@ -78,10 +78,10 @@ export function createEnvironmentReadout(page: Document, airport: string) {
         available && visibility !== null ? `${atLeast}${(visibility / 1000).toFixed(1)} km` : '—',
       );
       write('weather-observed', observedAt ? localTime(new Date(observedAt)) : '尚無資料');
-      const quality = [QUALITY[status](airport)];
-      if (delayed) quality.push('更新失敗，保留上次報告並依觀測時間判定有效性');
-      if (sunny) quality.push('晴天模擬中，僅改變場景雲霧與雨勢');
-      write('weather-quality', quality.join(' · '));
+      const statusTexts = [REPORT_STATUS_TEXTS[status](airport)];
+      if (delayed) statusTexts.push('更新失敗，保留上次報告並依觀測時間判定有效性');
+      if (isSunnySimulation) statusTexts.push('晴天模擬中，僅改變場景雲霧與雨勢');
+      write('weather-quality', statusTexts.join(' · '));
       write('weather-metar', weather.raw_metar || '尚未取得 METAR');
     },
   };

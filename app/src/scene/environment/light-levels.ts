@@ -21,32 +21,32 @@ export type SceneLightLevels = LightingState & {
   exposure: number;
 };
 
-const USUAL_CLOUD = 0.45;
+const DEFAULT_CLOUD = 0.45;
 
 /** Returns the brightness of a scene for a sun at `altitude` degrees. */
 export function sceneLightLevels(
   altitude: number,
-  cloud: number = USUAL_CLOUD,
+  cloud: number = DEFAULT_CLOUD,
   airport: AirportCode = 'RCTP',
   weather: LightWeather = {},
 ): SceneLightLevels {
   const day = smoothstep(-6, 10, altitude);
   const elevation = Math.max(0, Math.sin(MathUtils.degToRad(altitude)));
-  const cover = Number.isFinite(cloud) ? MathUtils.clamp(cloud, 0, 1) : USUAL_CLOUD;
-  const state = lightingState(altitude, weather);
-  const lit = 1 - state.weatherDimming;
+  const cloudCover = Number.isFinite(cloud) ? MathUtils.clamp(cloud, 0, 1) : DEFAULT_CLOUD;
+  const lighting = lightingState(altitude, weather);
+  const brightness = 1 - lighting.weatherDimming;
   const golden = (1 - smoothstep(8, 22, altitude)) * smoothstep(-6, 1, altitude);
-  const sun = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
+  const sunlight = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
   return {
-    ...state,
+    ...lighting,
     day,
-    cloud: cover,
+    cloud: cloudCover,
     elevation,
     golden,
     ambient:
-      (AIRPORT_FACTS[airport].nightSky + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) *
-      (1 - 0.55 * golden * (1 - 0.35 * cover)),
-    direct: sun * 3 * (1 - 0.65 * cover) * lit,
-    exposure: 0.92 + (0.16 * day + 0.12 * elevation) * lit,
+      (AIRPORT_FACTS[airport].nightSky + day * (1.05 + 0.5 * elevation + 0.3 * cloudCover) * brightness) *
+      (1 - 0.55 * golden * (1 - 0.35 * cloudCover)),
+    direct: sunlight * 3 * (1 - 0.65 * cloudCover) * brightness,
+    exposure: 0.92 + (0.16 * day + 0.12 * elevation) * brightness,
   };
 }

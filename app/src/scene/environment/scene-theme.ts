@@ -32,27 +32,27 @@ export type EnvironmentCache = {
 
 const SWITCH_ALTITUDE_DEG = 6;
 /** In bad weather the lamps are switched on earlier. These are the additional degrees of the sun's altitude. */
-const EARLIER_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
-const CLOUDY = 0.6;
+const EARLIER_SWITCH_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
+const MIN_CLOUD_SHARE = 0.6;
 const POOR_VISIBILITY_M = 3000;
 const DIMMING = { cloud: 0.12, rain: 0.14 };
 const CACHE_MS = 300_000;
 
 const cacheKey = (icao: string): string => `airport-environment:${icao}`;
-const session = (): Storage => sessionStorage;
-const share = (value: unknown): number => Math.min(1, Math.max(0, Number(value) || 0));
+const getSessionStorage = (): Storage => sessionStorage;
+const toShare = (value: unknown): number => Math.min(1, Math.max(0, Number(value) || 0));
 
 export function lightingState(altitude: number, weather: LightWeather = {}): LightingState {
   const { status, cloud_cover, rain: rainfall, visibility_m: visibility } = weather;
-  const counts = status === 'live' || status === 'stale';
-  const cloud = counts ? share(cloud_cover) : 0;
-  const rain = counts ? share(rainfall) : 0;
-  const poor = counts && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
+  const isReported = status === 'live' || status === 'stale';
+  const cloud = isReported ? toShare(cloud_cover) : 0;
+  const rain = isReported ? toShare(rainfall) : 0;
+  const isPoorVisibility = isReported && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
   const switchAltitude =
     SWITCH_ALTITUDE_DEG +
-    share((cloud - CLOUDY) / (1 - CLOUDY)) * EARLIER_DEG.overcast +
-    rain * EARLIER_DEG.rain +
-    (poor ? EARLIER_DEG.poorVisibility : 0);
+    toShare((cloud - MIN_CLOUD_SHARE) / (1 - MIN_CLOUD_SHARE)) * EARLIER_SWITCH_DEG.overcast +
+    rain * EARLIER_SWITCH_DEG.rain +
+    (isPoorVisibility ? EARLIER_SWITCH_DEG.poorVisibility : 0);
   return {
     night: altitude <= switchAltitude,
     switchAltitude,
@@ -73,16 +73,16 @@ export function setNight(on: boolean): void {
 export function rememberEnvironment(icao: string, payload: RememberedEnvironment): void {
   const received = Date.now();
   const cache: EnvironmentCache = { payload, received, offset: Date.parse(payload.server_time) - received };
-  writeStored(cacheKey(icao), JSON.stringify(cache), session);
+  writeStored(cacheKey(icao), JSON.stringify(cache), getSessionStorage);
 }
 
 export function cachedEnvironment(icao: string): EnvironmentCache | null {
-  const cache = readStoredJson(cacheKey(icao), session) as Partial<EnvironmentCache> | null;
-  const fresh =
+  const cache = readStoredJson(cacheKey(icao), getSessionStorage) as Partial<EnvironmentCache> | null;
+  const isFresh =
     cache?.payload != null &&
     Math.abs(Date.now() - Number(cache.received)) <= CACHE_MS &&
     Number.isFinite(cache.offset);
-  return fresh ? (cache as EnvironmentCache) : null;
+  return isFresh ? (cache as EnvironmentCache) : null;
 }
 
 const sceneTheme = { solarPosition, lightingState, setNight, rememberEnvironment, cachedEnvironment };

@@ -40,15 +40,15 @@ export function createSky() {
   dome.raycast = () => undefined; // excludes it from taps
 
   /** Returns the sky's colour at the horizon, in the direction (x, z). Must match the fragment shader below. */
-  function horizonTowards(x: number, z: number, into: Color): Color {
+  function horizonColour(x: number, z: number, target: Color): Color {
     const { value: sun } = uniforms.sunDir;
-    const along = (x * sun.x + z * sun.z) / Math.max(Math.hypot(sun.x, sun.z), 1e-5);
-    const dusk = uniforms.golden.value * Math.max(0, along) ** 5;
+    const sunwardness = (x * sun.x + z * sun.z) / Math.max(Math.hypot(sun.x, sun.z), 1e-5);
+    const dusk = uniforms.golden.value * Math.max(0, sunwardness) ** 5;
     const share = dusk * DUSK.share * (1 - 0.5 * uniforms.coverage.value);
-    return into.lerpColors(uniforms.horizon.value, DUSK.colour, share);
+    return target.lerpColors(uniforms.horizon.value, DUSK.colour, share);
   }
 
-  return { dome, uniforms, horizonTowards };
+  return { dome, uniforms, horizonTowards: horizonColour };
 }
 
 const vertexShader = /* glsl */ `

@@ -31,16 +31,16 @@ export function weatherIconKind(
   { status, description, rain, cloud_cover: cloud }: WeatherObservation,
   night = false,
 ): WeatherIconKind {
-  const says = (...words: string[]) => words.some((word) => description.includes(word));
+  const mentions = (...words: string[]) => words.some((word) => description.includes(word));
   if (status === 'unavailable') return 'unknown';
-  if (says('雷')) return 'storm';
-  if (says('雪')) return 'snow';
-  if (says('雨') || rain > 0) return 'rain';
-  if (says('霧', '霾')) return 'fog';
-  if (says('未提供')) return 'unknown';
-  if (says('陰') || (cloud ?? 0) >= 0.6) return 'cloud';
-  if (says('多雲') || (cloud ?? 0) >= 0.3) return 'partial';
-  if (says('晴', '良好') || cloud !== null) return night ? 'moon' : 'sun';
+  if (mentions('雷')) return 'storm';
+  if (mentions('雪')) return 'snow';
+  if (mentions('雨') || rain > 0) return 'rain';
+  if (mentions('霧', '霾')) return 'fog';
+  if (mentions('未提供')) return 'unknown';
+  if (mentions('陰') || (cloud ?? 0) >= 0.6) return 'cloud';
+  if (mentions('多雲') || (cloud ?? 0) >= 0.3) return 'partial';
+  if (mentions('晴', '良好') || cloud !== null) return night ? 'moon' : 'sun';
   return 'unknown';
 }
 
