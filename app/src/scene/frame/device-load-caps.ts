@@ -2,11 +2,14 @@ import type { DeviceLoadState } from '../../runtime/native/device-load';
 import type { DisplayMode } from '../../runtime/settings/display-settings';
 import { clampLevel, type RenderProfile } from '../contracts/render-profile';
 
-/** By how loaded the device is, none to most. */
+/** Limits by the device's load, from none to the highest. */
 const FPS_CAPS = { auto: [null, null, 30, 15], quality: [null, 30, 30, 15] } as const;
 const PIXEL_RATIOS = { auto: [1.5, 1, 0.75, 0.75], quality: [2, 2, 2, 2] } as const;
 
-/** In the app the device's load decides the frame rate and the pixel ratio, and at the worst most of the detail. */
+/**
+ * Limits frame rate and pixel ratio by the device's load, and at the highest load most of the detail as well. Only the
+ * app reports that load.
+ */
 export function applyDeviceLoadCaps(
   profile: RenderProfile,
   { level = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},

@@ -9,7 +9,10 @@ export type DeviceLoadMemoryOptions = {
   onChange(): void;
 };
 
-/** The load by which to spare the device: it rises at once, and falls only when the device has stayed cooler for a while. */
+/**
+ * Provides the device's load with a delay: an increase counts at once, a decrease only after a minute without a new
+ * increase.
+ */
 export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: DeviceLoadMemoryOptions) {
   const reported = () => globalThis.airportDeviceLoad ?? NO_LOAD;
   let load = reported();

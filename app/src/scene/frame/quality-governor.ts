@@ -11,11 +11,13 @@ import type { FrameScheduler } from './scheduler';
 /** Detail of the window event "airport-quality-status". */
 export type QualityStatus = RenderProfile & {
   mode: DisplayMode;
-  /** Detail, 0 (richest) to 3 (lightest). */
+  /** Level of detail, 0 (most) to 3 (least). */
   level: number;
-  /** The same for the resolution; never lighter by itself unless that was tried and paid. */
+  /**
+   * Level of the resolution, 0 (highest) to 3. It only goes down if a trial shows that fewer pixels make frames faster.
+   */
   resolutionLevel: number;
-  /** By what share the last trial with fewer pixels shortened the frames. */
+  /** Share by which the last trial with fewer pixels shortened the frames. */
   resolutionGain: number | null;
 };
 
@@ -26,9 +28,12 @@ export type QualityGovernorOptions = {
   settings: Pick<DisplaySettings, 'subscribe'>;
   pixelRatio?: number;
   coarse?: boolean;
-  /** The canvas, CSS pixels. */
+  /** Size of the canvas, CSS pixels. */
   viewport(): { width: number; height: number };
-  /** Whatever makes frames incomparable when it changes; nothing is decided while it does. */
+  /**
+   * Returns a text that changes with everything that affects frame times, such as the view. Measurements are only
+   * compared while it is the same.
+   */
   measurementKey(): string;
   hardware?: DeviceHardware;
   document?: Document;
@@ -44,24 +49,27 @@ const START_LEVEL = 2;
 const LIGHTEST_LEVEL = 3;
 const WINDOW_MS = 1000;
 const MAX_GAP_MS = 10_000;
-/** What a frame may take, as a share of the time that the target leaves it. */
+/**
+ * Thresholds for judging frame times. `interval` and `cpu` are shares of the time that the target frame rate leaves for
+ * a frame.
+ */
 const SEVERE = { interval: 2, cpu: 1.5 };
 const SLOW = { interval: 1.15, cpu: 0.65, longShare: 0.15 };
 const GOOD = { interval: 1.08, cpuMs: 7, longShare: 0.03 };
 const LONG_FRAME = 1.45;
-/** How long a judgement must hold before the detail changes. */
+/** How long a judgement must hold before the level of detail changes. */
 const SEVERE_FOR_MS = 1000;
 const SLOW_FOR_MS = 2000;
 const GOOD_FOR_MS = 60_000;
-/** After a change, frames are not judged for a while. */
+/** How long frames are ignored after the level has changed, because the change itself slows them down. */
 const LIGHTER_PAUSE_MS = 2500;
 const RICHER_PAUSE_MS = 10_000;
-/** A lower resolution is tried for a while and stays only if it pays. */
+/** A trial with a lower resolution. It stays only if frames become faster by `minGain`. */
 const TRIAL = { ms: 3000, minGain: 0.1, fewerPixels: 0.95, againAfterMs: 120_000, abortedAgainAfterMs: 10_000 };
 
 type Sum = { ms: number; frames: number };
 
-/** Chooses the render profile: by the user's display mode, the device's load and the frame times it measures. */
+/** Chooses the render profile by the user's display mode, the device's load and the measured frame times. */
 export function createQualityGovernor({
   renderer,
   scene,
@@ -89,12 +97,12 @@ export function createQualityGovernor({
   let resolutionLevel = START_LEVEL;
   let profile: RenderProfile | undefined;
   let scheduler: Pick<FrameScheduler, 'setFPS' | 'hurry'> | undefined;
-  /** Only the app tells it. */
+  /** Only the app reports the device's load. */
   const device = runtime()?.native
     ? createDeviceLoadMemory({ events, schedule, cancel, onChange: applyAnew })
     : undefined;
 
-  // What was measured since the last decision
+  // Sums since the last judgement.
   const measured = { ms: 0, cpuMs: 0, frames: 0, longFrames: 0 };
   let slowMs = 0;
   let goodMs = 0;
@@ -102,7 +110,7 @@ export function createQualityGovernor({
   let lastSample: number | undefined;
   let lastKey: string | undefined;
 
-  // The trial of a lower resolution
+  // State of the trial with a lower resolution.
   let probe: Sum | undefined;
   let trial: (Sum & { previousLevel: number; before: number }) | undefined;
   let probeBlocked = false;
@@ -122,13 +130,13 @@ export function createQualityGovernor({
   }
 
   function apply(next: RenderProfile = compose()): void {
-    // Also the same ratio again would make the renderer lay out its canvas anew.
+    // three.js resizes the canvas even if the ratio is the same, which is slow.
     if (next.pixelRatio !== renderer.getPixelRatio()) renderer.setPixelRatio(next.pixelRatio);
     applyShadowProfile(renderer, scene, next);
     aircraftGroup.userData['effectQuality'] = next.effects;
     profile = next;
     scheduler?.setFPS(next.fps);
-    scheduler?.hurry(); // a new size has emptied the canvas
+    scheduler?.hurry(); // a new size has cleared the canvas
     onChange({ ...next, mode, level, resolutionLevel, resolutionGain });
   }
 
@@ -169,7 +177,7 @@ export function createQualityGovernor({
     pausedUntil = now + (delta > 0 ? LIGHTER_PAUSE_MS : RICHER_PAUSE_MS);
   }
 
-  /** One frame's script time and timestamp, both ms. */
+  /** Takes the script time and the timestamp of a frame, both in ms. */
   function observe(cpuMs: number, now: number): void {
     if (mode !== 'auto' || !isPageVisible(document)) {
       reset();
@@ -294,7 +302,8 @@ export function createQualityGovernor({
 
   const life = new AbortController();
   onVisibilityChange(reset, life.signal, document);
-  const unsubscribe = settings.subscribe((state) => followMode(state.mode)); // answers at once: the first profile
+  // calls back at once, which sets the first profile
+  const unsubscribe = settings.subscribe((state) => followMode(state.mode));
 
   return {
     get profile(): RenderProfile {

@@ -2,16 +2,16 @@ import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visib
 import type { BesideCanvas } from '../render/beside-canvas';
 
 const MIN_FPS = 15;
-/** Display timestamps may come a hair before their slot. */
+/** Tolerance for timestamps that are slightly before a frame is due. */
 const EARLY_MS = 0.1;
 
 export type FrameSchedulerOptions = {
   render(now: number): void;
-  /** Cap on the frame rate; none for the display's own rate. */
+  /** Maximum frame rate, or null for the display's own. */
   fps?: number | null;
   /**
-   * Where a picture takes long and is drawn beside the canvas. It is shown once it is done, and the next one begins in a
-   * later display frame: pictures that queue would hold up whatever else the page shows.
+   * For devices without a graphics card, where drawing takes long and happens outside the canvas. A frame is shown when
+   * it is complete, and the next one is drawn only after that, because waiting frames would block the page.
    */
   beside?: BesideCanvas | undefined;
   document?: Document;
@@ -22,7 +22,7 @@ export type FrameSchedulerOptions = {
 };
 export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
 
-/** Calls `render` from the display's own frames, no faster than the cap, and never while nobody can see the page. */
+/** Calls `render` for the display's frames, at most at the maximum rate, and never while the page is hidden. */
 export function createFrameScheduler({
   render,
   fps = 60,
@@ -36,7 +36,7 @@ export function createFrameScheduler({
   let cap = isCap(fps) ? fps : 60;
   let running = false;
   let suspended = false;
-  /** Drawn beside the canvas and not yet shown. */
+  /** The frame that was drawn outside the canvas and is not shown yet. */
   let picture: { isDone: boolean } | undefined;
   let isCanvasEmpty = false;
   let pending: number | undefined;
@@ -74,15 +74,16 @@ export function createFrameScheduler({
       }
       if (beside) awaitPicture(beside);
     }
-    ask(); // in every display frame, so that whoever copies the canvas can come right after
+    ask(); // requested for every display frame, so that code that copies the canvas can run directly after it
   }
 
   function awaitPicture({ show, untilDrawn }: BesideCanvas): void {
-    if (isCanvasEmpty) show(); // however long it takes: the screen would flash
+    if (isCanvasEmpty) show(); // even if it takes long, because otherwise the screen would flash
     isCanvasEmpty = false;
     const begun = { isDone: false };
     picture = begun;
-    const end = () => void (begun.isDone = true); // of this one alone: `hurry` may have called for the next
+    // refers to this frame only: meanwhile `hurry` can have started another one
+    const end = () => void (begun.isDone = true);
     untilDrawn().then(end, end);
   }
 
@@ -115,13 +116,13 @@ export function createFrameScheduler({
       askAfresh();
     },
     stop,
-    /** Anything but a rate of at least 15 or null is ignored. */
+    /** Ignores rates below 15 and anything that is neither a number nor null. */
     setFPS(next: number | null): void {
       if (!isCap(next) || next === cap) return;
       cap = next;
       dueMs = undefined;
     },
-    /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
+    /** Draws the next display frame regardless of the maximum rate, because the canvas has been cleared. */
     hurry(): void {
       dueMs = undefined;
       picture = undefined;
@@ -139,7 +140,7 @@ export function createFrameScheduler({
   };
 }
 
-/** The next slot of the cap's own rhythm; missed slots are skipped, not made up. */
+/** Returns when the next frame is due. Frames that were missed are skipped. */
 function nextDue(now: number, dueMs: number | undefined, cap: number | null): number | undefined {
   if (cap === null) return undefined;
   const periodMs = 1000 / cap;
