@@ -14,17 +14,17 @@ export function applyDeviceLoadCaps(
   profile: RenderProfile,
   { level = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},
 ): RenderProfile {
-  const heat = clampLevel(level);
-  const load = Math.max(lowPower ? 1 : 0, heat);
-  const fps = FPS_CAPS[mode][load]!;
+  const thermalLevel = clampLevel(level);
+  const loadLevel = Math.max(lowPower ? 1 : 0, thermalLevel);
+  const fps = FPS_CAPS[mode][loadLevel]!;
   const capped: RenderProfile = {
     ...profile,
-    pixelRatio: PIXEL_RATIOS[mode][load]!,
+    pixelRatio: PIXEL_RATIOS[mode][loadLevel]!,
     fps,
     targetFPS: fps ?? profile.targetFPS,
-    powerProtection: protectionText(heat > 0, lowPower),
+    powerProtection: protectionText(thermalLevel > 0, lowPower),
   };
-  if (load < 3) return capped;
+  if (loadLevel < 3) return capped;
   return {
     ...capped,
     shadows: false,
@@ -36,7 +36,7 @@ export function applyDeviceLoadCaps(
   };
 }
 
-function protectionText(hot: boolean, lowPower: boolean): string | undefined {
-  if (hot) return lowPower ? '溫度與低耗電保護' : '溫度保護';
+function protectionText(isHot: boolean, lowPower: boolean): string | undefined {
+  if (isHot) return lowPower ? '溫度與低耗電保護' : '溫度保護';
   return lowPower ? '低耗電保護' : undefined;
 }

@@ -10,10 +10,10 @@ import type { EnvironmentController } from '../environment/environment-controlle
 
 type Advancing = { update(dt: number): void };
 /**
- * Layers whose objects follow the clock. After a pause of `awayS` seconds, `resume` puts them where they are now,
+ * Layers whose objects follow the clock. After a pause of `pausedS` seconds, `resume` puts them where they are now,
  * without playing what happened meanwhile.
  */
-type Resuming = { resume?(awayS: number): void };
+type Resuming = { resume?(pausedS: number): void };
 type Timed = { update(now: number): void };
 type Labelled = { updateLabels(show: boolean): void };
 
@@ -56,7 +56,7 @@ export type FrameLayers = {
   };
 };
 
-export const TIMED_LAYERS = [
+export const RESUMED_LAYERS = [
   'traffic',
   'apronContext',
   'apronEstimates',

@@ -18,10 +18,10 @@ export function createNumberWatch(length: number) {
     },
     /** Ends the series. Returns whether it differs from the previous one. */
     changed(): boolean {
-      const answer = differs;
+      const hasChanged = differs;
       next = 0;
       differs = false;
-      return answer;
+      return hasChanged;
     },
   };
 }

@@ -12,7 +12,7 @@ function setUp({ native = false, hardware = STRONG, pixelRatio = 2 } = {}) {
   const timers: { callback: () => void; ms: number }[] = [];
   let shownRatio = 0;
   const setPixelRatio = vi.fn((ratio: number) => void (shownRatio = ratio));
-  const scheduler = { setFPS: vi.fn(), hurry: vi.fn() };
+  const scheduler = { setFPS: vi.fn(), forceNextFrame: vi.fn() };
   let setMode: (mode: DisplayMode) => void = () => undefined;
   let key = '';
   const governor = createQualityGovernor({

@@ -104,7 +104,7 @@ test('where pictures take long, each is shown once it is drawn, and the next beg
   await undefined;
   display(300, 316, 333);
   expect(done).toEqual([0, 'shown', 316]);
-  scheduler.hurry(); // the canvas is empty
+  scheduler.forceNextFrame(); // the canvas is empty
   display(350, 366);
   expect(done.slice(3)).toEqual([350, 'shown']);
   drawn[1]!(); // the picture from before the canvas was emptied

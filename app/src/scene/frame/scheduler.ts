@@ -33,120 +33,120 @@ export function createFrameScheduler({
   cancel = (id) => cancelAnimationFrame(id),
   onError = (error) => console.error('Scene frame failed', error),
 }: FrameSchedulerOptions) {
-  let cap = isCap(fps) ? fps : 60;
+  let maxFps = isValidMaxFps(fps) ? fps : 60;
   let running = false;
   let suspended = false;
   /** The frame that was drawn outside the canvas and is not shown yet. */
-  let picture: { isDone: boolean } | undefined;
+  let drawnFrame: { isDone: boolean } | undefined;
   let isCanvasEmpty = false;
-  let pending: number | undefined;
-  let dueMs: number | undefined;
-  let reported = false;
+  let requestId: number | undefined;
+  let nextFrameAt: number | undefined;
+  let isErrorReported = false;
 
-  const hidden = () => !isPageVisible(document);
+  const isHidden = () => !isPageVisible(document);
 
-  function ask(): void {
-    if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
+  function requestNextFrame(): void {
+    if (running && !suspended && !isHidden() && requestId === undefined) requestId = request(onFrame);
   }
-  function drop(): void {
-    if (pending !== undefined) cancel(pending);
-    pending = undefined;
+  function cancelNextFrame(): void {
+    if (requestId !== undefined) cancel(requestId);
+    requestId = undefined;
   }
-  function askAfresh(): void {
-    dueMs = undefined;
-    ask();
+  function restartFrames(): void {
+    nextFrameAt = undefined;
+    requestNextFrame();
   }
 
   function onFrame(now: number): void {
-    pending = undefined;
-    if (!running || suspended || hidden()) return;
-    if (picture?.isDone) {
-      picture = undefined;
+    requestId = undefined;
+    if (!running || suspended || isHidden()) return;
+    if (drawnFrame?.isDone) {
+      drawnFrame = undefined;
       beside?.show();
-    } else if (!picture && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
-      dueMs = nextDue(now, dueMs, cap);
+    } else if (!drawnFrame && (maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt)) {
+      nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
       try {
         render(now);
-        reported = false;
+        isErrorReported = false;
       } catch (error) {
-        if (!reported) onError(error);
-        reported = true;
+        if (!isErrorReported) onError(error);
+        isErrorReported = true;
       }
-      if (beside) awaitPicture(beside);
+      if (beside) waitUntilDrawn(beside);
     }
-    ask(); // requested for every display frame, so that code that copies the canvas can run directly after it
+    requestNextFrame(); // requested for every display frame, so that code that copies the canvas can run directly after it
   }
 
-  function awaitPicture({ show, untilDrawn }: BesideCanvas): void {
+  function waitUntilDrawn({ show, untilDrawn }: BesideCanvas): void {
     if (isCanvasEmpty) show(); // even if it takes long, because otherwise the screen would flash
     isCanvasEmpty = false;
-    const begun = { isDone: false };
-    picture = begun;
-    // refers to this frame only: meanwhile `hurry` can have started another one
-    const end = () => void (begun.isDone = true);
-    untilDrawn().then(end, end);
+    const frame = { isDone: false };
+    drawnFrame = frame;
+    // refers to this frame only: meanwhile `forceNextFrame` can have started another one
+    const markDone = () => void (frame.isDone = true);
+    untilDrawn().then(markDone, markDone);
   }
 
-  function onVisibility(): void {
-    if (hidden()) drop();
-    else askAfresh();
+  function onVisibilityChanged(): void {
+    if (isHidden()) cancelNextFrame();
+    else restartFrames();
   }
-  function onLeave(): void {
+  function onPageHide(): void {
     suspended = true;
-    dueMs = undefined;
-    drop();
+    nextFrameAt = undefined;
+    cancelNextFrame();
   }
-  function onReturn(): void {
+  function onPageShow(): void {
     suspended = false;
-    askAfresh();
+    restartFrames();
   }
   function stop(): void {
     running = false;
-    drop();
+    cancelNextFrame();
   }
 
-  const life = new AbortController();
-  onVisibilityChange(onVisibility, life.signal, document);
-  events.addEventListener('pagehide', onLeave);
-  events.addEventListener('pageshow', onReturn);
+  const lifetime = new AbortController();
+  onVisibilityChange(onVisibilityChanged, lifetime.signal, document);
+  events.addEventListener('pagehide', onPageHide);
+  events.addEventListener('pageshow', onPageShow);
 
   return {
     start(): void {
       running = true;
-      askAfresh();
+      restartFrames();
     },
     stop,
     /** Ignores rates below 15 and anything that is neither a number nor null. */
     setFPS(next: number | null): void {
-      if (!isCap(next) || next === cap) return;
-      cap = next;
-      dueMs = undefined;
+      if (!isValidMaxFps(next) || next === maxFps) return;
+      maxFps = next;
+      nextFrameAt = undefined;
     },
     /** Draws the next display frame regardless of the maximum rate, because the canvas has been cleared. */
-    hurry(): void {
-      dueMs = undefined;
-      picture = undefined;
+    forceNextFrame(): void {
+      nextFrameAt = undefined;
+      drawnFrame = undefined;
       isCanvasEmpty = true;
     },
     get fps() {
-      return cap;
+      return maxFps;
     },
     dispose(): void {
       stop();
-      life.abort();
-      events.removeEventListener('pagehide', onLeave);
-      events.removeEventListener('pageshow', onReturn);
+      lifetime.abort();
+      events.removeEventListener('pagehide', onPageHide);
+      events.removeEventListener('pageshow', onPageShow);
     },
   };
 }
 
 /** Returns when the next frame is due. Frames that were missed are skipped. */
-function nextDue(now: number, dueMs: number | undefined, cap: number | null): number | undefined {
-  if (cap === null) return undefined;
-  const periodMs = 1000 / cap;
-  if (dueMs === undefined) return now + periodMs;
-  return dueMs + Math.max(1, Math.floor((now - dueMs) / periodMs) + 1) * periodMs;
+function findNextFrameTime(now: number, nextFrameAt: number | undefined, maxFps: number | null): number | undefined {
+  if (maxFps === null) return undefined;
+  const periodMs = 1000 / maxFps;
+  if (nextFrameAt === undefined) return now + periodMs;
+  return nextFrameAt + Math.max(1, Math.floor((now - nextFrameAt) / periodMs) + 1) * periodMs;
 }
 
-const isCap = (fps: unknown): fps is number | null =>
+const isValidMaxFps = (fps: unknown): fps is number | null =>
   fps === null || (Number.isFinite(fps) && (fps as number) >= MIN_FPS);
