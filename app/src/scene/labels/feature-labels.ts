@@ -5,7 +5,7 @@ import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 
-/** Shorter, or better known, than the building's id. */
+/** Replace the ids of these buildings in labels, because they are shorter or better known. */
 const CODES: Partial<Record<string, string>> = {
   T3N: 'D11–18',
   T3S: 'S01–08',
@@ -18,7 +18,7 @@ const NUMBERED_CAR_PARK = /^[1-4]號停車場$/;
 const ABOVE_ROOF_M = 20;
 const GATE_M = { bus: 3.5, bridge: 18 };
 
-/** The names of buildings, gates, runways, car parks and bus stops. */
+/** Adds labels for buildings, gates, runways, car parks and bus stops. */
 export function addFeatureLabels(context: SceneContext): void {
   const { data, featureIndex, traits, selection } = context;
   const add = ({ id, center: [x, z] }: SceneFeature, { markup, type, heightM }: FeatureLabel) =>

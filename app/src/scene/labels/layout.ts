@@ -12,7 +12,7 @@ const OBSTACLES = [
   '#boarding-announcement',
   '.map-footer',
 ];
-/** These hide names, too, but the view does not make room for them. */
+/** These elements hide labels as well, but the view is not shifted to make room for them. */
 const COVERS = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
 const OBSCURING_INTERVAL_MS = 150;
@@ -21,18 +21,18 @@ const PRIORITIES: readonly [classNames: string[], priority: number][] = [
   [['building', 'runway'], 3],
   [['metro-station', 'apm-station', 'TRA', 'THSR'], 2],
 ];
-/** From farther away these are too many, unless selected. */
+/** Maximum camera distances, metres. Labels of these kinds are too many from farther away. Selected ones stay. */
 const FAR_M: readonly [classNames: string[], distance: number][] = [
   [['metro-train', 'wenhu-train', 'apm-train'], 4500],
   [['metro-station', 'wenhu-station'], 7000],
 ];
 
 export type LabelLayout = {
-  /** Before a frame is drawn: moves the view beside the open detail card. */
+  /** Shifts the view so that its centre is visible beside an open detail card. Call it before a frame is drawn. */
   prepare(nowMs: number): void;
-  /** After all labels have their places: hides those that collide. */
+  /** Hides labels that overlap others or lie under a panel. Call it after all labels have been placed. */
   labels(nowMs: number): void;
-  /** The panels are measured again. */
+  /** Measures the panels again in the next frame. */
   invalidate(): void;
   dispose(): void;
 };
@@ -40,7 +40,7 @@ export type LabelLayout = {
 export type LabelLayoutOptions = {
   camera: PerspectiveCamera;
   canvas: HTMLCanvasElement;
-  /** The orbit target. */
+  /** Point that the camera looks at. */
   focus: Vector3;
   document?: Document;
   ResizeObserver?: typeof globalThis.ResizeObserver;
@@ -50,14 +50,14 @@ type Measurement = {
   canvas: { left: number; top: number };
   width: number;
   height: number;
-  /** What no name may lie under. */
+  /** Areas in which labels are hidden. */
   obstacles: ScreenRect[];
   bounds: ScreenRect;
-  /** The area in which the view's centre is to be seen while the detail card is open. */
+  /** Area for the view's centre while the detail card is open. */
   free: ScreenRect | undefined;
 };
 
-/** Keeps what the camera looks at, and the names around it, clear of the page's panels. */
+/** Keeps the centre of the view and the labels clear of the page's panels. */
 export function createLabelLayout({
   camera,
   canvas,
@@ -148,7 +148,7 @@ export function createLabelLayout({
 
   function prepare(now: number): void {
     if (isDisposed) return;
-    const frames = Math.max(1, (now - preparedAt) / EASING.frameMs); // a slow page makes up for those that it left out
+    const frames = Math.max(1, (now - preparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
     preparedAt = now;
     measured ??= measure();
     const { width, height, free } = measured;

@@ -11,20 +11,27 @@ export type MapLabelEntry = {
   type: string;
   element: HTMLElement;
   position: Vector3;
-  /** A train of the national railways. */
+  /** Whether it belongs to a train of the national railways. */
   train?: boolean;
 };
 
 const HEIGHT_PX = 20;
-const CLOSENESS = { ofMeanWidth: 0.6, heightPx: 24 }; // nearer than this, the later label gives way
+// within these distances, labels count as overlapping and the later one is hidden
+const CLOSENESS = { ofMeanWidth: 0.6, heightPx: 24 };
 const FLIGHT_LIFT_M = 26;
-/** Below the anchor: a train's label stands over it, its station's under it. */
+/** Vertical shift: labels of trains stand above the point that they mark, those of railway stations below it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
-/** A label as it was written last, and its room on the screen: centred where the airport wants it, else from its left top corner. */
+/**
+ * State of a label after the last pass, and its box on the screen. With `comparesCentres`, `x` and `y` of the box are
+ * its centre, otherwise its top left corner.
+ */
 type Drawn = { isShown: boolean | undefined; left: number; top: number; box: LabelBox };
 
-/** The pass over all registered labels, once a frame; it rests while nothing changed. */
+/**
+ * Creates the function that places all labels in each frame. It does nothing while neither the camera nor a setting has
+ * changed.
+ */
 export function createMapLabelPass(context: SceneContext): () => void {
   const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
   const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
@@ -67,7 +74,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return changed;
   }
 
-  /** Its room on the screen goes into `box`; false when there is none. */
+  /** Writes the label's place on the screen into `box`. Returns false if there is no free place. */
   function findRoom(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
     if (isFacility && label.position.distanceTo(camera.position) > maxFacilityDistanceM) return false;

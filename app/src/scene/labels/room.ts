@@ -1,14 +1,17 @@
-/** Page geometry in CSS pixels, relative to the canvas. */
+/** A rectangle in CSS pixels, relative to the canvas. */
 export type ScreenRect = { left: number; top: number; right: number; bottom: number };
 
 const EDGE_PX = 12;
-/** Shares of the view's size: what lies below like a sheet, wide or in the middle, and what stands at a side. */
+/**
+ * Shares of the canvas by which panels are classified: sheets are wide and cover the lower part, other panels cover one
+ * side.
+ */
 const SHEET = { width: 0.55, top: 0.2 };
 const PANEL = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
 const MIN_PX = { width: 80, height: 100 };
 const LABEL_MARGIN_PX = 5;
 
-/** The area beside the page's panels in which the scene's centre is still seen; none when there is no room. */
+/** Returns the area that the page's panels leave free, or undefined if it is too small. */
 export function findFreeDetailRect({
   width,
   height,
@@ -43,14 +46,14 @@ const isInside = (inner: ScreenRect, outer: ScreenRect) =>
 
 export type LabelCandidate<Label> = {
   element: Label;
-  /** In the document. */
+  /** Position among all labels in the document. */
   order: number;
   selected: boolean;
   priority: number;
   rect: ScreenRect;
 };
 
-/** The labels that keep clear of panels and of one another; the more important one stays. */
+/** Returns the labels that overlap neither panels nor more important labels. */
 export function pickVisibleLabels<Label>(
   candidates: readonly LabelCandidate<Label>[],
   { bounds, obstacles }: { bounds: ScreenRect; obstacles: readonly ScreenRect[] },

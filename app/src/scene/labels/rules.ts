@@ -1,16 +1,18 @@
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 
-/** The categories and groups by which the user shows and hides labels, apart from those of the railways. */
+/**
+ * Label categories that the user can switch, without those of the railways, and the model's groups that can be hidden.
+ */
 export const LABEL_CATEGORIES = ['bus', 'parking', 'gate', 'flight', 'runway', 'road', 'building', 'river'] as const;
 export const LABEL_GROUPS = ['bus', 'roads', 'gates', 'aircraft', 'airfield', 'buildings', 'terrain'] as const;
 
-/** Distances from the camera to what it looks at, metres. A selected label shows from any distance. */
+/** Limits for the distance between the camera and its target, metres. Selected labels ignore `nearerThanM`. */
 type LabelRule = {
   group?: (typeof LABEL_GROUPS)[number];
   nearerThanM?: number;
   fartherThanM?: number;
-  /** The room that it is given on the screen, whatever it says. */
+  /** Width that is reserved on the screen, whatever the text. */
   widthPx?: number;
 };
 
@@ -37,7 +39,7 @@ export const labelWidth = (type: string): number => RULES[type]?.widthPx ?? USUA
 export type LabelView = { distanceM: number; selectedId: string | undefined };
 type RuledLabel = { id: string; type: string; element: HTMLElement; train?: boolean };
 
-/** Whether a label may show at all, before it is known whether it has room. */
+/** Whether the user's settings and the distance allow a label. It can still be hidden for lack of room. */
 export function isLabelWanted(
   { session, model, layers }: SceneContext,
   { distanceM, selectedId }: LabelView,

@@ -1,4 +1,4 @@
-/** A label's room on the screen, CSS pixels. */
+/** Place of a label on the screen, CSS pixels. */
 export type LabelBox = { x: number; y: number; w: number; h: number };
 
 const HEIGHT_PX = 24;
@@ -6,7 +6,10 @@ const SHIFTS_PX = [0, -28, 28, -56, 56];
 const EDGE_PX = { side: 4, end: 14 };
 const GAP_PX = { x: 5, y: 26 };
 
-/** The place nearest to (x, y) where a terminal's label touches no other one; none when all are taken. */
+/**
+ * Returns the free place nearest to (x, y), directly above or below it, for the label of a terminal. Undefined if there
+ * is none.
+ */
 export function terminalLabelSlot(
   x: number,
   y: number,

@@ -27,12 +27,14 @@ export type LocationMarkerOptions = {
   scene: Scene;
   camera: PerspectiveCamera;
   viewport(): { width: number; height: number };
-  /** Of the scene's frame, degrees. */
+  /** Heading of the scene's +x, degrees. */
   frameBearingDeg: number;
   clock?: () => number;
 };
 
-/** "You are here" on the map, and on the ground the disc within which the device says that it is. */
+/**
+ * Creates the marker for the user's position, and a disc on the ground whose radius is the accuracy of that position.
+ */
 export function createLocationMarker({
   document,
   scene,
@@ -65,7 +67,7 @@ export function createLocationMarker({
     root.position.copy(shown);
   }
 
-  /** One step towards the newest fix. */
+  /** Moves the marker a little towards the newest position. */
   function glide(): void {
     const now = clock();
     const dt = steppedAt === undefined ? 0 : (now - steppedAt) / 1000;
@@ -113,7 +115,7 @@ export function createLocationMarker({
   }
 
   function turnArrow(bearingDeg: number, width: number, height: number): void {
-    const turn = MathUtils.degToRad(bearingDeg - frameBearingDeg); // from the scene's +x towards +z
+    const turn = MathUtils.degToRad(bearingDeg - frameBearingDeg); // angle from the scene's +x towards +z
     ahead.set(shown.x + Math.cos(turn) * AHEAD_M, shown.y, shown.z + Math.sin(turn) * AHEAD_M).project(camera);
     const onScreen = Math.atan2((ahead.x - projected.x) * width, (ahead.y - projected.y) * height);
     if (onScreen === drawn.turn) return;

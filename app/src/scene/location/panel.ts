@@ -18,7 +18,7 @@ export const STATUS_TEXTS: Record<LocationStatus, string> = {
 
 const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
 const ROUGH_FROM_M = 100;
-/** From here on the error is as large as an airport, and its disc would only hide the map. */
+/** With a larger error, the disc of the accuracy would be as large as an airport and only hide the map. */
 export const USELESS_FROM_M = 2000;
 
 const TIME = new Intl.DateTimeFormat('zh-TW', {
@@ -28,7 +28,7 @@ const TIME = new Intl.DateTimeFormat('zh-TW', {
   hourCycle: 'h23',
 });
 
-/** The app's switch; a plain browser has none. */
+/** State of the location switch in the app's settings. Undefined in a browser. */
 export type ServiceState = LocationSwitchState | undefined;
 
 function locationStatusText({ status, waiting }: LocationState, service: ServiceState): string {
@@ -56,7 +56,7 @@ function qualityText(status: LocationStatus, accuracy: number): string {
   return '精確度依裝置與收訊環境而定；無法判斷所在樓層。';
 }
 
-/** The locate button of the map and the readings in the settings dialog. */
+/** Binds the map's locate button and the section for locations in the settings dialog. */
 export function createLocationPanel(document: Document) {
   const find = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
   const panel = find('location-panel');

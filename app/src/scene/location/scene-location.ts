@@ -30,12 +30,12 @@ export type DeviceLocationLayer = {
 };
 
 export type DeviceLocationOptions = {
-  /** The app's positions; without them the browser's own. */
+  /** Positions from the app. By default those of the browser. */
   geolocation: AppGeolocation | undefined;
-  /** The app's switch and its questions; a plain browser has none. */
+  /** The app's location switch and its permission dialog. Undefined in a browser. */
   service?: LocationSettings | undefined;
   data: Pick<AirportSceneData, 'meta'>;
-  /** Wider land whose bounds also count as on the map. */
+  /** Data of the airport's surroundings. The map also includes their bounds. */
   context: unknown;
   scene: Scene;
   camera: PerspectiveCamera;
@@ -56,10 +56,10 @@ const ABOVE_GROUND_M = 1;
 const FOCUS_M = { min: 240, max: 3000, ofAccuracy: 3 };
 const CAMERA_GLIDE = { perS: 6, maxStepS: 0.1 };
 const NOT_RETRIED: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
-/** The marker is missing, or gone, while the user wants to see it. */
+/** States in which the marker is hidden although the user has switched it on. A message tells the reason. */
 const WITHOUT_PLACE: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
 
-/** Shows where the user is, and keeps the camera there while he wants it. */
+/** Shows where the user is, and lets the camera follow if the user wants it. */
 export function createDeviceLocationLayer({
   geolocation,
   service = currentRuntime()?.location,
@@ -292,7 +292,7 @@ export function createDeviceLocationLayer({
   };
 }
 
-/** The view keeps its angle and distance while its target comes nearer to the goal. */
+/** Moves the target towards `goal`, and the camera by the same distance, so that the view's angle stays the same. */
 function moveTogether(position: Vector3, target: Vector3, goal: Vector3, share: number): void {
   position.addScaledVector(goal, share).addScaledVector(target, -share);
   target.lerp(goal, share);
