@@ -11,7 +11,7 @@ export type MeasurementKeyOptions = {
 };
 
 const POSITION_STEPS = 100; // steps per metre: movements below a centimetre are ignored
-const TURN_STEPS = 10_000;
+const ROTATION_STEPS = 10_000;
 
 /**
  * Returns a function that describes everything on which frame times depend: the view and the number of objects. Frames
@@ -33,10 +33,10 @@ export function createMeasurementKey({
     numbers.note(Math.round(position.x * POSITION_STEPS));
     numbers.note(Math.round(position.y * POSITION_STEPS));
     numbers.note(Math.round(position.z * POSITION_STEPS));
-    numbers.note(Math.round(quaternion.x * TURN_STEPS));
-    numbers.note(Math.round(quaternion.y * TURN_STEPS));
-    numbers.note(Math.round(quaternion.z * TURN_STEPS));
-    numbers.note(Math.round(quaternion.w * TURN_STEPS));
+    numbers.note(Math.round(quaternion.x * ROTATION_STEPS));
+    numbers.note(Math.round(quaternion.y * ROTATION_STEPS));
+    numbers.note(Math.round(quaternion.z * ROTATION_STEPS));
+    numbers.note(Math.round(quaternion.w * ROTATION_STEPS));
     numbers.note(zoom);
     numbers.note(width);
     numbers.note(height);

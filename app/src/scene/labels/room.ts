@@ -6,8 +6,8 @@ const EDGE_PX = 12;
  * Shares of the canvas by which panels are classified: sheets are wide and cover the lower part, other panels cover one
  * side.
  */
-const SHEET = { width: 0.55, top: 0.2 };
-const PANEL = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
+const SHEET_SHARES = { width: 0.55, top: 0.2 };
+const SIDE_PANEL_SHARES = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
 const MIN_PX = { width: 80, height: 100 };
 const LABEL_MARGIN_PX = 5;
 
@@ -25,13 +25,13 @@ export function findFreeDetailRect({
 }): ScreenRect | undefined {
   const free = { left: EDGE_PX, top: Math.max(EDGE_PX, top), right: width - EDGE_PX, bottom: height - EDGE_PX };
   for (const box of obstacles) {
-    const isWide = box.right - box.left >= width * SHEET.width;
-    const isAcross = isWide || (box.left < width / 2 && box.right > width / 2);
-    if (isAcross && box.top > height * SHEET.top) {
+    const isWide = box.right - box.left >= width * SHEET_SHARES.width;
+    const coversCentre = isWide || (box.left < width / 2 && box.right > width / 2);
+    if (coversCentre && box.top > height * SHEET_SHARES.top) {
       free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
-    } else if (!isWide && box.bottom - box.top >= height * PANEL.height) {
-      if (box.left >= width * PANEL.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
-      else if (box.right <= width * PANEL.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
+    } else if (!isWide && box.bottom - box.top >= height * SIDE_PANEL_SHARES.height) {
+      if (box.left >= width * SIDE_PANEL_SHARES.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
+      else if (box.right <= width * SIDE_PANEL_SHARES.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
     }
   }
   const hasRoom = free.right - free.left >= MIN_PX.width && free.bottom - free.top >= MIN_PX.height;
@@ -61,11 +61,11 @@ export function pickVisibleLabels<Label>(
   const ranked = [...candidates].sort(
     (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.order - b.order,
   );
-  const taken = [...obstacles];
+  const occupied = [...obstacles];
   const visible = new Set<Label>();
   for (const { element, rect } of ranked) {
-    if (!isInside(rect, bounds) || taken.some((other) => rectsOverlap(rect, other, LABEL_MARGIN_PX))) continue;
-    taken.push(rect);
+    if (!isInside(rect, bounds) || occupied.some((other) => rectsOverlap(rect, other, LABEL_MARGIN_PX))) continue;
+    occupied.push(rect);
     visible.add(element);
   }
   return visible;
