@@ -200,7 +200,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     this.#tilt -= y * angle;
   }
 
-  /** Moves parallel to the ground, so that the target keeps its height. */
+  /** Moves camera and target parallel to the ground. */
   #panBy(x: number, y: number): void {
     const azimuth = this.getAzimuthalAngle();
     const halfView = Math.tan(MathUtils.degToRad(this.#camera.fov) / 2);

@@ -91,7 +91,7 @@ export async function composeScene({
   const model = await build();
   const foundation = { ...keptInputs, ...stage, model, featureIndex, towerPreparation };
   await completeModel(foundation);
-  await yieldToMain(); // from here to the trains, the work between two pauses takes up to 100 ms
+  await yieldToMain(); // pauses like this one keep the page responsive: the work between two of them takes up to 100 ms
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (ambience) layers.ambience = ambience;

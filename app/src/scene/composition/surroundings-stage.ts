@@ -18,7 +18,7 @@ import { roadCenters } from './attachments';
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
 /**
  * Buildings within this distance from the airport's centre are built now, all others when they first come into view.
- * The first ones also bring the shader programs that the others need.
+ * The shader programs of the first ones are then ready for the others.
  */
 const BUILT_AT_ONCE_M = { city: 3000, towns: 4000 };
 const isFartherThan =

@@ -10,7 +10,10 @@ export type DistanceFlags = {
   closeContextRoad?: boolean;
   /** Maximum distance from the camera, whatever the members above allow. Beyond it the mesh is thinner than a pixel. */
   maxCameraDistance?: number;
-  /** Minimum distance from the camera. For a simple mesh that replaces a detailed one there. Its builder hides it first. */
+  /**
+   * Minimum distance from the camera, for a simple mesh that replaces a detailed one from there on. Its builder creates it
+   * hidden.
+   */
   minCameraDistance?: number;
 };
 

@@ -2,7 +2,7 @@ import { Color, ShaderChunk } from 'three';
 import { expect, test } from 'vitest';
 import { applyToneMapping, installToneCurve } from './tone-mapping';
 
-test('the night keeps its colours, and what is too bright stays on the screen and in order', () => {
+test('dark colours stay unchanged, and bright ones are compressed without changing their order', () => {
   const night = new Color().setRGB(0.012, 0.02, 0.008);
   expect(applyToneMapping(night.clone(), 0.92).toArray()).toEqual(
     night.toArray().map((part) => expect.closeTo(part * 0.92)),
@@ -17,7 +17,7 @@ test('the night keeps its colours, and what is too bright stays on the screen an
   }
 });
 
-test('the shaders get the curve', () => {
+test('shaders contain the tone curve', () => {
   installToneCurve();
   installToneCurve();
   const { tonemapping_pars_fragment: code } = ShaderChunk;
