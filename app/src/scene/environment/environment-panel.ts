@@ -36,24 +36,24 @@ const REPORT_STATUS_TEXTS = {
 export function createEnvironmentReadout(page: Document, airport: string) {
   const find = (id: string) => page.getElementById(id);
 
-  function write(id: string, text: string): void {
+  function setElementText(id: string, text: string): void {
     const element = find(id);
     if (element && element.textContent !== text) element.textContent = text;
   }
 
   return {
     showSun({ now, sun, preview, isNightNow }: SunView): void {
-      write('environment-phase', preview ? PREVIEW_TEXTS[preview].phase : sunPhase(sun));
-      write('solar-altitude', `${sun.altitude.toFixed(1)}°`);
-      write('solar-azimuth', `${COMPASS[Math.round(sun.azimuth / 45) % 8]} ${Math.round(sun.azimuth)}°`);
-      write('environment-local-time', `${localTime(now)} · UTC+8`);
+      setElementText('environment-phase', preview ? PREVIEW_TEXTS[preview].phase : sunPhase(sun));
+      setElementText('solar-altitude', `${sun.altitude.toFixed(1)}°`);
+      setElementText('solar-azimuth', `${COMPASS[Math.round(sun.azimuth / 45) % 8]} ${Math.round(sun.azimuth)}°`);
+      setElementText('environment-local-time', `${localTime(now)} · UTC+8`);
 
       const previewLabel = isNightNow ? '預覽日間場景' : '預覽夜間照明';
-      write('night-preview', preview ? '結束預覽 · 恢復當地日照' : previewLabel);
+      setElementText('night-preview', preview ? '結束預覽 · 恢復當地日照' : previewLabel);
       find('night-preview')?.setAttribute('aria-pressed', String(preview !== null));
       const status = find('lighting-preview-status');
       if (preview)
-        write(
+        setElementText(
           find('lighting-preview-label') ? 'lighting-preview-label' : 'lighting-preview-status',
           `${PREVIEW_TEXTS[preview].half}照明模擬`,
         );
@@ -70,19 +70,19 @@ export function createEnvironmentReadout(page: Document, airport: string) {
         suffix: available && temperature !== null ? ` ${Math.round(temperature)}°C` : '',
       });
       renderWeatherIcon(find('weather-description'), weather, { night: isSunDown, unavailable: '無可用觀測' });
-      write('weather-temperature', available && temperature !== null ? `${temperature}°C` : '—');
-      write('weather-wind', windText(weather));
+      setElementText('weather-temperature', available && temperature !== null ? `${temperature}°C` : '—');
+      setElementText('weather-wind', windText(weather));
       const atLeast = weather.visibility_at_least ? '≥ ' : '';
-      write(
+      setElementText(
         'weather-visibility',
         available && visibility !== null ? `${atLeast}${(visibility / 1000).toFixed(1)} km` : '—',
       );
-      write('weather-observed', observedAt ? localTime(new Date(observedAt)) : '尚無資料');
+      setElementText('weather-observed', observedAt ? localTime(new Date(observedAt)) : '尚無資料');
       const statusTexts = [REPORT_STATUS_TEXTS[status](airport)];
       if (delayed) statusTexts.push('更新失敗，保留上次報告並依觀測時間判定有效性');
       if (isSunnySimulation) statusTexts.push('晴天模擬中，僅改變場景雲霧與雨勢');
-      write('weather-quality', statusTexts.join(' · '));
-      write('weather-metar', weather.raw_metar || '尚未取得 METAR');
+      setElementText('weather-quality', statusTexts.join(' · '));
+      setElementText('weather-metar', weather.raw_metar || '尚未取得 METAR');
     },
   };
 }

@@ -34,7 +34,7 @@ export type FrameLoopOptions = {
   intro: { update(now: number): void };
   overview: { update(now: number): void };
   follow: FollowCamera;
-  labelLayout: { prepare(now: number): void; labels(now: number): void };
+  labelLayout: { makeRoomForDetail(now: number): void; hideCollidingLabels(now: number): void };
   /** Makes the next label pass update all labels. */
   invalidateLabels(): void;
   layoutMapLabels(): void;
@@ -148,13 +148,13 @@ export function createFrameLoop({
   function tickRailBoard(): void {
     const board = session.railBoard;
     if (!board) return;
-    const inUse =
+    const isBoardVisible =
       isPageVisible(document) &&
       document.contains(board.container) &&
       session.selection?.id === board.id &&
       isDetailOpen() &&
       layers.nationalRail?.root.visible === true;
-    if (inUse) {
+    if (isBoardVisible) {
       board.controller.tick(now, dt);
       invalidateLabels();
     } else {
@@ -317,7 +317,7 @@ export function createFrameLoop({
     guarded('aircraft-view', () => simulate(elapsedS, updateAircraftView)),
     () => simulate(elapsedS, followDevice),
     () => controls.update(),
-    () => labelLayout.prepare(now),
+    () => labelLayout.makeRoomForDetail(now),
 
     guarded('terminal-ambience', updateAmbience),
     guarded('environment', updateEnvironment),
@@ -344,7 +344,7 @@ export function createFrameLoop({
     guarded('bus-labels', () => layers.coaches?.updateLabels(session.labelsShown && isCategoryShown('bus'))),
     guarded('metro-labels', updateMetroLabels),
     guarded('apm-labels', () => layers.apm?.updateLabels(session.labelsShown && isCategoryShown('apm'))),
-    guarded('label-presentation', () => labelLayout.labels(now)),
+    guarded('label-presentation', () => labelLayout.hideCollidingLabels(now)),
     countFrame,
   ];
 

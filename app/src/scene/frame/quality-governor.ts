@@ -65,7 +65,13 @@ const GOOD_FOR_MS = 60_000;
 const REDUCTION_PAUSE_MS = 2500;
 const INCREASE_PAUSE_MS = 10_000;
 /** A trial with a lower resolution. It stays only if frames become faster by `minGain`. */
-const TRIAL = { durationMs: 3000, minGain: 0.1, maxRatioChange: 0.95, intervalMs: 120_000, retryAfterAbortMs: 10_000 };
+const TRIAL = {
+  durationMs: 3000,
+  minGain: 0.1,
+  maxPixelRatioShare: 0.95,
+  intervalMs: 120_000,
+  retryAfterAbortMs: 10_000,
+};
 
 type FrameTimes = { ms: number; frames: number };
 
@@ -259,7 +265,7 @@ export function createQualityGovernor({
     const previousLevel = resolutionLevel;
     resolutionLevel += 1;
     const candidate = createProfile();
-    if (candidate.pixelRatio < TRIAL.maxRatioChange * profile!.pixelRatio) {
+    if (candidate.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio) {
       trial = { previousLevel, baselineMs, ms: 0, frames: 0 };
       apply(candidate);
       pausedUntil = now + REDUCTION_PAUSE_MS;

@@ -24,10 +24,10 @@ export function addFeatureLabels(context: SceneContext): void {
   const addLabel = ({ id, center: [x, z] }: SceneFeature, { markup, type, heightM }: FeatureLabel) =>
     selection.addMapLabel(id, markup, type, new Vector3(x, heightM, z));
 
-  const { labelledBuildings, customLabel: ownLabelOf } = traits.labels;
+  const { labelledBuildings, customLabel } = traits.labels;
   for (const id of labelledBuildings(data.features)) {
     const feature = featureIndex.get(id);
-    if (feature) addLabel(feature, { ...buildingLabel(context, feature), ...ownLabelOf?.(feature) });
+    if (feature) addLabel(feature, { ...buildingLabel(context, feature), ...customLabel?.(feature) });
   }
   for (const createLabel of [runwayLabel, busStopLabel, standLabel, carParkLabel]) {
     for (const feature of data.features) {

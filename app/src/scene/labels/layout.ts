@@ -29,9 +29,9 @@ const MAX_DISTANCES_M: readonly [classNames: string[], distance: number][] = [
 
 export type LabelLayout = {
   /** Shifts the view so that its centre is visible beside an open detail card. Call it before a frame is drawn. */
-  prepare(nowMs: number): void;
+  makeRoomForDetail(nowMs: number): void;
   /** Hides labels that overlap others or lie under a panel. Call it after all labels have been placed. */
-  labels(nowMs: number): void;
+  hideCollidingLabels(nowMs: number): void;
   /** Measures the panels again in the next frame. */
   invalidate(): void;
   dispose(): void;
@@ -54,7 +54,7 @@ type Measurement = {
   obstacles: ScreenRect[];
   bounds: ScreenRect;
   /** Area for the view's centre while the detail card is open. */
-  free: ScreenRect | undefined;
+  freeArea: ScreenRect | undefined;
 };
 
 /** Keeps the centre of the view and the labels clear of the page's panels. */
@@ -121,7 +121,7 @@ export function createLabelLayout({
       height,
       obstacles: [...obstacles, ...rectsOf(covers)],
       bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, safeTopPx), right: width - EDGE_PX, bottom: height - EDGE_PX },
-      free: isDetailOpen ? findFreeDetailRect({ width, height, top: safeTopPx, obstacles }) : undefined,
+      freeArea: isDetailOpen ? findFreeDetailRect({ width, height, top: safeTopPx, obstacles }) : undefined,
     };
   }
 
@@ -147,19 +147,19 @@ export function createLabelLayout({
     if (camera.view?.enabled) camera.clearViewOffset();
   }
 
-  function prepare(now: number): void {
+  function makeRoomForDetail(now: number): void {
     if (isDisposed) return;
     const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
     lastPreparedAt = now;
     measurement ??= measure();
-    const { width, height, free } = measurement;
+    const { width, height, freeArea } = measurement;
     if (width === 0 || height === 0) return;
-    offset.x = easeTowards(offset.x, free ? (width - free.left - free.right) / 2 : 0, frames);
-    offset.y = easeTowards(offset.y, free ? (height - free.top - free.bottom) / 2 : 0, frames);
+    offset.x = easeTowards(offset.x, freeArea ? (width - freeArea.left - freeArea.right) / 2 : 0, frames);
+    offset.y = easeTowards(offset.y, freeArea ? (height - freeArea.top - freeArea.bottom) / 2 : 0, frames);
     shiftView(measurement);
   }
 
-  function labels(now: number): void {
+  function hideCollidingLabels(now: number): void {
     if (isDisposed || !measurement) return;
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
@@ -198,8 +198,8 @@ export function createLabelLayout({
   }
 
   return {
-    prepare,
-    labels,
+    makeRoomForDetail,
+    hideCollidingLabels,
     invalidate,
     dispose() {
       isDisposed = true;

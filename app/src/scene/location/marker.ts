@@ -138,10 +138,10 @@ export function createLocationMarker({
     root,
     element,
     target,
-    shown: shownPosition,
-    place: setPosition,
+    shownPosition,
+    setPosition,
     hide,
-    glide: moveTowardsTarget,
+    moveTowardsTarget,
     draw,
     dispose,
   };

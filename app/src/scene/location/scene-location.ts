@@ -129,7 +129,7 @@ export function createDeviceLocationLayer({
   function showPosition([x, z]: [number, number], accuracyM: number): void {
     const isFirst = !hasShownFix;
     hasShownFix = true;
-    marker.place([x, height(x, z) + ABOVE_GROUND_M, z], accuracyM, isFirst);
+    marker.setPosition([x, height(x, z) + ABOVE_GROUND_M, z], accuracyM, isFirst);
     if (isFirst && followSwitch.checked) moveCameraToUser();
   }
 
@@ -278,9 +278,9 @@ export function createDeviceLocationLayer({
     },
     followCamera({ target }, dt) {
       if (!followSwitch.checked || !isInside()) return;
-      marker.glide();
+      marker.moveTowardsTarget();
       const share = 1 - Math.exp(-CAMERA_SMOOTHING.perS * Math.min(CAMERA_SMOOTHING.maxStepS, Math.max(0, dt)));
-      moveCameraAndTarget(camera.position, target, marker.shown, share);
+      moveCameraAndTarget(camera.position, target, marker.shownPosition, share);
     },
     update() {
       if (isInside()) marker.draw(tracker.state.fix?.course);
