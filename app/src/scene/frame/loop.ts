@@ -16,9 +16,12 @@ const FPS_WINDOW_MS = 1000;
  * noticeable, but simulating even more would block the page again.
  */
 const MAX_SIMULATED_S = { hidden: 2, visible: 5 };
-/** From far away, an object takes some time to cross a pixel on the screen. For that long it need not be updated. */
+/**
+ * Highest speed of objects. From far away they take some time to cross a pixel on the screen, and need no update
+ * meanwhile.
+ */
 const MAX_SPEED_M_S = 75;
-const MAX_UPDATE_INTERVAL_S = 0.04; // shorter than a flash of the aircraft's strobe lights, which could otherwise be missed
+const MAX_UPDATE_INTERVAL_S = 0.04; // shorter than a flash of the aircraft's strobe lights, so that none is missed
 const UPDATE_GROUPS = { air: 0, rails: 1, services: 2 };
 /** While the camera follows one of these, the view is inside a station or a train, where no ambience is played. */
 const INDOOR_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
@@ -333,7 +336,7 @@ export function createFrameLoop({
 
   const labelSteps: readonly (() => void)[] = [
     guarded('labels', layoutMapLabels),
-    // before the next step moves them
+    // before the next step moves the aircraft
     guarded('observation-labels', () => layers.observations?.updateLabels(areFlightsShown())),
     guarded('observation-preview', () => simulate(elapsedS, updateObservations)),
     guarded('device-location', () => layers.deviceLocation?.update()),
