@@ -66,7 +66,7 @@ function bindPanel(sync?: AirportAppRuntime['cameraPresetSync']) {
   const page = { apply: vi.fn(), toast: vi.fn(), onOpen: vi.fn() };
   bindCameraPresets({
     airport: 'RCTP',
-    readView: () => VIEW,
+    read: () => VIEW,
     runtime: () => runtime as Partial<AirportAppRuntime>,
     ...page,
   });

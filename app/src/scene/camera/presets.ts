@@ -17,7 +17,7 @@ import './presets.css';
 export type CameraPresetOptions = {
   airport: string;
   /** Returns the current view. */
-  readView(): PresetView;
+  read(): PresetView;
   apply(view: CameraView): void;
   toast(text: string): void;
   onOpen(): void;
@@ -32,7 +32,7 @@ const STORAGE_ERRORS = ['QuotaExceededError', 'SecurityError'];
 /** Binds the panel in which the user saves views of the scene and returns to them. */
 export function bindCameraPresets({
   airport,
-  readView,
+  read,
   apply,
   toast,
   onOpen,
@@ -167,7 +167,7 @@ export function bindCameraPresets({
     event.preventDefault();
     if (save.disabled) return;
     try {
-      store.add(nameField.value, readView());
+      store.add(nameField.value, read());
     } catch (cause) {
       showError(cause);
       return;

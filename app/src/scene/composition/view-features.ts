@@ -55,7 +55,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
 export function bindSavedViews({ airport, camera, controls, motion, selection }: SceneContext): void {
   bindCameraPresets({
     airport,
-    readView: () => ({ position: camera.position.toArray(), target: controls.target.toArray(), fov: camera.fov }),
+    read: () => ({ position: camera.position.toArray(), target: controls.target.toArray(), fov: camera.fov }),
     apply: motion.applyCameraView,
     toast: showToast,
     onOpen: selection.closeDetail,

@@ -15,9 +15,9 @@ export type GroundHeight = (x: number, z: number) => number;
 export type RoadSurface = {
   roads: readonly RoadSegment[];
   /** Height on a road, at the share `t` of the way from its point i − 1 to its point i. */
-  heightOnRoad(road: RoadSegment, i: number, t: number): number;
+  at(road: RoadSegment, i: number, t: number): number;
   /** Height of the nearest road, or of the terrain if there is no road nearby. */
-  heightNear(x: number, z: number): number;
+  near(x: number, z: number): number;
 };
 
 /** What stands around an airport. The airport's builder adds it, or a later step of the scene's start. */

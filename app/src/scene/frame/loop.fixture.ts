@@ -29,7 +29,7 @@ export function openFrameLoop(layers: FrameLayers = {}, options: Partial<FrameLo
       },
       update: () => follow.movement,
     },
-    labelLayout: { makeRoomForDetail: note('prepare labels'), hideCollidingLabels: note('present labels') },
+    labelLayout: { prepare: note('prepare labels'), labels: note('present labels') },
     invalidateLabels: note('invalidate labels'),
     layoutMapLabels: note('labels'),
     entitySelection: { update() {} },

@@ -37,7 +37,7 @@ export type FrameLoopOptions = {
   intro: { update(now: number): void };
   overview: { update(now: number): void };
   follow: FollowCamera;
-  labelLayout: { makeRoomForDetail(now: number): void; hideCollidingLabels(now: number): void };
+  labelLayout: { prepare(now: number): void; labels(now: number): void };
   /** Makes the next label pass update all labels. */
   invalidateLabels(): void;
   layoutMapLabels(): void;
@@ -320,7 +320,7 @@ export function createFrameLoop({
     guarded('aircraft-view', () => simulate(elapsedS, updateAircraftView)),
     () => simulate(elapsedS, followDevice),
     () => controls.update(),
-    () => labelLayout.makeRoomForDetail(now),
+    () => labelLayout.prepare(now),
 
     guarded('terminal-ambience', updateAmbience),
     guarded('environment', updateEnvironment),
@@ -347,7 +347,7 @@ export function createFrameLoop({
     guarded('bus-labels', () => layers.coaches?.updateLabels(session.labelsShown && isCategoryShown('bus'))),
     guarded('metro-labels', updateMetroLabels),
     guarded('apm-labels', () => layers.apm?.updateLabels(session.labelsShown && isCategoryShown('apm'))),
-    guarded('label-presentation', () => labelLayout.hideCollidingLabels(now)),
+    guarded('label-presentation', () => labelLayout.labels(now)),
     countFrame,
   ];
 

@@ -43,8 +43,8 @@ class Sizes {
   unobserve = () => {};
 }
 function draw(now: number): void {
-  layout.makeRoomForDetail(now);
-  layout.hideCollidingLabels(now);
+  layout.prepare(now);
+  layout.labels(now);
   for (const tell of untold) tell();
   untold.clear();
 }
@@ -91,7 +91,7 @@ test('an open card shifts the view until its centre is in the free area, and clo
   draw(0);
   const wanted = (12 + 428) / 2;
   expect(targetY()).toBeCloseTo(400 + (wanted - 400) * 0.2);
-  for (let frame = 0; frame < 60; frame += 1) layout.makeRoomForDetail(0);
+  for (let frame = 0; frame < 60; frame += 1) layout.prepare(0);
   expect(targetY()).toBeCloseTo(wanted);
 
   document.getElementById('detail')!.hidden = true;

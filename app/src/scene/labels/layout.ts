@@ -29,9 +29,9 @@ const MAX_DISTANCES_M: readonly [classNames: string[], distance: number][] = [
 
 export type LabelLayout = {
   /** Shifts the view so that its centre is visible beside an open detail card. Call it before a frame is drawn. */
-  makeRoomForDetail(nowMs: number): void;
+  prepare(nowMs: number): void;
   /** Hides labels that overlap others or lie under a panel. Call it after all labels have been placed. */
-  hideCollidingLabels(nowMs: number): void;
+  labels(nowMs: number): void;
   /** Measures the panels again in the next frame. */
   invalidate(): void;
   dispose(): void;
@@ -147,7 +147,7 @@ export function createLabelLayout({
     if (camera.view?.enabled) camera.clearViewOffset();
   }
 
-  function makeRoomForDetail(now: number): void {
+  function prepare(now: number): void {
     if (isDisposed) return;
     const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
     lastPreparedAt = now;
@@ -159,7 +159,7 @@ export function createLabelLayout({
     shiftView(measurement);
   }
 
-  function hideCollidingLabels(now: number): void {
+  function labels(now: number): void {
     if (isDisposed || !measurement) return;
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
@@ -198,8 +198,8 @@ export function createLabelLayout({
   }
 
   return {
-    makeRoomForDetail,
-    hideCollidingLabels,
+    prepare,
+    labels,
     invalidate,
     dispose() {
       isDisposed = true;

@@ -43,7 +43,7 @@ export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFea
   model.groups.bus = group;
   const paint = createShelterPaint();
   const groundAt =
-    model.roadSurface?.heightNear ??
+    model.roadSurface?.near ??
     model.city?.terrain?.height ??
     model.surroundings?.terrain?.height ??
     model.terrainHeight;

@@ -73,5 +73,5 @@ test('the lamps and their light on the road follow the level of the street light
 test('without motorways it only sets the road surface of the model', () => {
   const { model, lamps, root } = light([road({ kind: 'residential' })]);
   expect([lamps, root.children, model.highwayLighting]).toEqual([[], [], undefined]);
-  expect(model.roadSurface!.heightNear(50, 0)).toBeCloseTo(0.1);
+  expect(model.roadSurface!.near(50, 0)).toBeCloseTo(0.1);
 });

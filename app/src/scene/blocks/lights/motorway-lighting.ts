@@ -131,7 +131,7 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
       for (; nextLampM < length; nextLampM += LAMP.spacing) {
         const [cx, cz] = [ax + ux * nextLampM, az + uz * nextLampM];
         if (!centers.some(([x, z]) => Math.hypot(cx - x, cz - z) <= MAX_CENTER_DISTANCE_M)) continue;
-        const y = surface.heightOnRoad(road, i, nextLampM / length);
+        const y = surface.at(road, i, nextLampM / length);
         const [x, z] = [cx - uz * kerbOffset, cz + ux * kerbOffset];
         const { id: road_id, name: road_name = '' } = road;
         lamps.push({ x, y, z, dx: uz, dz: -ux, height: LAMP.height, road_id, road_name, cx, cz });

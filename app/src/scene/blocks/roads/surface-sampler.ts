@@ -48,7 +48,7 @@ export function createRoadSurfaceSampler(
   const ownRoads = new Set(ramp.own === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
-  function heightOnRoad(road: RoadSegment, i: number, t: number): number {
+  function at(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     if (elevations || Number.isFinite(height) || ownRoads.has(road)) {
       const from = elevations?.[i - 1] ?? height ?? 0;
@@ -69,7 +69,7 @@ export function createRoadSurfaceSampler(
 
   const cells = indexSegments(getMappedRoads(model, data), centers);
 
-  function heightNear(x: number, z: number): number {
+  function near(x: number, z: number): number {
     let nearest: IndexedSegment | undefined;
     let minDistance = Infinity;
     for (const segment of cells.get(getCellKey(x, z)) ?? NONE) {
@@ -79,10 +79,10 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return heightOnRoad(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
+    return at(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
   }
 
-  return { roads, heightOnRoad, heightNear };
+  return { roads, at, near };
 }
 
 function indexSegments(
