@@ -147,7 +147,7 @@ export function createLabelLayout({
     if (camera.view?.enabled) camera.clearViewOffset();
   }
 
-  function prepare(now: number): void {
+  function makeRoomForDetail(now: number): void {
     if (isDisposed) return;
     const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
     lastPreparedAt = now;
@@ -159,7 +159,7 @@ export function createLabelLayout({
     shiftView(measurement);
   }
 
-  function labels(now: number): void {
+  function hideCollidingLabels(now: number): void {
     if (isDisposed || !measurement) return;
     isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
     if (!isLabelCheckDue && !arePanelsStale) return;
@@ -198,8 +198,8 @@ export function createLabelLayout({
   }
 
   return {
-    prepare,
-    labels,
+    prepare: makeRoomForDetail,
+    labels: hideCollidingLabels,
     invalidate,
     dispose() {
       isDisposed = true;
