@@ -9,8 +9,8 @@ import type { AirportCode, SceneCapabilities } from '../../app/src/core/capabili
 import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
-import { addLandside, attachToModel, terrainOf } from '../../app/src/scene/composition/attachments';
-import { chooseBuilder } from '../../app/src/scene/composition/builders';
+import { addLandside, completeModel, terrainHeightOf } from '../../app/src/scene/composition/attachments';
+import { createModelBuilder } from '../../app/src/scene/composition/builders';
 import { buildTaoyuanSurroundings } from '../../app/src/scene/composition/surroundings-stage';
 import type { SceneLoadStatus } from '../../app/src/scene/contracts/load-status';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
@@ -59,9 +59,9 @@ export type BuiltScene = Awaited<ReturnType<typeof buildScene>>;
 
 export async function buildScene(airport: AirportCode) {
   const inputs = await loadSceneInputs({ capabilities: SCENE_CAPABILITIES[airport], load, status: STATUS });
-  const model = await chooseBuilder(inputs)();
+  const model = await createModelBuilder(inputs)();
   const scene = new Scene().add(model.root);
-  const heightAt = terrainOf(model);
+  const heightAt = terrainHeightOf(model);
   await addSurroundings(inputs, model);
   const tracks = [...addMetro(inputs, model, scene), ...(await addRailways(inputs, model, scene))];
   scene.updateMatrixWorld();
@@ -71,7 +71,7 @@ export async function buildScene(airport: AirportCode) {
 async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<void> {
   const { airport, capabilities, arriving } = inputs;
   const page = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
-  await attachToModel(page);
+  await completeModel(page);
   await addLandside(page);
   if (airport !== 'RCMQ') {
     const plan = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
@@ -88,7 +88,7 @@ async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<
 
 function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): Way[] {
   if (capabilities.apm) scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
-  const terrainHeight = terrainOf(model);
+  const terrainHeight = terrainHeightOf(model);
   const road = model.features.get('DEPARTURE-ROAD');
   const builders: Record<NonNullable<SceneCapabilities['metro_provider']>, () => MetroNetwork> = {
     taoyuan: () => buildMetroNetwork(metroData, terrainHeight),
@@ -106,8 +106,8 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
 async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<Way[]> {
   const rail = await arriving.nationalRail;
   if (!rail) return [];
-  scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainOf(model))).root);
-  const { pathOf } = createPathMaker(rail.data, terrainOf(model));
+  scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainHeightOf(model))).root);
+  const { pathOf } = createPathMaker(rail.data, terrainHeightOf(model));
   return rail.data.tracks
     .map((track) => pathOf(track))
     .filter(({ level }) => level !== 'tunnel')

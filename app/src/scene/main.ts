@@ -39,7 +39,8 @@ void bootAirportPage({
     markLoadingStatuses,
     loadAppConfig,
     installSceneRuntime(airport, config) {
-      // The scene's modules come beside the vehicle package, which takes longest; the scene itself starts later.
+      // Starts loading the scene's modules now, in parallel with the vehicle package, which takes longest. The scene
+      // itself starts later.
       import('./start/start-airport-scene').catch((cause) =>
         console.warn('The scene was not loaded in advance', cause),
       );
@@ -48,7 +49,7 @@ void bootAirportPage({
     bindPageControls(airport, config) {
       placeSettingsButton();
       bindSettingsStorageStatus();
-      bindAirportMusicPanel({ airport, config }); // its button stands before the settings button
+      bindAirportMusicPanel({ airport, config }); // called first, because its button stands before the settings button
       preloadPageAmbience();
       layoutToolPanels();
       bindJourneyButtons();

@@ -23,7 +23,7 @@ import { meanPoint, type PlanPoint, pointInPolygonSet } from '../../../app/src/c
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
 import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/mesh-batch';
 import { finishNow } from '../../../app/src/scene/blocks/geometry/sliced-build';
-import { isShown } from '../../../app/src/scene/contracts/drawing';
+import { isVisibleWithParents } from '../../../app/src/scene/contracts/drawing';
 import { type SceneModel, visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { kaohsiungMetroNetwork } from '../../rail/scene/kaohsiung';
 import { checkGates, type ParkedGate } from '../gate-check';
@@ -202,7 +202,7 @@ describe('the builder', () => {
     const own = buildKaohsiung(data);
     finishNow(drawKaohsiungTogetherInSlices(own));
     createBoardingBridges({ data, group: own.groups.gates });
-    const shown = (name: string) => named(own.root, name).filter(isShown).length;
+    const shown = (name: string) => named(own.root, name).filter(isVisibleWithParents).length;
     expect(
       ['source-bridge-segment', 'end-frames', 'bridge-support-wheels', 'bridge-support-frames'].map(shown),
     ).toEqual([data.bridges.length, 0, 0, 1]);
@@ -301,7 +301,7 @@ describe('the terminals', () => {
       expect.closeTo(4.2, 1),
     ]);
     const signs = ['roof-name-bilingual', 'entrance-name-bilingual', 'domestic-terminal-sign'];
-    expect(signs.flatMap((name) => named(model.root, name)).map(isShown)).toEqual([false, false]);
+    expect(signs.flatMap((name) => named(model.root, name)).map(isVisibleWithParents)).toEqual([false, false]);
   });
 });
 

@@ -11,7 +11,7 @@ import {
 } from 'three';
 import { smoothstep } from '../../../app/src/core/plan';
 import { createSky } from '../../../app/src/scene/environment/sky';
-import { toneMap } from '../../../app/src/scene/environment/tone-mapping';
+import { applyToneMapping } from '../../../app/src/scene/environment/tone-mapping';
 import { sunDirection } from '../../../app/src/scene/render/sun-shadow';
 
 export type LightName = 'day' | 'sunset' | 'night';
@@ -134,7 +134,7 @@ export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
 
     const facing = camera.getWorldDirection(new Vector3());
     sky.horizonTowards(facing.x, facing.z, fog.color);
-    toneMap(fog.color, look.exposure); // the renderer does this to the sky, but not to the fog
+    applyToneMapping(fog.color, look.exposure); // the renderer does this to the sky, but not to the fog
     [fog.near, fog.far] = look.hazeM;
     scene.background = new Color().copy(fog.color);
 

@@ -16,21 +16,21 @@ export type KaohsiungInputs = {
 };
 
 export const airport: Airport<KaohsiungInputs> = {
-  async load(files) {
-    const [modules, city] = await Promise.all([loadModules(), files.optional(loadCity(files))]);
+  async loadInputs(files) {
+    const [modules, city] = await Promise.all([loadModules(), files.loadOptional(loadCity(files))]);
     return { kaohsiung: { ...modules, files: city } };
   },
-  join(inputs) {
+  mergeInputs(inputs) {
     const { files, expandKaohsiungMetroData } = inputs.kaohsiung;
     if (!files) return;
     inputs.metroData = expandKaohsiungMetroData(inputs.metroData, files.city);
     inputs.metroData['timetable'] = files.timetable;
   },
-  async openBuild({ data, metroData }) {
+  async loadModelBuild({ data, metroData }) {
     const { buildKaohsiungInSlices } = await import('./build-kaohsiung');
     return buildKaohsiungInSlices(data, { metroEntrances: metroData.entrances });
   },
-  *attachInSlices(model, { data, kaohsiung }) {
+  *extendModelInSlices(model, { data, kaohsiung }) {
     // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
     kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutInSlices(data, model);
     yield* kaohsiung.drawKaohsiungTogetherInSlices(model);
@@ -44,13 +44,13 @@ export const airport: Airport<KaohsiungInputs> = {
   },
   framingPoints: () => [[...TOOL_BAR_ROOM]],
   labels: {
-    buildings: (features) => features.filter(({ kind }) => LABELLED_KINDS.includes(kind)).map(({ id }) => id),
+    labelledBuildings: (features) => features.filter(({ kind }) => LABELLED_KINDS.includes(kind)).map(({ id }) => id),
     railStationClass: 'metro-train metro-station',
   },
-  words: {
-    bridges: '筆空橋來源路徑',
+  modelTexts: {
+    bridgeNoun: '筆空橋來源路徑',
     note: '國內與國際航廈、封閉聯通橋及支撐依照片與公開輪廓重建；尺寸、立面細節及地下深度仍為估計。東側立體停車場為施工示意，非即時施工進度或已完工外觀。實際登機門與停機位配對未確認。',
-    tellSurroundings({ statistics, introduction }, { model: { surroundings, city }, kaohsiung }) {
+    describeSurroundings({ statistics, introduction }, { model: { surroundings, city }, kaohsiung }) {
       countBuildings(statistics, (surroundings?.buildingCount ?? 0) + (city?.buildingCount ?? 0));
       const notes = ` ${kaohsiung.kaohsiungSurroundingNote}${city ? ` ${kaohsiung.kaohsiungCityNote}` : ''}`;
       for (const paragraph of [statistics, introduction]) paragraph.append(notes);
@@ -71,13 +71,13 @@ async function loadModules() {
 }
 
 /** City, elevation and horizon belong together: without one of them there is none of the city. */
-async function loadCity({ load, optional }: AirportFiles) {
+async function loadCity({ load, loadOptional }: AirportFiles) {
   const [{ readKaohsiungCityFiles }, city, elevation, horizon, timetable, groundCycle] = await Promise.all([
     import('./city/files'),
     load('/static/data/kaohsiung-city.json'),
     load('/static/data/kaohsiung-city-elevation.json'),
     load('/static/data/kaohsiung-horizon.json'),
-    optional(load('/static/data/kaohsiung-timetable.json')),
+    loadOptional(load('/static/data/kaohsiung-timetable.json')),
     load('/static/data/kaohsiung-ground-cycle.json').catch((cause) => {
       console.warn('No ground service cycle', cause);
       return undefined;

@@ -19,27 +19,27 @@ export type SongshanInputs = {
 };
 
 export const airport: Airport<SongshanInputs> = {
-  async load({ load, optional }) {
+  async loadInputs({ load, loadOptional }) {
     const [landmarks, rail] = await Promise.all([
-      optional(load('/static/data/taipei-landmark-sites.json') as Promise<{ sites: LandmarkSite[] }>),
-      optional(load('/static/data/taipei-rail.json') as Promise<TaipeiRegionalRail>),
+      loadOptional(load('/static/data/taipei-landmark-sites.json') as Promise<{ sites: LandmarkSite[] }>),
+      loadOptional(load('/static/data/taipei-rail.json') as Promise<TaipeiRegionalRail>),
     ]);
     return { songshan: { landmarkSites: landmarks?.sites, rail } };
   },
-  join(inputs) {
+  mergeInputs(inputs) {
     if (inputs.songshan.rail) joinTaipeiRail(inputs, inputs.songshan.rail);
   },
-  async openBuild({ data, songshan: { landmarkSites } }) {
+  async loadModelBuild({ data, songshan: { landmarkSites } }) {
     const { buildSongshanInSlices } = await import('./build-songshan');
     return buildSongshanInSlices(data, { landmarkSites });
   },
   labels: {
-    buildings: () => BUILDINGS,
-    labelOf: ({ id, name }) => (id === AIR_BASE ? { markup: escapeHtml(name), heightM: 30 } : undefined),
+    labelledBuildings: () => BUILDINGS,
+    customLabel: ({ id, name }) => (id === AIR_BASE ? { markup: escapeHtml(name), heightM: 30 } : undefined),
     railStationClass: 'metro-train',
   },
-  words: {
-    figures: ({ data: { context, taxiways, bridges }, metroData: { stations } }) =>
+  modelTexts: {
+    statistics: ({ data: { context, taxiways, bridges }, metroData: { stations } }) =>
       `臺北松山機場 · ${context.length} 棟周邊白模 · ${taxiways.length} 段滑行道 · ${bridges.length} 段空橋 · 臺北捷運與機場捷運A1 ${stations.length} 站；建築外觀與軌道高程為示意。`,
     introduction: ({ data: { meta, city_context_note } }) =>
       `${meta.note ?? ''} ${city_context_note ?? ''}${MODEL_NOTE}`,

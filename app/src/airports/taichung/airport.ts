@@ -18,38 +18,38 @@ export type TaichungInputs = {
 };
 
 export const airport: Airport<TaichungInputs> = {
-  async load({ load, optional }) {
+  async loadInputs({ load, loadOptional }) {
     const [modules, guide, surroundings] = await Promise.all([
       loadModules(),
-      optional(load('/static/airports/RCMQ/transport-guide.json') as Promise<TransportGuideData>),
-      optional(load('/static/airports/RCMQ/surroundings.json.gz') as Promise<TaichungSurroundingsData>),
+      loadOptional(load('/static/airports/RCMQ/transport-guide.json') as Promise<TransportGuideData>),
+      loadOptional(load('/static/airports/RCMQ/surroundings.json.gz') as Promise<TaichungSurroundingsData>),
     ]);
     return { taichung: { ...modules, guide, surroundings } };
   },
-  join({ data, busStops, taichung: { guide, taichungPlaces } }) {
+  mergeInputs({ data, busStops, taichung: { guide, taichungPlaces } }) {
     if (!guide) return;
     const stops = new Set(busStops.map(({ id }) => id));
     data.features.push(...taichungPlaces(data, guide).filter(({ id }) => !stops.has(id)));
   },
-  async openBuild({ data, taichung: { buildTaichungInSlices, surroundings } }) {
+  async loadModelBuild({ data, taichung: { buildTaichungInSlices, surroundings } }) {
     return buildTaichungInSlices(data, surroundings && { surroundings });
   },
-  viewsLimitNearness: true,
+  viewsSetMinDistance: true,
   framingPoints: ({ taichung: { surroundings } }) => (surroundings ? taichungContextFramePoints(surroundings) : []),
   labels: {
-    buildings(features) {
+    labelledBuildings(features) {
       const labelled = features.filter(
         (feature) => feature.label_visible !== false && Number.isFinite(rankOf(feature)),
       );
       return labelled.sort((a, b) => rankOf(a) - rankOf(b)).map(({ id }) => id);
     },
-    facilitiesWithinM: 900, // thirty hangars
-    areCentred: true,
-    labelOf: (feature) => ({ markup: escapeHtml(labelText(feature)) }),
+    maxFacilityDistanceM: 900, // thirty hangars
+    comparesCentres: true,
+    customLabel: (feature) => ({ markup: escapeHtml(labelText(feature)) }),
     railStationClass: 'metro-station',
   },
-  words: {
-    tellSurroundings({ statistics, note }, { data, busStops, model, taichung }) {
+  modelTexts: {
+    describeSurroundings({ statistics, note }, { data, busStops, model, taichung }) {
       const { buildingCount = 0, roadCount = 0 } = model.surroundings!;
       recount(statistics, '個設施', () => data.features.length - busStops.length);
       countBuildings(statistics, buildingCount, '棟周邊建物');

@@ -8,11 +8,11 @@ const BUILDINGS = ['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB'];
 export type TaoyuanInputs = { arriving: Partial<ReturnType<typeof startLateFiles>> };
 
 export const airport: Airport<TaoyuanInputs> = {
-  load: async (files) => ({ arriving: startLateFiles(files) }),
-  join({ data }) {
+  loadInputs: async (files) => ({ arriving: startLateFiles(files) }),
+  mergeInputs({ data }) {
     data.context = []; // the context buildings are loaded later, with the context view
   },
-  async openBuild({ data }) {
+  async loadModelBuild({ data }) {
     const { buildTaoyuanInSlices } = await import('./build-taoyuan');
     return buildTaoyuanInSlices(data);
   },
@@ -21,10 +21,10 @@ export const airport: Airport<TaoyuanInputs> = {
     addTaoyuanParkingLighting(model, data);
   },
   hasLateSurroundings: true,
-  labels: { buildings: () => BUILDINGS, railStationClass: 'metro-station' },
-  words: {
+  labels: { labelledBuildings: () => BUILDINGS, railStationClass: 'metro-station' },
+  modelTexts: {
     note: '第三航廈南廊廳 S 編號為內部模型編號，位置與數量待官方配置校準。',
-    tellSurroundings({ statistics, introduction, note }, { model: { surroundings } }) {
+    describeSurroundings({ statistics, introduction, note }, { model: { surroundings } }) {
       const { note: text = '' } = (surroundings?.data ?? {}) as { note?: string };
       countBuildings(statistics, surroundings?.buildingCount ?? 0);
       note.textContent = text;
@@ -33,9 +33,9 @@ export const airport: Airport<TaoyuanInputs> = {
   },
 };
 
-function startLateFiles({ load, optional }: AirportFiles) {
+function startLateFiles({ load, loadOptional }: AirportFiles) {
   const contextView = load('/api/airport?airport=RCTP&view=context') as Promise<Pick<AirportSceneData, 'context'>>;
-  return { contextView: optional(contextView), taoyuanSurroundings: optional(loadSurroundings(load)) };
+  return { contextView: loadOptional(contextView), taoyuanSurroundings: loadOptional(loadSurroundings(load)) };
 }
 
 async function loadSurroundings(load: SceneDataLoader) {

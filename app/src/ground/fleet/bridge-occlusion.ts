@@ -1,6 +1,6 @@
 import { type Camera, type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import type { PlanPoint } from '../../core/plan';
-import { isShown } from '../../scene/contracts/drawing';
+import { isVisibleWithParents } from '../../scene/contracts/drawing';
 import { boxCorners, boxPoint } from '../routing/boxes';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import type { FleetUnit } from './fleet-unit';
@@ -54,5 +54,5 @@ function indexBridges(scene: Object3D): Map<string, Mesh[]> {
 }
 
 const blocksSight = (mesh: Mesh): boolean =>
-  isShown(mesh) &&
+  isVisibleWithParents(mesh) &&
   [mesh.material].flat().every(({ transparent, opacity }: Material) => !transparent && opacity >= OPAQUE);

@@ -18,7 +18,7 @@ import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
 import { expectedTimeMs } from '../../flights/flight-day';
-import { isShown } from '../../scene/contracts/drawing';
+import { isVisibleWithParents } from '../../scene/contracts/drawing';
 import type { EntitySource, SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCardShown } from '../../scene/selection/detail-card';
@@ -230,7 +230,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const row = rowOf(aircraft)!;
     if (row.kind !== 'departure' || aircraft.groundHold || aircraft.departurePlan || object.userData.profile.cargo)
       return false;
-    if (!isShown(object) || !standsOnGround(aircraft) || groundSpeedOf(aircraft) > SERVES.slowerThanKmh) return false;
+    if (!isVisibleWithParents(object) || !standsOnGround(aircraft) || groundSpeedOf(aircraft) > SERVES.slowerThanKmh)
+      return false;
     const seconds = flight ? secondsToDeparture(flight, time - syncedAt) : expectedTimeMs(row) / 1000 - time;
     return (
       seconds > LEAVING_S &&
@@ -553,7 +554,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     },
     updateLabels(show: boolean): void {
       for (const { bus, label } of entries.values()) {
-        if (show && bus && isShown(bus)) labels.placeOver(label, bus.position);
+        if (show && bus && isVisibleWithParents(bus)) labels.placeOver(label, bus.position);
         else labels.hide(label);
       }
     },

@@ -42,7 +42,7 @@ function addBody(car: Group): number {
   const placement = new Matrix4();
   let roof = 0;
   for (const part of parked.children as InstancedMesh[]) {
-    if ((part.userData as DistanceFlags).seenBeyond) continue;
+    if ((part.userData as DistanceFlags).minCameraDistance) continue;
     part.getMatrixAt(0, placement);
     // A copy: the parked cars' shapes are shared.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);

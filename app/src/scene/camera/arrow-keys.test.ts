@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { bindKeyboardPanning } from './arrow-keys';
 import { SceneControls } from './orbit-controls';
 
-test('the arrow keys pan over the ground, where there is a mouse and nobody else needs them', () => {
+test('the arrow keys move the view on devices with a mouse, unless another element uses them', () => {
   const mouse = { matches: true } as MediaQueryList;
   vi.spyOn(window, 'matchMedia').mockReturnValue(mouse);
   document.body.innerHTML = '<dialog></dialog><input><div id="flight-list"><button></button></div>';

@@ -10,15 +10,18 @@ import type { SceneControls } from './orbit-controls';
 import { topViewDirection } from './overview';
 
 const TARGET_CLEARANCE_M = 0.5;
-const NEIGHBOURS = [-1, 0, 1] as const;
+const NEIGHBOUR_STEPS = [-1, 0, 1] as const;
 
 export type TerrainOptions = {
-  /** Metres between the ground and the camera. */
+  /** Minimum height of the camera above the ground, metres. */
   clearance?: number;
   clampTarget?: boolean;
 };
 
-/** True when it moved anything. A slope beside the camera counts as well: the near plane would cut into it. */
+/**
+ * Lifts the camera and its target above the ground. Returns whether it moved them. The ground beside the camera counts
+ * as well, because the near plane would cut into a slope.
+ */
 export function keepCameraAboveTerrain(
   camera: PerspectiveCamera,
   controls: SceneControls,
@@ -27,41 +30,47 @@ export function keepCameraAboveTerrain(
 ): boolean {
   const { position, near, fov, aspect } = camera;
   const { target } = controls;
-  const minTarget = clampTarget ? groundAt(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
-  const reach = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
-  let highest = -Infinity;
-  for (const x of NEIGHBOURS) {
-    for (const z of NEIGHBOURS) {
-      highest = Math.max(highest, groundAt(heightAt, position.x + x * reach, position.z + z * reach));
+  const minTarget = clampTarget ? groundHeight(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
+  const nearPlaneM = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
+  let highestGround = -Infinity;
+  for (const x of NEIGHBOUR_STEPS) {
+    for (const z of NEIGHBOUR_STEPS) {
+      highestGround = Math.max(
+        highestGround,
+        groundHeight(heightAt, position.x + x * nearPlaneM, position.z + z * nearPlaneM),
+      );
     }
   }
-  if (target.y >= minTarget && position.y >= highest + clearance) return false;
+  if (target.y >= minTarget && position.y >= highestGround + clearance) return false;
   target.y = Math.max(target.y, minTarget);
-  position.y = Math.max(position.y, highest + clearance);
+  position.y = Math.max(position.y, highestGround + clearance);
   camera.lookAt(target);
   return true;
 }
 
-function groundAt(heightAt: GroundHeight, x: number, z: number): number {
+function groundHeight(heightAt: GroundHeight, x: number, z: number): number {
   const height = heightAt(x, z);
   return Number.isFinite(height) ? height : 0;
 }
 
 const ZOOM = { nearer: 0.23, farther: 1.3 };
-const COMPASS_VIEW = { back: 0.75, up: 0.65 }; // shares of the distance
+const COMPASS_VIEW = { back: 0.75, up: 0.65 }; // shares of the distance to the target
 const SLANTED_VIEW = new Vector3(0.45, 0.65, 0.65).normalize();
-const TURN = Math.PI / 6;
+const ROTATION_STEP = Math.PI / 6;
 const UP = new Vector3(0, 1, 0);
 const KAOHSIUNG_CITY_VIEW = '高雄市區與港區';
 
-/** Overviews, zoom, compass, turning, pan mode and the follow bar. */
+/**
+ * Binds the buttons for overviews, zoom, compass, rotation and pan mode, and those of the bar that says what the camera
+ * follows.
+ */
 export function bindCameraButtons(context: SceneContext): void {
   const { data, camera, controls, layers, session, gestures, intro, overview, motion } = context;
   const { position } = camera;
   const { target } = controls;
 
-  /** The buttons move the camera at once and end whatever else moves it. */
-  function takeCamera(): void {
+  /** Ends all other camera movements, because these buttons move the camera at once. */
+  function stopOtherMovements(): void {
     layers.aircraftViews?.manual();
     gestures.cancel();
     overview.cancel();
@@ -69,8 +78,8 @@ export function bindCameraButtons(context: SceneContext): void {
     session.cameraTween = null;
   }
 
-  function turnCamera(angle: number): void {
-    takeCamera();
+  function rotateCamera(angle: number): void {
+    stopOtherMovements();
     setTopView(session, false);
     position.sub(target).applyAxisAngle(UP, angle).add(target);
     controls.update();
@@ -79,18 +88,18 @@ export function bindCameraButtons(context: SceneContext): void {
   function toggleTopView(): void {
     layers.aircraftViews?.manual();
     gestures.cancel();
-    const top = !session.topView;
+    const showTop = !session.topView;
     const city = context.kaohsiung?.files?.city;
     if (city && document.getElementById('view-name')?.textContent?.includes(KAOHSIUNG_CITY_VIEW)) {
-      showKaohsiungCity(city.meta.bounds, top);
+      showKaohsiungCity(city.meta.bounds, showTop);
     } else if (overview.mode) {
-      motion.showAirportOverview(top ? 'top' : 'perspective', false);
+      motion.showAirportOverview(showTop ? 'top' : 'perspective', false);
     } else {
       intro.cancel();
       session.cameraTween = null;
-      setTopView(session, top);
+      setTopView(session, showTop);
       const distance = position.distanceTo(target);
-      if (top) position.set(...topViewDirection(controls));
+      if (showTop) position.set(...topViewDirection(controls));
       else position.copy(SLANTED_VIEW);
       position.multiplyScalar(distance).add(target);
       controls.update();
@@ -109,42 +118,42 @@ export function bindCameraButtons(context: SceneContext): void {
   }
 
   function togglePanMode(): void {
-    const pan = !gestures.panMode;
-    gestures.setPanMode(pan);
+    const isPanMode = !gestures.panMode;
+    gestures.setPanMode(isPanMode);
     const button = document.getElementById('camera-mode');
     if (button) {
-      const label = pan ? '切換為旋轉模式' : '切換為平移模式';
-      button.classList.toggle('active', pan);
-      button.setAttribute('aria-pressed', String(pan));
+      const label = isPanMode ? '切換為旋轉模式' : '切換為平移模式';
+      button.classList.toggle('active', isPanMode);
+      button.setAttribute('aria-pressed', String(isPanMode));
       button.setAttribute('aria-label', label);
       button.title = label;
-      button.innerHTML = ctaIcon(pan ? 'pan' : 'orbit');
+      button.innerHTML = ctaIcon(isPanMode ? 'pan' : 'orbit');
     }
-    updateGestureHint(pan);
-    if (!queryMouse().matches) showToast(pan ? '單指平移 · 雙指平移與縮放' : '單指旋轉 · 雙指平移與縮放');
+    updateGestureHint(isPanMode);
+    if (!queryMouse().matches) showToast(isPanMode ? '單指平移 · 雙指平移與縮放' : '單指旋轉 · 雙指平移與縮放');
   }
 
   const actions: Record<string, () => void> = {
     'home-view': () => motion.showAirportOverview('perspective'),
     'top-view': toggleTopView,
     'zoom-in'() {
-      takeCamera();
+      stopOtherMovements();
       position.lerp(target, ZOOM.nearer);
     },
     'zoom-out'() {
-      takeCamera();
+      stopOtherMovements();
       position.sub(target).multiplyScalar(ZOOM.farther).add(target);
     },
     compass() {
-      takeCamera();
+      stopOtherMovements();
       setTopView(session, false);
       const distance = position.distanceTo(target);
       const bearing = MathUtils.degToRad(data.meta.bearing);
       const back = COMPASS_VIEW.back * distance;
       position.set(-Math.cos(bearing) * back, COMPASS_VIEW.up * distance, Math.sin(bearing) * back).add(target);
     },
-    'orbit-left': () => turnCamera(-TURN),
-    'orbit-right': () => turnCamera(TURN),
+    'orbit-left': () => rotateCamera(-ROTATION_STEP),
+    'orbit-right': () => rotateCamera(ROTATION_STEP),
     'camera-mode': togglePanMode,
     'restore-follow': motion.restoreFollowView,
     'stop-follow': motion.stopFollow,
@@ -154,7 +163,7 @@ export function bindCameraButtons(context: SceneContext): void {
   }
 }
 
-const ESCAPED_PANELS = [
+const PANELS_CLOSED_BY_ESCAPE = [
   'layer-panel',
   'flight-list',
   'metro-panel',
@@ -165,15 +174,18 @@ const ESCAPED_PANELS = [
   'apm-panel',
 ];
 
-/** Escape closes the detail card and every panel, unless it closes a dialog. Only with nothing open does it lead back. */
+/**
+ * Binds the Escape key: it closes the detail card and all panels. An open dialog handles the key itself, and without
+ * anything open the key leads back to the home page.
+ */
 export function bindEscapeKey({ selection }: SceneContext): void {
   document.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || document.querySelector('dialog[open]')) return;
-    const open = ['detail', ...ESCAPED_PANELS]
+    const openPanels = ['detail', ...PANELS_CLOSED_BY_ESCAPE]
       .map((id) => document.getElementById(id))
       .filter((panel) => panel?.hidden === false);
     selection.closeDetail();
-    for (const panel of open) panel!.hidden = true;
-    if (open.length > 0) event.preventDefault();
+    for (const panel of openPanels) panel!.hidden = true;
+    if (openPanels.length > 0) event.preventDefault();
   });
 }

@@ -8,36 +8,39 @@ export type FollowController = {
   readonly target: SceneEntity | null;
   isFollowing(kind: string, id: string): boolean;
   start(thing: SceneEntity): void;
-  /** Keeps a view of the followed thing for `restoreView`; the first one stays unless `replace` is set. */
+  /** Stores a view of the followed entity for `restoreView`. The first one stays, unless `replace` is set. */
   rememberView(position: Vector3, target: Vector3, topView?: boolean, replace?: boolean): void;
   restoreView(): RememberedView | null;
   stop(): void;
-  /** The movement that camera and target made with what they follow; valid until the next one. */
+  /**
+   * Moves camera and target along with the followed entity. Returns by how much, or null while it is not drawn. The
+   * vector is only valid until the next call.
+   */
   update(): Vector3 | null;
 };
 
 export type FollowControllerOptions = {
   camera: PerspectiveCamera;
   controls: SceneControls;
-  /** The camera follows something else, or nothing any more. */
+  /** Called when the camera begins or ends to follow something. */
   onChange(): void;
 };
 
-/** Carries the camera along with one moving or standing thing. While that is out of sight, the camera stays. */
+/** Moves the camera along with one entity. While that is not drawn, the camera stays where it is. */
 export function createFollowController({ camera, controls, onChange }: FollowControllerOptions): FollowController {
   let target: SceneEntity | null = null;
-  let isPlaced = false;
-  const place = new Vector3(); // where the target was last seen
+  let hasLastPosition = false;
+  const lastPosition = new Vector3(); // last known position of the target
   const movement = new Vector3();
-  /** The camera's place as seen from the target. */
-  let view: { offset: Vector3; topView: boolean; remembered: boolean } | null = null;
+  /** View that `restoreView` returns to. `offset` leads from the target to the camera. */
+  let storedView: { offset: Vector3; topView: boolean; isRemembered: boolean } | null = null;
 
   function update(): Vector3 | null {
-    const current = target?.position();
-    if (!current) return null;
-    movement.copy(current).sub(isPlaced ? place : controls.target);
-    place.copy(current);
-    isPlaced = true;
+    const position = target?.position();
+    if (!position) return null;
+    movement.copy(position).sub(hasLastPosition ? lastPosition : controls.target);
+    lastPosition.copy(position);
+    hasLastPosition = true;
     camera.position.add(movement);
     controls.target.add(movement);
     return movement;
@@ -51,23 +54,27 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
     start(thing) {
       onChange();
       target = thing;
-      isPlaced = false;
-      view = { offset: camera.position.clone().sub(controls.target), topView: false, remembered: false };
+      hasLastPosition = false;
+      storedView = { offset: camera.position.clone().sub(controls.target), topView: false, isRemembered: false };
       update();
     },
     rememberView(position, viewed, topView = false, replace = false) {
-      if (!target || (view?.remembered && !replace)) return;
-      view = { offset: position.clone().sub(viewed), topView, remembered: true };
+      if (!target || (storedView?.isRemembered && !replace)) return;
+      storedView = { offset: position.clone().sub(viewed), topView, isRemembered: true };
     },
     restoreView() {
-      if (!view || !update()) return null;
-      return { position: place.clone().add(view.offset), target: place.clone(), topView: view.topView };
+      if (!storedView || !update()) return null;
+      return {
+        position: lastPosition.clone().add(storedView.offset),
+        target: lastPosition.clone(),
+        topView: storedView.topView,
+      };
     },
     stop() {
       onChange();
       target = null;
-      isPlaced = false;
-      view = null;
+      hasLastPosition = false;
+      storedView = null;
     },
     update,
   };

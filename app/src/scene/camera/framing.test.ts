@@ -15,7 +15,7 @@ test.each([
   { aspect: 16 / 9, direction: undefined },
   { aspect: 9 / 19.5, direction: undefined },
   { aspect: 1.2, direction: [0, Math.cos(0.01), Math.sin(0.01)] as const },
-])('all points stand centred in the wanted share of a view of $aspect', ({ aspect, direction }) => {
+])('all points are centred and fill the given share of a view of $aspect', ({ aspect, direction }) => {
   const points = [...square(300, -800, 1500), ...square(-2000, 200, 90)].map(([x, z], i) => [x, i * 8, z] as const);
   const framing = solveCameraFraming(points, { aspect, ...(direction && { direction }) });
   const camera = new PerspectiveCamera(framing.fov, aspect, 1, 1e6);
@@ -28,10 +28,10 @@ test.each([
   expect(Math.max(right!, top!)).toBeCloseTo(0.9);
   expect(left).toBeCloseTo(-right!);
   expect(bottom).toBeCloseTo(-top!);
-  expect(framing.target[1]).toBeGreaterThan(-1e-6); // where the terrain leaves it
+  expect(framing.target[1]).toBeGreaterThan(-1e-6); // above the ground, where the terrain limit does not move it
 });
 
-test('one point is looked at from ten metres', () => {
+test('a single point is viewed from ten metres', () => {
   const { distance, target } = solveCameraFraming([[40, 5, -3]]);
   expect(distance).toBeCloseTo(10);
   expect(target).toEqual([40, 5, -3]);
@@ -46,7 +46,7 @@ test.each([
   expect(() => solveCameraFraming(points, options)).toThrow('Invalid camera framing');
 });
 
-test('an airport is framed by its boundary and the tops of what stands inside it', () => {
+test('the frame of an airport holds its boundary and the roofs within', () => {
   const feature = (id: string, kind: string, x: number, more: Partial<SceneFeature> = {}): SceneFeature => ({
     id,
     kind,
@@ -73,7 +73,7 @@ test('an airport is framed by its boundary and the tops of what stands inside it
   ]);
 });
 
-test('an aircraft fills half of the shorter side, seen from any angle', () => {
+test("an aircraft fills half of the view's shorter side from any angle", () => {
   const aircraft = new Group();
   aircraft.userData['profile'] = { length: 40, span: 34, height: 0 };
   aircraft.position.set(500, 3, 0);
@@ -88,7 +88,7 @@ test('an aircraft fills half of the shorter side, seen from any angle', () => {
     });
   expect(from(0, 1, 0)).toBeCloseTo(40); // 40 m in half of a view 80 m high
   expect(from(0, 1, 0, 400)).toBeCloseTo(80);
-  expect(from(1, 0, 0)).toBeCloseTo(34); // its wings, across
+  expect(from(1, 0, 0)).toBeCloseTo(34); // its span is across the view
   aircraft.rotation.y = Math.PI / 2;
   expect(from(1, 0, 0)).toBeCloseTo(40 + 0);
   expect(fitCameraDistance(new Group(), {} as never)).toBeNull();

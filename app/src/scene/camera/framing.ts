@@ -3,16 +3,16 @@ import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../contracts/scene-data';
 
-/** Scene metres. */
+/** Scene coordinates, metres. */
 export type ScenePoint = [x: number, y: number, z: number];
 
 export type FramingOptions = {
   aspect?: number;
   /** Vertical field of view, degrees. */
   fov?: number;
-  /** The share of the view that the points fill. */
+  /** Share of the view that the points may fill. */
   fill?: number;
-  /** From the target towards the camera. */
+  /** Direction from the target to the camera. */
   direction?: readonly [number, number, number];
 };
 
@@ -21,18 +21,21 @@ export type FramingResult = {
   target: ScenePoint;
   distance: number;
   fov: number;
-  /** Where the points lie on the screen; -1 to 1 is the whole view. */
+  /** Area on the screen that the points fill. The whole view reaches from −1 to 1. */
   bounds: [horizontal: [number, number], vertical: [number, number]];
 };
 
-/** Land and distant sights, which no first view of an airport has to hold. */
+/** Kinds of features that the first view of an airport need not show: landscape and distant sights. */
 const UNFRAMED_KINDS = new Set(['river', 'sports', 'landmark']);
-/** Room between the nearest point and the camera, metres. */
-const NEAR_ROOM_M = 10;
+/** Minimum distance between the camera and the nearest point, metres. */
+const MIN_DISTANCE_M = 10;
 const SHIFT_HALVINGS = 36;
 const DISTANCE_HALVINGS = 48;
 
-/** The points that frame an airport: its boundary, else its runways, and the tops of what stands inside. */
+/**
+ * Returns the points that a view of the whole airport must show: the boundary or else the runways, and the roofs of all
+ * buildings within.
+ */
 export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'meta' | 'features'>): ScenePoint[] {
   const boundary = (meta.airport_boundary as { points?: Polyline } | undefined)?.points;
   const outline = boundary ?? features.filter(({ kind }) => kind === 'runway').flatMap(({ points }) => points ?? []);
@@ -48,7 +51,7 @@ export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'm
   return framing;
 }
 
-/** The nearest camera in a direction that shows all points, with their middle in the middle of the view. */
+/** Finds the nearest camera position, in the given direction, from which all points are visible and centred. */
 export function solveCameraFraming(
   points: readonly (readonly [number, number, number])[],
   { aspect = 1, fov = 38, fill = 0.9, direction = [1900, 2450, 2950] }: FramingOptions = {},
@@ -60,41 +63,42 @@ export function solveCameraFraming(
   const up = new Vector3().crossVectors(back, right);
   const centre = new Vector3(...([0, 1, 2] as const).map((axis) => middleOf(points, (point) => point[axis])));
 
-  // One list for each screen axis and one for the depth, as the search below walks through them very often.
+  // One array for each screen axis and one for the depth, because the search below reads them very often.
   const offset = new Vector3();
-  const across = new Float64Array(points.length);
-  const along = new Float64Array(points.length);
-  const depth = new Float64Array(points.length);
+  const horizontalOffsets = new Float64Array(points.length);
+  const verticalOffsets = new Float64Array(points.length);
+  const depths = new Float64Array(points.length);
   points.forEach((point, index) => {
     offset.set(...point).sub(centre);
-    across[index] = offset.dot(right);
-    along[index] = offset.dot(up);
-    depth[index] = offset.dot(back);
+    horizontalOffsets[index] = offset.dot(right);
+    verticalOffsets[index] = offset.dot(up);
+    depths[index] = offset.dot(back);
   });
 
   const tangent = Math.tan(MathUtils.degToRad(fov) / 2);
-  const look = (distance: number) => {
-    const horizontal = fitAxis(across, depth, distance, tangent * aspect);
-    const vertical = fitAxis(along, depth, distance, tangent);
+  const fitView = (distance: number) => {
+    const horizontal = fitAxis(horizontalOffsets, depths, distance, tangent * aspect);
+    const vertical = fitAxis(verticalOffsets, depths, distance, tangent);
     return { horizontal, vertical, extent: Math.max(...[...horizontal.bounds, ...vertical.bounds].map(Math.abs)) };
   };
 
-  const nearest = rangeOf(depth, (value) => value)[1] + NEAR_ROOM_M;
-  let lower = nearest;
-  let upper = Math.max(2 * nearest, 1000);
-  while (look(upper).extent > fill) upper *= 2;
+  const minDistance = rangeOf(depths, (value) => value)[1] + MIN_DISTANCE_M;
+  let lower = minDistance;
+  let upper = Math.max(2 * minDistance, 1000);
+  while (fitView(upper).extent > fill) upper *= 2;
   for (let step = 0; step < DISTANCE_HALVINGS; step++) {
     const trial = (lower + upper) / 2;
-    if (look(trial).extent > fill) lower = trial;
+    if (fitView(trial).extent > fill) lower = trial;
     else upper = trial;
   }
 
-  const { horizontal, vertical } = look(upper);
+  const { horizontal, vertical } = fitView(upper);
   const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
   const position = target.clone().addScaledVector(back, upper);
-  // Along the line of sight out of the ground: the terrain would lift it there, and tilt the view
-  const ground = rangeOf(points, ([, y]) => y)[0];
-  if (target.y < ground) target.lerp(position, (ground - target.y) / (position.y - target.y));
+  // A target below the ground moves up along the line of sight. Otherwise the camera's terrain limit would lift it and
+  // tilt the view.
+  const groundY = rangeOf(points, ([, y]) => y)[0];
+  if (target.y < groundY) target.lerp(position, (groundY - target.y) / (position.y - target.y));
   return {
     target: target.toArray(),
     position: position.toArray(),
@@ -104,31 +108,34 @@ export function solveCameraFraming(
   };
 }
 
-/** How far the camera moves along one screen axis to centre the points, and where they then lie on it. */
-function fitAxis(places: Float64Array, depth: Float64Array, distance: number, halfView: number) {
-  const seen = { min: 0, max: 0 };
-  const lookFrom = (shift: number) => {
-    seen.min = Infinity;
-    seen.max = -Infinity;
-    for (let index = 0; index < places.length; index++) {
-      const slope = (places[index]! - shift) / (distance - depth[index]!);
-      if (slope < seen.min) seen.min = slope;
-      if (slope > seen.max) seen.max = slope;
+/**
+ * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns where they then are
+ * on it.
+ */
+function fitAxis(positions: Float64Array, depth: Float64Array, distance: number, halfView: number) {
+  const slopes = { min: 0, max: 0 };
+  const measureSlopes = (shift: number) => {
+    slopes.min = Infinity;
+    slopes.max = -Infinity;
+    for (let index = 0; index < positions.length; index++) {
+      const slope = (positions[index]! - shift) / (distance - depth[index]!);
+      if (slope < slopes.min) slopes.min = slope;
+      if (slope > slopes.max) slopes.max = slope;
     }
   };
-  let [lower, upper] = rangeOf(places, (value) => value);
+  let [lower, upper] = rangeOf(positions, (value) => value);
   for (let step = 0; step < SHIFT_HALVINGS; step++) {
     const trial = (lower + upper) / 2;
-    lookFrom(trial);
-    if (seen.min + seen.max > 0) lower = trial;
+    measureSlopes(trial);
+    if (slopes.min + slopes.max > 0) lower = trial;
     else upper = trial;
   }
   const shift = (lower + upper) / 2;
-  lookFrom(shift);
-  return { shift, bounds: [seen.min / halfView, seen.max / halfView] as [number, number] };
+  measureSlopes(shift);
+  return { shift, bounds: [slopes.min / halfView, slopes.max / halfView] as [number, number] };
 }
 
-/** Nose, tail, wing tips and the top of the fin, in shares of an aircraft's length, height and span. */
+/** Nose, tail, wing tips and top of the fin, as shares of an aircraft's length, height and span. */
 const EXTREMITIES: readonly ScenePoint[] = [
   [0.5, 0, 0],
   [-0.5, 0, 0],
@@ -138,22 +145,25 @@ const EXTREMITIES: readonly ScenePoint[] = [
 ];
 
 export type AircraftFitOptions = {
-  /** From the target towards the camera, a unit vector. */
+  /** Unit vector from the target to the camera. */
   direction: Vector3;
   target: Vector3;
   viewport: { width: number; height: number };
-  /** The share of the view's shorter side that the aircraft takes. */
+  /** Share of the view's shorter side that the aircraft fills. */
   fraction: number;
-  /** Vertical, degrees. */
+  /** Vertical field of view, degrees. */
   fov: number;
 };
 
-/** How far from the target the camera sees a model aircraft in the wanted size; none without an aircraft. */
+/**
+ * Returns the distance from the target at which an aircraft fills the given share of the view. Null without an
+ * aircraft.
+ */
 export function fitCameraDistance(
   aircraft: Object3D | null | undefined,
   { direction, target, viewport, fraction, fov }: AircraftFitOptions,
 ): number | null {
-  const profile = aircraft && profileOf(aircraft);
+  const profile = aircraft && findAircraftProfile(aircraft);
   if (!profile) return null;
   const { width, height } = viewport;
   const slope = (Math.tan(MathUtils.degToRad(fov) / 2) * fraction * Math.min(width, height)) / height;
@@ -161,16 +171,16 @@ export function fitCameraDistance(
   let distance = 0;
   for (const [x, y, z] of EXTREMITIES) {
     extremity.set(x * profile.length, y * profile.height, z * profile.span).applyMatrix4(aircraft.matrixWorld);
-    const nearer = extremity.sub(target).dot(direction);
-    const aside = extremity.addScaledVector(direction, -nearer).length();
-    distance = Math.max(distance, nearer + aside / slope);
+    const depth = extremity.sub(target).dot(direction);
+    const sideways = extremity.addScaledVector(direction, -depth).length();
+    distance = Math.max(distance, depth + sideways / slope);
   }
   return distance;
 }
 const extremity = new Vector3();
 
-/** Layers may keep a model in a group of their own. */
-export const profileOf = ({ userData, children }: Object3D): AircraftProfile | undefined =>
+/** Returns the dimensions of an aircraft's model, which can also be the child of a group. */
+export const findAircraftProfile = ({ userData, children }: Object3D): AircraftProfile | undefined =>
   userData['profile'] ?? children.find((child) => child.userData['profile'])?.userData['profile'];
 
 function rangeOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): [min: number, max: number] {

@@ -2,21 +2,24 @@ import { MOUSE, TOUCH } from 'three';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import type { SceneControls } from './orbit-controls';
 
-/** A longer way makes a press a drag, and a click as far from the release is no tap. Pixels. */
-const SLACK_PX = {
+/**
+ * A pointer that moves farther than `drag` drags the view. A click farther than `tap` from the release is not a tap.
+ * Pixels.
+ */
+const MAX_MOVE_PX = {
   touch: { drag: 8, tap: 12 },
   pointer: { drag: 5, tap: 5 },
 };
 const TAP_CLICK_MS = 700;
-/** A finger moves the view directly, without running on. */
-const TOUCH_FEEL = { enableDamping: false, rotateSpeed: 0.45, zoomSpeed: 0.85 };
+/** Settings of the controls while a finger moves the view: it follows at once and stops with the finger. */
+const TOUCH_SETTINGS = { enableDamping: false, rotateSpeed: 0.45, zoomSpeed: 0.85 };
 
 export type GestureAdapter = {
-  /** Dragging moves the view over the ground instead of turning it. */
+  /** Whether dragging moves the view across the ground instead of rotating it. */
   readonly panMode: boolean;
   setPanMode(on: boolean): void;
   cancel(): void;
-  /** Whether a click ends a tap, which then counts once. */
+  /** Returns whether a click is the end of a tap. Each tap counts only once. */
   takeTap(click: MouseEvent): boolean;
   dispose(): void;
 };
@@ -24,20 +27,23 @@ export type GestureAdapter = {
 export type GestureAdapterOptions = {
   element: HTMLElement;
   controls: SceneControls;
-  /** The names over the scene, on which a gesture may begin. */
+  /** Container of the labels, which lie over the canvas. A gesture can begin on one of them. */
   labelRoot: HTMLElement | null;
-  /** The user took the camera. */
+  /** Called when the user begins to move the camera. */
   onManipulate(): void;
 };
 
 type Press = { x: number; y: number; touch: boolean };
-type Gesture = { multi: boolean; dragged: boolean; button: number };
-/** A press on a name, which may yet be a tap on it. */
-type Waiting = { down: PointerEvent; latest: PointerEvent };
-/** Its time is the event's own: on a busy page the click comes to us much later than it was made. */
+type Gesture = { hasManyPointers: boolean; isDrag: boolean; button: number };
+/** A pointer that went down on a label. It can still become a tap on the label, or a gesture. */
+type WaitingPointer = { down: PointerEvent; latest: PointerEvent };
+/** `time` is the event's timestamp, because on a busy page the event is handled much later than it occurs. */
 type Tap = { x: number; y: number; time: number; tolerance: number };
 
-/** Between the page and its orbit controls: pan mode, the feel of fingers, and what is a tap and what a drag. */
+/**
+ * Prepares pointer events for the orbit controls: applies the pan mode, adapts the settings to fingers and tells taps
+ * from drags.
+ */
 export function createGestureAdapter({
   element,
   controls,
@@ -45,22 +51,25 @@ export function createGestureAdapter({
   onManipulate,
 }: GestureAdapterOptions): GestureAdapter {
   const { enableDamping, rotateSpeed, zoomSpeed } = controls;
-  const usualFeel = { enableDamping, rotateSpeed, zoomSpeed };
+  const usualSettings = { enableDamping, rotateSpeed, zoomSpeed };
   const pointers = new Map<number, Press>();
-  const waitingOnLabels = new Map<number, Waiting>();
+  const pointersOnLabels = new Map<number, WaitingPointer>();
   let panMode = false;
   let gesture: Gesture | null = null;
   let tap: Tap | null = null;
   let draggedAt = -Infinity;
-  /** The controls only note where the fingers are, so that the rest of a pinch does not tear the view round. */
-  let resting = false;
+  /**
+   * True after one finger of several was lifted, or a third one added. The controls then only note the positions of the
+   * fingers, so that the end of a pinch does not rotate the view.
+   */
+  let onlyTracksFingers = false;
 
-  const slackOf = ({ touch }: Press) => (touch ? SLACK_PX.touch : SLACK_PX.pointer);
-  const pressOf = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
+  const maxMoveOf = ({ touch }: Press) => (touch ? MAX_MOVE_PX.touch : MAX_MOVE_PX.pointer);
+  const toPress = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
     return { x, y, touch: pointerType === 'touch' };
   };
   const isDrag = ({ clientX, clientY }: PointerEvent, start: Press) =>
-    Math.hypot(clientX - start.x, clientY - start.y) > slackOf(start).drag;
+    Math.hypot(clientX - start.x, clientY - start.y) > maxMoveOf(start).drag;
 
   function mapButtons(): void {
     controls.mouseButtons.LEFT = panMode ? MOUSE.PAN : MOUSE.ROTATE;
@@ -69,137 +78,141 @@ export function createGestureAdapter({
     controls.touches.TWO = TOUCH.DOLLY_PAN;
   }
 
-  function press(event: PointerEvent): void {
+  function onPointerDown(event: PointerEvent): void {
     if (!controls.enabled) return;
     if (pointers.size === 0) {
-      gesture = { multi: false, dragged: false, button: event.button || 0 };
+      gesture = { hasManyPointers: false, isDrag: false, button: event.button || 0 };
       tap = null;
-      resting = false;
+      onlyTracksFingers = false;
     }
-    const start = pressOf(event);
+    const start = toPress(event);
     if (start.touch) {
       controls.clearMotion();
-      Object.assign(controls, TOUCH_FEEL);
+      Object.assign(controls, TOUCH_SETTINGS);
     }
     pointers.set(event.pointerId, start);
     if (pointers.size > 1) {
-      gesture!.multi = true;
-      resting = pointers.size > 2;
+      gesture!.hasManyPointers = true;
+      onlyTracksFingers = pointers.size > 2;
     }
   }
 
-  function noteDrag(event: PointerEvent, start: Press): void {
-    if (!gesture || gesture.dragged || !isDrag(event, start)) return;
-    gesture.dragged = true;
+  function detectDrag(event: PointerEvent, start: Press): void {
+    if (!gesture || gesture.isDrag || !isDrag(event, start)) return;
+    gesture.isDrag = true;
     onManipulate();
   }
 
-  function move(event: PointerEvent): void {
+  function onPointerMove(event: PointerEvent): void {
     const start = pointers.get(event.pointerId);
     if (!start) return;
-    noteDrag(event, start);
-    if (!resting || !start.touch) return;
+    detectDrag(event, start);
+    if (!onlyTracksFingers || !start.touch) return;
     controls.trackTouchPointer(event);
     event.preventDefault();
     event.stopImmediatePropagation();
   }
 
-  function release(event: PointerEvent): void {
+  function onPointerUp(event: PointerEvent): void {
     const start = pointers.get(event.pointerId);
     if (!start || !gesture) return;
-    noteDrag(event, start);
+    detectDrag(event, start);
     pointers.delete(event.pointerId);
     if (pointers.size > 0) {
-      resting ||= gesture.multi;
+      onlyTracksFingers ||= gesture.hasManyPointers;
       return;
     }
-    if (gesture.dragged) draggedAt = event.timeStamp;
-    if (!gesture.multi && !gesture.dragged && gesture.button === 0) {
-      tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: slackOf(start).tap };
+    if (gesture.isDrag) draggedAt = event.timeStamp;
+    if (!gesture.hasManyPointers && !gesture.isDrag && gesture.button === 0) {
+      tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: maxMoveOf(start).tap };
     }
     gesture = null;
-    resting = false;
-    Object.assign(controls, usualFeel);
+    onlyTracksFingers = false;
+    Object.assign(controls, usualSettings);
   }
 
   function reset(): void {
     pointers.clear();
-    waitingOnLabels.clear();
+    pointersOnLabels.clear();
     gesture = null;
     tap = null;
-    resting = false;
+    onlyTracksFingers = false;
     controls.cancelInteraction();
-    Object.assign(controls, usualFeel);
+    Object.assign(controls, usualSettings);
   }
 
-  /** Names lie over the canvas: what went down on one joins as soon as it is dragged, or there is a second finger. */
-  function waitOnLabels(event: PointerEvent): void {
+  /**
+   * Labels lie over the canvas and receive its events. A pointer that went down on a label joins the gesture when it is
+   * dragged, or when a second finger touches the screen.
+   */
+  function onDocumentPointerDown(event: PointerEvent): void {
     if (!controls.enabled) return;
     const onCanvas = event.target === element;
     if (labelRoot?.contains(event.target as Node)) {
-      waitingOnLabels.set(event.pointerId, { down: event, latest: event });
+      pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
     } else if (!onCanvas) return;
-    const arriving = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
-    if (pointers.size + waitingOnLabels.size + arriving < 2) return;
-    for (const { latest } of waitingOnLabels.values()) {
-      if (!join(latest)) return;
+    const newPointerCount = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
+    if (pointers.size + pointersOnLabels.size + newPointerCount < 2) return;
+    for (const { latest } of pointersOnLabels.values()) {
+      if (!joinGesture(latest)) return;
     }
   }
 
-  function join(event: PointerEvent): boolean {
-    waitingOnLabels.delete(event.pointerId);
-    press(event);
+  function joinGesture(event: PointerEvent): boolean {
+    pointersOnLabels.delete(event.pointerId);
+    onPointerDown(event);
     const joined = controls.adoptTouchPointer(event);
-    if (!joined) reset(); // rather than half a pinch
+    if (!joined) reset(); // half a pinch would move the view unexpectedly
     return joined;
   }
 
-  function followOnLabels(event: PointerEvent): void {
-    const waiting = waitingOnLabels.get(event.pointerId);
-    if (!waiting) return;
-    waiting.latest = event;
+  function onDocumentPointerMove(event: PointerEvent): void {
+    const pointerOnLabel = pointersOnLabels.get(event.pointerId);
+    if (!pointerOnLabel) return;
+    pointerOnLabel.latest = event;
     if (event.buttons === 0)
-      waitingOnLabels.delete(event.pointerId); // let go outside the window
-    else if (isDrag(event, pressOf(waiting.down)) && join(waiting.down)) move(event);
+      pointersOnLabels.delete(event.pointerId); // was released outside the window
+    else if (isDrag(event, toPress(pointerOnLabel.down)) && joinGesture(pointerOnLabel.down)) onPointerMove(event);
   }
 
-  /** Some browsers also send a short drag as a click, and the name would open its card. */
-  function skipClickOfDrag(event: Event): void {
+  /** Some browsers send a click after a short drag, which would select the label. */
+  function stopClickAfterDrag(event: Event): void {
     if (event.timeStamp - draggedAt < TAP_CLICK_MS) event.stopPropagation();
   }
 
-  function passWheelOn(event: WheelEvent): void {
+  function onLabelWheel(event: WheelEvent): void {
     if (controls.enabled) onManipulate();
     controls.turnWheel(event);
   }
 
-  const leaveLabels = (event: PointerEvent) => waitingOnLabels.delete(event.pointerId);
+  const forgetPointerOnLabel = (event: PointerEvent) => pointersOnLabels.delete(event.pointerId);
   const resetIfPressed = (event: PointerEvent) => pointers.has(event.pointerId) && reset();
-  const keepPageStill = (event: Event) => event.preventDefault();
+  const preventDefault = (event: Event) => event.preventDefault();
 
-  // Capturing, so that the controls see what is left of each event.
-  const listening = new AbortController();
-  const first = { capture: true, passive: false, signal: listening.signal };
-  element.addEventListener('pointerdown', press, first);
-  element.addEventListener('pointermove', move, first);
-  element.addEventListener('pointerup', release, first);
-  element.addEventListener('pointercancel', reset, first);
-  element.addEventListener('lostpointercapture', resetIfPressed, first);
-  element.addEventListener('wheel', () => controls.enabled && onManipulate(), first);
-  labelRoot?.addEventListener('wheel', passWheelOn, first);
-  labelRoot?.addEventListener('click', skipClickOfDrag, first);
-  labelRoot?.addEventListener('contextmenu', keepPageStill, first); // the right button moves the view
+  // Listeners capture the events, so that they can change or stop them before the controls receive them.
+  const listeners = new AbortController();
+  const captureFirst = { capture: true, passive: false, signal: listeners.signal };
+  element.addEventListener('pointerdown', onPointerDown, captureFirst);
+  element.addEventListener('pointermove', onPointerMove, captureFirst);
+  element.addEventListener('pointerup', onPointerUp, captureFirst);
+  element.addEventListener('pointercancel', reset, captureFirst);
+  element.addEventListener('lostpointercapture', resetIfPressed, captureFirst);
+  element.addEventListener('wheel', () => controls.enabled && onManipulate(), captureFirst);
+  labelRoot?.addEventListener('wheel', onLabelWheel, captureFirst);
+  labelRoot?.addEventListener('click', stopClickAfterDrag, captureFirst);
+  labelRoot?.addEventListener('contextmenu', preventDefault, captureFirst); // the right mouse button moves the view
   for (const type of ['gesturestart', 'gesturechange', 'gestureend']) {
-    element.addEventListener(type, keepPageStill, first); // some browsers would zoom the page with a pinch
+    element.addEventListener(type, preventDefault, captureFirst); // some browsers would zoom the page
   }
-  document.addEventListener('pointerdown', waitOnLabels, first);
-  document.addEventListener('pointermove', followOnLabels, first);
-  document.addEventListener('pointerup', leaveLabels, first);
-  document.addEventListener('pointercancel', leaveLabels, first);
-  onVisibilityChange((seen) => seen || reset(), first.signal);
+  document.addEventListener('pointerdown', onDocumentPointerDown, captureFirst);
+  document.addEventListener('pointermove', onDocumentPointerMove, captureFirst);
+  document.addEventListener('pointerup', forgetPointerOnLabel, captureFirst);
+  document.addEventListener('pointercancel', forgetPointerOnLabel, captureFirst);
+  onVisibilityChange((seen) => seen || reset(), captureFirst.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
-    window.addEventListener(type, reset, { signal: listening.signal }); // capturing, it would take an element's blur for its own
+    // without capture, because that would also report when an element loses the focus
+    window.addEventListener(type, reset, { signal: listeners.signal });
   }
   mapButtons();
 
@@ -214,21 +227,21 @@ export function createGestureAdapter({
     },
     cancel: reset,
     takeTap({ clientX, clientY, button, timeStamp }) {
-      const ended = tap;
+      const lastTap = tap;
       tap = null;
-      if (!ended || button || timeStamp - ended.time >= TAP_CLICK_MS) return false;
-      return Math.hypot(clientX - ended.x, clientY - ended.y) <= ended.tolerance;
+      if (!lastTap || button || timeStamp - lastTap.time >= TAP_CLICK_MS) return false;
+      return Math.hypot(clientX - lastTap.x, clientY - lastTap.y) <= lastTap.tolerance;
     },
     dispose() {
       reset();
-      listening.abort();
+      listeners.abort();
     },
   };
 }
 
 const MOUSE_QUERY = '(any-hover: hover) and (any-pointer: fine)';
 
-/** Matches a device with a mouse; such a one also pans with the arrow keys. */
+/** Returns the media query for devices with a mouse. */
 export const queryMouse = (): MediaQueryList => matchMedia(MOUSE_QUERY);
 
 const GESTURE_HINTS = {

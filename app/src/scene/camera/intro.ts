@@ -2,17 +2,20 @@ import { MathUtils, type PerspectiveCamera, Spherical, Vector3 } from 'three';
 import type { SceneControls } from './orbit-controls';
 
 const START_FACTOR = 1.8; // of the final distance
-const FAR_FACTOR = 1.4; // the far plane, of the greatest distance
-const STEEPEST = 0.015; // radians from straight above
+const FAR_FACTOR = 1.4; // far plane, as a multiple of the maximum distance
+const MIN_POLAR_ANGLE = 0.015; // minimum angle from the vertical, radians
 
 export type IntroCamera = {
   start(nowMs: number): boolean;
   update(nowMs: number): void;
-  /** Ends it where the camera is. With `releaseLimits`, its wider limits stay. */
+  /**
+   * Stops the animation where the camera is. It needs wider limits for distance and far plane: with `releaseLimits`
+   * they stay.
+   */
   cancel(releaseLimits?: boolean): void;
   finish(): void;
   readonly active: boolean;
-  /** How far the camera is above its final place, metres. */
+  /** Current height of the camera above its final position, metres. */
   readonly heightLift: number;
 };
 
@@ -23,7 +26,7 @@ export type IntroCameraOptions = {
   reducedMotion?: boolean;
 };
 
-/** The swoop from high above the airport to the view that the camera has when it starts. */
+/** Moves the camera from high above the airport to the view that it has when the animation starts. */
 export function createIntroCamera({
   camera,
   controls,
@@ -33,10 +36,10 @@ export function createIntroCamera({
   const end = { position: new Vector3(), target: new Vector3(), offset: new Spherical() };
   let active = false;
   let startedAt = 0;
-  /** As they were before the swoop needed more room. */
-  let limits: { maxDistance: number; far: number } | null = null;
+  /** Limits from before the animation, which needs wider ones. */
+  let savedLimits: { maxDistance: number; far: number } | null = null;
 
-  const distance = () => camera.position.distanceTo(controls.target);
+  const distanceToTarget = () => camera.position.distanceTo(controls.target);
 
   function setLimits(maxDistance: number, far: number): void {
     controls.maxDistance = maxDistance;
@@ -45,19 +48,19 @@ export function createIntroCamera({
     camera.updateProjectionMatrix();
   }
 
-  function relaxLimits(): void {
-    if (!limits) return;
-    const maxDistance = Math.max(limits.maxDistance, distance());
-    setLimits(maxDistance, Math.max(limits.far, maxDistance * FAR_FACTOR));
+  function restoreLimits(): void {
+    if (!savedLimits) return;
+    const maxDistance = Math.max(savedLimits.maxDistance, distanceToTarget());
+    setLimits(maxDistance, Math.max(savedLimits.far, maxDistance * FAR_FACTOR));
   }
 
-  function place(progress: number): void {
-    const nearing = 1 - (1 - progress) ** 3;
-    const tilting = progress ** 2 * (3 - 2 * progress);
+  function moveCamera(progress: number): void {
+    const approach = 1 - (1 - progress) ** 3;
+    const tilt = progress ** 2 * (3 - 2 * progress);
     const { radius, phi, theta } = end.offset;
-    const away = radius * START_FACTOR ** (1 - nearing); // equal shares of the way left, not equal metres
+    const distance = radius * START_FACTOR ** (1 - approach); // shrinks by equal factors, not by equal metres
     controls.target.copy(end.target);
-    camera.position.setFromSphericalCoords(away, MathUtils.lerp(STEEPEST, phi, tilting), theta).add(end.target);
+    camera.position.setFromSphericalCoords(distance, MathUtils.lerp(MIN_POLAR_ANGLE, phi, tilt), theta).add(end.target);
     camera.lookAt(end.target);
   }
 
@@ -67,8 +70,8 @@ export function createIntroCamera({
     controls.target.copy(end.target);
     camera.position.copy(end.position);
     camera.lookAt(end.target);
-    relaxLimits();
-    limits = null;
+    restoreLimits();
+    savedLimits = null;
   }
 
   return {
@@ -78,33 +81,36 @@ export function createIntroCamera({
       end.position.copy(camera.position);
       end.target.copy(controls.target);
       end.offset.setFromVector3(camera.position.clone().sub(controls.target));
-      limits = { maxDistance: controls.maxDistance, far: camera.far };
-      const farthest = end.offset.radius * START_FACTOR;
-      setLimits(Math.max(limits.maxDistance, farthest), Math.max(limits.far, farthest * FAR_FACTOR));
+      savedLimits = { maxDistance: controls.maxDistance, far: camera.far };
+      const startDistance = end.offset.radius * START_FACTOR;
+      setLimits(
+        Math.max(savedLimits.maxDistance, startDistance),
+        Math.max(savedLimits.far, startDistance * FAR_FACTOR),
+      );
       startedAt = now;
       active = true;
-      place(0);
+      moveCamera(0);
       return true;
     },
     update(now) {
       if (active) {
         const progress = MathUtils.clamp((now - startedAt) / duration, 0, 1);
         if (progress === 1) finish();
-        else place(progress);
-      } else if (limits && distance() <= limits.maxDistance) {
-        setLimits(limits.maxDistance, limits.far);
-        limits = null;
+        else moveCamera(progress);
+      } else if (savedLimits && distanceToTarget() <= savedLimits.maxDistance) {
+        setLimits(savedLimits.maxDistance, savedLimits.far);
+        savedLimits = null;
       }
     },
     cancel(releaseLimits = false) {
       if (active) {
         active = false;
-        relaxLimits();
+        restoreLimits();
       }
-      if (releaseLimits) limits = null;
-      else if (limits && distance() <= limits.maxDistance) {
-        relaxLimits();
-        limits = null;
+      if (releaseLimits) savedLimits = null;
+      else if (savedLimits && distanceToTarget() <= savedLimits.maxDistance) {
+        restoreLimits();
+        savedLimits = null;
       }
     },
     finish,

@@ -27,7 +27,7 @@ const away = () => context.camera.position.distanceTo(context.controls.target);
 const isTopLit = () => document.getElementById('top-view')!.classList.contains('active');
 const offset = () => context.camera.position.clone().sub(context.controls.target).round().addScalar(0).toArray();
 
-/** What a frame does with the camera. */
+/** Updates the camera as one frame does. */
 function frame(milliseconds: number): void {
   now += milliseconds;
   const { session, camera, controls, follow, intro, overview } = context;
@@ -97,7 +97,7 @@ beforeEach(() => {
   });
 });
 
-test('the intro swoops in from 1.8 times the distance, exactly onto the view that it started from', () => {
+test('the intro starts at 1.8 times the distance and ends exactly at the initial view', () => {
   const { intro, camera, controls } = context;
   controls.maxDistance = 1000;
   const end = camera.position.clone();
@@ -113,7 +113,7 @@ test('the intro swoops in from 1.8 times the distance, exactly onto the view tha
   expect(camera.far).toBe(22_000);
 });
 
-test('an interrupted intro keeps its wider limits until the camera is back within the old ones', () => {
+test('an interrupted intro keeps its wider limits until the camera is within the previous ones', () => {
   const { intro, controls } = context;
   controls.maxDistance = 1000;
   intro.start(now);
@@ -129,7 +129,7 @@ test('an interrupted intro keeps its wider limits until the camera is back withi
   expect(controls.maxDistance).toBe(1000);
 });
 
-test('an overview flies to its framing, and is fitted anew when the screen turns', () => {
+test('an overview moves to its framing, which is fitted again when the screen rotates', () => {
   const { overview, motion, camera } = context;
   motion.showAirportOverview('perspective');
   frame(600);
@@ -141,10 +141,10 @@ test('an overview flies to its framing, and is fitted anew when the screen turns
   context.controls.addEventListener('start', overview.cancel);
   context.controls.dispatchEvent({ type: 'start' });
   expect(overview.resize(now)).toBe(false);
-  expect(() => overview.go('side' as never, now)).toThrow('Unknown overview mode');
+  expect(() => overview.show('side' as never, now)).toThrow('Unknown overview mode');
 });
 
-test('a selected aircraft is carried to half of the view, also while it moves on; a far point ends the follow', () => {
+test('a selected aircraft fills half of the view, even while it moves; moving to a distant point ends the following', () => {
   const { motion, follow, controls, session } = context;
   motion.beginFollow(findEntity(context.entitySources, { kind: 'flight', id: 'A' }));
   expect(text('view-name')).toBe('CI100');
@@ -184,7 +184,7 @@ test('a selected aircraft is carried to half of the view, also while it moves on
   expect(session.cameraTween).toBeNull();
 });
 
-test('a building is followed at its own height, and named in the bar', () => {
+test('a building is followed at its own height, and the top bar shows its name', () => {
   context.motion.beginFollow(findEntity(context.entitySources, { kind: 'feature', id: 'T1' }));
   context.motion.moveCamera([100, 0, -200], 650);
   frame(1000);
@@ -193,7 +193,7 @@ test('a building is followed at its own height, and named in the bar', () => {
   expect(away()).toBeCloseTo(650);
 });
 
-test('the flight tour takes the camera without a jump, and only to what has a place', () => {
+test('the automatic tour moves the camera without a jump, and skips what has no position', () => {
   const { motion, camera, follow, layers } = context;
   const pause = vi.fn();
   const tour = { pause, owns: () => true, overviewTarget: null };
@@ -213,7 +213,7 @@ test('the flight tour takes the camera without a jump, and only to what has a pl
   expect(motion.listFollowCandidates().map(({ id }) => id)).toEqual(['A', 'airport', 'airport-top']);
 });
 
-test('the camera buttons', () => {
+test('each camera button moves the camera as it says', () => {
   bindCameraButtons(context);
   click('zoom-in');
   expect(away()).toBeCloseTo(770);
@@ -237,7 +237,7 @@ test('the camera buttons', () => {
   expect(document.getElementById('camera-mode')!.getAttribute('aria-label')).toBe('切換為旋轉模式');
 });
 
-test('after a finger has tilted the view from above, its button looks down again', () => {
+test('the button for the view from above works again after a finger has tilted that view', () => {
   bindCameraButtons(context);
   const updateInstruments = createMapInstruments(context);
   click('top-view');
@@ -252,7 +252,7 @@ test('after a finger has tilted the view from above, its button looks down again
   expect(offset()[1]).toBeCloseTo(away(), -1);
 });
 
-test('Escape closes what is open, a dialog first, and leads back only when nothing is', () => {
+test('Escape closes a dialog first, then panels, and leads back only when nothing is open', () => {
   const panels = '<section id="detail" hidden></section><div id="layer-panel"></div><dialog open></dialog>';
   document.body.insertAdjacentHTML('beforeend', panels);
   bindEscapeKey(context);
@@ -268,10 +268,10 @@ test('the camera stays above the highest ground around it', () => {
   camera.position.set(0, 12, 50);
   camera.near = 1;
   const cliff = (x: number, z: number) => (x > 2 ? 40 : z > 1e6 ? Number.NaN : 0);
-  expect(keepCameraAboveTerrain(camera, controls, cliff)).toBe(true); // the target stands on the ground
+  expect(keepCameraAboveTerrain(camera, controls, cliff)).toBe(true); // the target is at ground level
   expect(controls.target.y).toBe(0.5);
   expect(keepCameraAboveTerrain(camera, controls, cliff)).toBe(false);
-  camera.near = 5; // cuts 2.6 m to each side
+  camera.near = 5; // reaches 2.6 m to each side
   expect(keepCameraAboveTerrain(camera, controls, cliff, { clampTarget: false })).toBe(true);
   expect(camera.position.y).toBe(46);
 });

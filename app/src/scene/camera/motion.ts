@@ -11,51 +11,55 @@ import type { OverviewMode } from './overview';
 export type CameraView = {
   position: readonly [number, number, number];
   target: readonly [number, number, number];
-  /** Vertical, degrees. */
+  /** Vertical field of view, degrees. */
   fov: number;
   name?: string;
-  /** Taichung only: how near the camera may come, metres. */
+  /** Taichung only: minimum distance between camera and target, metres. */
   minDistance?: number;
 };
 
-/** Every movement of the camera that is no direct drag. */
+/** All camera movements that the user does not make by dragging. */
 export type CameraMotion = {
-  /** Ends a follow of something that is not at the point, unless `keepFollow` is set. */
+  /**
+   * Moves the camera towards a point. If the camera follows an entity elsewhere, it stops following, unless
+   * `keepFollow` is set.
+   */
   moveCamera(
     point: readonly [number, number, number],
     distance?: number,
     keepFollow?: boolean,
     keepLocationFollow?: boolean,
-    /** From the point towards the camera, which else keeps its bearing. */
-    seenFrom?: readonly [number, number, number],
+    /** Direction from the point to the camera. By default the camera keeps its bearing. */
+    viewDirection?: readonly [number, number, number],
   ): void;
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
   readonly followed: SceneEntity | null;
-  /** Without a thing it only ends the current follow and its movements. */
-  beginFollow(thing?: SceneEntity): void;
+  /** Follows an entity. Without one, it only ends the current following. */
+  beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
   restoreFollowView(): void;
-  /** After an aircraft that flew away with the camera. */
+  /** Shows the whole airport if the camera is high up, where it followed an aircraft that is gone. */
   leaveEmptySky(): void;
   updateFollowStatus(): void;
-  /** In the page's top bar; without a name, the airport's. */
-  nameView(name?: string): void;
+  /** Writes the name of the view into the top bar. Defaults to the airport's name. */
+  setViewName(name?: string): void;
   listFollowCandidates(): FollowCandidate[];
   selectCarouselCandidate(candidate: FollowCandidate): boolean;
-  /** Marks what the action changes as the program's doing, so that the flight tour goes on. */
+  /** Runs an action whose camera movements are not the user's. Otherwise they would pause the automatic tour. */
   asRuntimeChange<Result>(action: () => Result): Result;
 };
 
-const AT_TARGET_M = 5; // nearer than this to the followed thing, a point means that thing
-const AIRCRAFT_FILL = 0.5; // of the view's shorter side
-const AIRCRAFT_DISTANCE_M = 350; // where its size is unknown
+const AT_TARGET_M = 5; // a point within this distance of the followed entity means the entity
+const AIRCRAFT_FILL = 0.5; // share of the view's shorter side
+const AIRCRAFT_DISTANCE_M = 350; // for aircraft of unknown size
 const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
-const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
-const REACH = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // of a view's distance
-const SKY_FROM_M = 500; // higher up there is nothing but aircraft
+// shares of height in the direction to the camera: lower views are raised
+const LOW_VIEW_HEIGHT = { below: 0.3, raisedTo: 0.55 };
+const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5, minMaxDistanceM: 12_000 }; // multiples of a view's distance
+const SKY_HEIGHT_M = 500; // above this height there are only aircraft
 const MIN_DISTANCE_M = { usual: 90, closest: 12 };
 
 export function setTopView(session: SceneSession, on: boolean): void {
@@ -63,31 +67,31 @@ export function setTopView(session: SceneSession, on: boolean): void {
   document.getElementById('top-view')?.classList.toggle('active', on);
 }
 
-/** What the camera does also changes what is chosen. It is created later, and looked up when it is needed. */
-type Choosing = { selection: SelectionOperations; entitySelection: EntitySelection };
+/** Camera movements also change the selection. Its operations are created later, so they are passed as a function. */
+type SelectionParts = { selection: SelectionOperations; entitySelection: EntitySelection };
 
-export function createCameraMotion(context: FollowedScene, choosing: () => Choosing): CameraMotion {
+export function createCameraMotion(context: FollowedScene, getSelectionParts: () => SelectionParts): CameraMotion {
   const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
   const { follow, entitySources } = context;
-  const closeDetail = () => choosing().selection.closeDetail();
+  const closeDetail = () => getSelectionParts().selection.closeDetail();
   const updateFollowStatus = createFollowStatus(context);
 
-  function nameView(name = data.meta.name): void {
+  function setViewName(name = data.meta.name): void {
     const line = document.getElementById('view-name');
     if (line) line.textContent = name;
   }
   const followTargetPosition = () => follow.target?.position() ?? null;
-  const nameAirportView = (name: string) => nameView(`${data.meta.name} · ${name}`);
+  const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);
 
-  /** Ends everything that moves the camera by itself, except following. */
-  function takeCamera({ keepLocationFollow = false } = {}): void {
+  /** Ends all automatic camera movements except following. */
+  function stopAutomaticMovements({ keepLocationFollow = false } = {}): void {
     controls.cancelInteraction();
     if (!keepLocationFollow) layers.deviceLocation?.pauseFollow();
     overview.cancel();
     intro.cancel();
   }
 
-  function travel(position: Vector3, target: Vector3, duration?: number): void {
+  function startTween(position: Vector3, target: Vector3, duration?: number): void {
     session.cameraTween = {
       start: performance.now(),
       from: camera.position.clone(),
@@ -98,18 +102,18 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     };
   }
 
-  function setFar(far: number): void {
+  function setFarPlane(far: number): void {
     camera.far = far;
     camera.updateProjectionMatrix();
   }
 
-  function beginFollow(thing?: SceneEntity): void {
-    takeCamera();
+  function beginFollow(entity?: SceneEntity): void {
+    stopAutomaticMovements();
     follow.stop();
     session.cameraTween = null;
-    if (thing) {
-      follow.start(thing);
-      nameView(thing.followName()); // or it would go on naming what was seen before
+    if (entity) {
+      follow.start(entity);
+      setViewName(entity.followName()); // otherwise the top bar would still name the previous view
     }
     session.towerPlayer?.refresh();
   }
@@ -126,15 +130,15 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     distance = 1000,
     keepFollow = false,
     keepLocationFollow = false,
-    seenFrom = undefined,
+    viewDirection = undefined,
   ) => {
-    takeCamera({ keepLocationFollow });
+    stopAutomaticMovements({ keepLocationFollow });
     const point = new Vector3(x, y, z);
     const followed = followTargetPosition();
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
-    const direction = seenFrom ? new Vector3(...seenFrom) : camera.position.clone().sub(controls.target);
+    const direction = viewDirection ? new Vector3(...viewDirection) : camera.position.clone().sub(controls.target);
     direction.normalize();
     const aircraft = (isAtTarget && follow.target?.aircraft?.()) || null;
     const views = layers.aircraftViews;
@@ -142,7 +146,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
       const pose = views.airportPose();
       if (!pose) return;
       setTopView(session, false);
-      travel(pose.position.clone(), pose.target.clone(), AIRCRAFT_TURN_MS);
+      startTween(pose.position.clone(), pose.target.clone(), AIRCRAFT_TURN_MS);
       session.cameraTween!.airportView = true;
       return;
     }
@@ -151,8 +155,8 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
       const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
       direction.copy(views.direction(aircraft, { candidate, fallback: direction, key: `${kind}:${id}` }));
       if (!views.free) setTopView(session, views.top);
-    } else if (direction.y < LOW_VIEW.below) {
-      direction.setY(LOW_VIEW.raisedTo).normalize();
+    } else if (direction.y < LOW_VIEW_HEIGHT.below) {
+      direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize();
     }
 
     const fitted = fitCameraDistance(aircraft, {
@@ -162,22 +166,22 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
       fraction: AIRCRAFT_FILL,
       fov: camera.fov,
     });
-    allowDistance(fitted);
-    const away = fitted ?? distance;
+    setMinDistance(fitted);
+    const distanceM = fitted ?? distance;
     if (model.city) {
-      controls.maxDistance = Math.max(controls.maxDistance, away * REACH.maxDistance);
-      setFar(Math.max(camera.far, away * REACH.far));
+      controls.maxDistance = Math.max(controls.maxDistance, distanceM * LIMIT_FACTORS.maxDistance);
+      setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
     }
-    const position = point.clone().addScaledVector(direction, away);
-    travel(position, point);
+    const position = point.clone().addScaledVector(direction, distanceM);
+    startTween(position, point);
     if (follow.target && isAtTarget) follow.rememberView(position, point, session.topView);
   };
 
-  /** An aircraft may be looked at from nearer than anything else. */
-  function allowDistance(toAircraft: number | null): void {
-    if (toAircraft !== null) {
+  /** Allows the camera closer to an aircraft than to anything else. */
+  function setMinDistance(aircraftDistance: number | null): void {
+    if (aircraftDistance !== null) {
       session.savedMinDistance ??= controls.minDistance;
-      const min = Math.max(MIN_DISTANCE_M.closest, toAircraft * 0.5);
+      const min = Math.max(MIN_DISTANCE_M.closest, aircraftDistance * 0.5);
       controls.minDistance = Math.min(session.savedMinDistance, min);
     } else if (session.savedMinDistance !== null) {
       controls.minDistance = session.savedMinDistance;
@@ -187,26 +191,26 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
     const { usual, closest } = MIN_DISTANCE_M;
-    if (traits.viewsLimitNearness) {
+    if (traits.viewsSetMinDistance) {
       controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
     }
     gestures.cancel();
-    takeCamera();
-    nameAirportView(name);
+    stopAutomaticMovements();
+    setAirportViewName(name);
     stopFollow();
     closeDetail();
     setTopView(session, false);
     const to = new Vector3(...position);
     const targetTo = new Vector3(...target);
-    const away = to.distanceTo(targetTo);
+    const distanceM = to.distanceTo(targetTo);
     camera.fov = fov;
-    setFar(Math.max(camera.far, away * REACH.far));
-    travel(to, targetTo, SAVED_VIEW_MS);
+    setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
+    startTween(to, targetTo, SAVED_VIEW_MS);
     const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(REACH.minMaxDistanceM, current, away * REACH.maxDistance);
+    controls.maxDistance = Math.max(LIMIT_FACTORS.minMaxDistanceM, current, distanceM * LIMIT_FACTORS.maxDistance);
   }
 
-  /** Turns the camera round the followed aircraft to the angle that the user has chosen. */
+  /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
     const place = followTargetPosition();
     if (!place) return;
@@ -228,22 +232,22 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     intro.cancel(true);
     stopFollow();
     closeDetail();
-    overview.go(mode, performance.now(), animate);
+    overview.show(mode, performance.now(), animate);
     setTopView(session, mode === 'top');
-    nameAirportView(mode === 'top' ? '俯視全區' : '全區視角');
+    setAirportViewName(mode === 'top' ? '俯視全區' : '全區視角');
   }
 
   function leaveEmptySky(): void {
-    if (controls.target.y > SKY_FROM_M) showAirportOverview('perspective');
+    if (controls.target.y > SKY_HEIGHT_M) showAirportOverview('perspective');
   }
 
   function restoreFollowView(): void {
     const view = follow.restoreView();
     if (!view) return;
     gestures.cancel();
-    takeCamera();
+    stopAutomaticMovements();
     setTopView(session, view.topView);
-    travel(view.position, view.target);
+    startTween(view.position, view.target);
   }
 
   function listFollowCandidates(): FollowCandidate[] {
@@ -259,19 +263,19 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function selectFollowCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
-      choosing().entitySelection.clearSelection();
+      getSelectionParts().entitySelection.clearSelection();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
       return true;
     }
-    const thing = findEntity(entitySources, { kind: kind as EntityKind, id });
-    const place = thing?.position()?.toArray();
+    const entity = findEntity(entitySources, { kind: kind as EntityKind, id });
+    const place = entity?.position()?.toArray();
     if (!place) return false;
     const position = camera.position.clone();
     const target = controls.target.clone();
-    beginFollow(thing);
-    choosing().entitySelection.clearSelection();
+    beginFollow(entity);
+    getSelectionParts().entitySelection.clearSelection();
     closeDetail();
-    camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
+    camera.position.copy(position); // `beginFollow` has moved the camera to the aircraft, but it should travel there
     controls.target.copy(target);
     moveCamera(place, AIRCRAFT_DISTANCE_M, true);
     updateFollowStatus();
@@ -292,7 +296,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     get followed() {
       return follow.target;
     },
-    nameView,
+    setViewName,
     moveCamera,
     applyCameraView,
     applyAircraftView,

@@ -41,7 +41,7 @@ beforeEach(() => {
   onManipulate = vi.fn();
 });
 
-test('a mouse drag turns the camera once round for each height of the view, and runs on evenly at any frame rate', () => {
+test('dragging across the height of the view rotates the camera once, and the damping is the same at any frame rate', () => {
   const turnAfter = (frameMs: number) => {
     camera.position.set(0, 600, 800);
     controls.clearMotion();
@@ -66,7 +66,7 @@ test('a mouse drag turns the camera once round for each height of the view, and 
   expect(distance()).toBeCloseTo(1000);
 });
 
-test('a still view keeps exactly the same numbers, also at its limits', () => {
+test('a view at rest keeps exactly the same position, even at its limits', () => {
   controls.minPolarAngle = 0.7;
   controls.maxDistance = 900;
   controls.update();
@@ -79,7 +79,7 @@ test('a still view keeps exactly the same numbers, also at its limits', () => {
   expect(distance()).toBeCloseTo(900);
 });
 
-test('dragging with the right button moves the view over the ground', () => {
+test('dragging with the right mouse button moves the view across the ground', () => {
   controls.enableDamping = false;
   pointer('pointerdown', 1, 0, 0, { ...mouse, button: 2 });
   pointer('pointermove', 1, 100, 50, mouse);
@@ -90,7 +90,7 @@ test('dragging with the right button moves the view over the ground', () => {
   expect(distance()).toBeCloseTo(1000);
 });
 
-test('fingers apart come nearer; a finger that stays alone afterwards moves nothing', () => {
+test('spreading two fingers zooms in; the finger that remains afterwards moves nothing', () => {
   connect();
   pointer('pointerdown', 1, 100, 100);
   pointer('pointerdown', 2, 200, 100);
@@ -102,7 +102,7 @@ test('fingers apart come nearer; a finger that stays alone afterwards moves noth
   pointer('pointermove', 1, 400, 300);
   controls.update();
   expect(camera.position).toEqual(before);
-  pointer('pointerdown', 2, 500, 300); // 100 px apart, wherever the first has gone meanwhile
+  pointer('pointerdown', 2, 500, 300); // 100 px apart, wherever the first one has moved meanwhile
   pointer('pointermove', 2, 450, 300);
   controls.update();
   expect(distance()).toBeCloseTo(1000);
@@ -122,7 +122,7 @@ test.each([
   expect(distance()).toBeGreaterThan(1500);
 });
 
-test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view, and opens no card', (pointerType) => {
+test.each(['touch', 'mouse'])('dragging a label by %s moves the view and does not select the label', (pointerType) => {
   connect();
   const opened = vi.fn();
   label.addEventListener('click', opened);
@@ -141,7 +141,7 @@ test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view
   expect(opened).toHaveBeenCalledOnce();
 
   drag('pointerdown', 100, label);
-  canvas.dispatchEvent(new FocusEvent('blur')); // a mouse press gives the name the focus
+  canvas.dispatchEvent(new FocusEvent('blur')); // a mouse press gives the label the focus
   drag('pointermove', 110, label);
   drag('pointermove', 200, canvas); // captured
   expect(azimuth()).toBeLessThan(-0.3);
@@ -151,7 +151,7 @@ test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view
   expect(opened).toHaveBeenCalledOnce();
 });
 
-test('the wheel zooms over a name as beside it', () => {
+test('the wheel also zooms while it is over a label', () => {
   connect();
   const turn = (on: HTMLElement) => {
     const event = new WheelEvent('wheel', { deltaY: -100, bubbles: true, cancelable: true });
@@ -168,7 +168,7 @@ test('the wheel zooms over a name as beside it', () => {
   expect(onManipulate).toHaveBeenCalledTimes(2);
 });
 
-test('when the controls refuse a finger from a name, the gesture ends', () => {
+test('when the controls refuse a finger on a label, the gesture ends', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   connect();
   pointer('pointerdown', 1, 100, 100);
@@ -201,11 +201,11 @@ test.each([
     taps: true,
   },
   { of: 'the right button', type: 'mouse', moved: 0, clickAt: 0, after: 0, button: 2, taps: false },
-])('$of: a tap is $taps', ({ type, moved, clickAt, after, button = 0, busyMs = 0, taps }) => {
+])('$of counts as a tap: $taps', ({ type, moved, clickAt, after, button = 0, busyMs = 0, taps }) => {
   const gestures = connect();
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
   pointer('pointerdown', 1, 0, 0, { pointerType: type, button });
-  now += 5000; // however long it takes
+  now += 5000; // the duration of the press does not matter
   pointer('pointermove', 1, moved, 0, { pointerType: type });
   pointer('pointerup', 1, moved, 0, { pointerType: type, button });
   now += after;
@@ -213,11 +213,11 @@ test.each([
   now += busyMs;
   expect(gestures.takeTap(ending)).toBe(taps);
   clock.mockRestore();
-  expect(gestures.takeTap(click(clickAt, 0, button))).toBe(false); // it counts once
+  expect(gestures.takeTap(click(clickAt, 0, button))).toBe(false); // each tap counts only once
   expect(onManipulate).toHaveBeenCalledTimes(moved > 8 || (type === 'mouse' && moved > 5) ? 1 : 0);
 });
 
-test('two fingers never tap, and their feel ends with them or when the page loses them', () => {
+test('two fingers are never a tap, and the settings for touch end with the gesture or when the page is hidden', () => {
   const gestures = connect();
   pointer('pointerdown', 1, 0, 0);
   expect(controls.enableDamping).toBe(false);
@@ -237,7 +237,7 @@ test('two fingers never tap, and their feel ends with them or when the page lose
   expect(camera.position).toEqual(before);
 });
 
-test('in pan mode one finger moves the view instead of turning it', () => {
+test('in pan mode one finger moves the view instead of rotating it', () => {
   connect().setPanMode(true);
   pointer('pointerdown', 1, 0, 0);
   pointer('pointermove', 1, 100, 0);

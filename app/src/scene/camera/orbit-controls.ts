@@ -1,32 +1,36 @@
 import { EventDispatcher, MathUtils, MOUSE, type PerspectiveCamera, Spherical, TOUCH, Vector3 } from 'three';
 
-type Drag = 'rotate' | 'dolly' | 'pan' | 'dollyPan';
+type DragAction = 'rotate' | 'dolly' | 'pan' | 'dollyPan';
 
-const MOUSE_DRAGS: Record<MOUSE, Drag> = { [MOUSE.ROTATE]: 'rotate', [MOUSE.DOLLY]: 'dolly', [MOUSE.PAN]: 'pan' };
+const MOUSE_ACTIONS: Record<MOUSE, DragAction> = {
+  [MOUSE.ROTATE]: 'rotate',
+  [MOUSE.DOLLY]: 'dolly',
+  [MOUSE.PAN]: 'pan',
+};
 const MOUSE_BUTTONS = ['LEFT', 'MIDDLE', 'RIGHT'] as const;
-const TOUCH_DRAGS: Partial<Record<TOUCH, Drag>> = {
+const TOUCH_ACTIONS: Partial<Record<TOUCH, DragAction>> = {
   [TOUCH.ROTATE]: 'rotate',
   [TOUCH.PAN]: 'pan',
   [TOUCH.DOLLY_PAN]: 'dollyPan',
 };
 
-const FRAME_MS = 1000 / 60; // the damping factor is the share of a movement made in a frame of this length
-const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // a notch of the wheel, about 100 px, makes 5 %
-const WHEEL_UNIT_PX = [1, 16, 100]; // pixels, lines, pages
-const PINCH_STEP = { maxPx: 50, gain: 10 }; // a trackpad reports a pinch as small wheel steps with Control
-const STILL = 1e-5; // radians, or metres for each metre of distance: less is not seen
+const FRAME_MS = 1000 / 60; // the damping factor is the share of a movement that is made in a frame of this length
+const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // one notch of the wheel, about 100 px, zooms by 5 %
+const WHEEL_UNIT_PX = [1, 16, 100]; // by the event's unit: pixels, lines or pages
+const PINCH = { maxPx: 50, gain: 10 }; // trackpads report a pinch as small wheel steps with the Control key
+const MIN_MOVEMENT = 1e-5; // movements below this are invisible: radians, or metres per metre of distance
 const ROUNDING = 1e-9;
 
 /**
- * Turns, moves and zooms a camera round a target point, by mouse, fingers and wheel. Nothing moves before `update`,
- * and a camera at rest keeps its exact place, so that others can tell that the view is still.
+ * Rotates, moves and zooms a camera around a target point by mouse, fingers and wheel. The camera moves only in
+ * `update`. At rest its position stays exactly the same, so that others can detect that the view has not changed.
  */
 export class SceneControls extends EventDispatcher<{ start: object }> {
   enabled = true;
   readonly target = new Vector3();
   minDistance = 0;
   maxDistance = Infinity;
-  /** Measured from straight above, radians. */
+  /** Limits of the angle between the vertical and the direction to the camera, radians. */
   minPolarAngle = 0;
   maxPolarAngle = Math.PI;
   enableDamping = false;
@@ -43,13 +47,13 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
   readonly #listening = new AbortController();
 
   readonly #pointers = new Map<number, { x: number; y: number }>();
-  #drag: Drag | undefined;
-  #heightPx = 1; // of the element, read once a gesture: reading it costs a layout
+  #drag: DragAction | undefined;
+  #heightPx = 1; // of the element. Read once per gesture, because reading it forces a layout.
 
-  // What the user moved and the camera has not yet caught up with
+  // Movements that the user has made and the camera has not followed yet.
   #turn = 0;
   #tilt = 0;
-  #zoom = 0; // logarithm of the factor
+  #zoom = 0; // logarithm of the zoom factor
   readonly #pan = new Vector3();
   #updatedAt: number;
   readonly #offset = new Spherical();
@@ -71,7 +75,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     element.addEventListener('contextmenu', (event) => this.enabled && event.preventDefault(), { signal });
   }
 
-  /** Moves the camera on by what is due, keeps it within the limits and looks at the target. */
+  /** Moves the camera by what is due since the last call, keeps it within the limits and turns it to the target. */
   update(): void {
     const now = this.#clock();
     const frames = (now - this.#updatedAt) / FRAME_MS;
@@ -91,23 +95,23 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     this.#camera.lookAt(this.target);
   }
 
-  /** Round the vertical axis, from south towards east, radians. */
+  /** Returns the angle around the vertical axis from +z towards +x, radians. */
   getAzimuthalAngle(): number {
     return this.#offset.setFromVector3(this.#step.subVectors(this.#camera.position, this.target)).theta;
   }
 
-  /** Drops the gesture in progress; its fingers count for nothing until they are lifted. */
+  /** Ends the current gesture. Fingers that are still down are ignored until they are lifted. */
   cancelInteraction(): void {
     this.#pointers.clear();
     this.#drag = undefined;
   }
 
-  /** Drops the inertia of the last gesture. */
+  /** Removes the movement that would follow the last gesture. */
   clearMotion(): void {
     this.#keep(0);
   }
 
-  /** Notes where a finger is, without moving anything. */
+  /** Updates a finger's stored position without moving the view. */
   trackTouchPointer({ pointerId, clientX, clientY }: PointerEvent): void {
     const pointer = this.#pointers.get(pointerId);
     if (!pointer) return;
@@ -115,7 +119,9 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     pointer.y = clientY;
   }
 
-  /** Takes over a finger or mouse button that went down on something else; false when the browser no longer knows it. */
+  /**
+   * Takes over a pointer that went down on another element. Returns false if the browser no longer knows the pointer.
+   */
   adoptTouchPointer(event: PointerEvent): boolean {
     if (!this.enabled) return false;
     try {
@@ -127,14 +133,14 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     }
   }
 
-  /** Zooms; the wheel may turn over something that lies on the view. */
+  /** Zooms. Also called for wheel events of elements that cover the canvas. */
   turnWheel(event: WheelEvent): void {
     if (!this.enabled) return;
     event.preventDefault();
     this.dispatchEvent({ type: 'start' });
     const pixels = event.deltaY * WHEEL_UNIT_PX[event.deltaMode]!;
-    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.maxPx;
-    this.#zoom += pixels * (isPinch ? PINCH_STEP.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
+    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH.maxPx;
+    this.#zoom += pixels * (isPinch ? PINCH.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
   }
 
   dispose(): void {
@@ -151,15 +157,15 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     if (this.#drag) this.dispatchEvent({ type: 'start' });
   }
 
-  #touchDrag(): Drag | undefined {
-    if (this.#pointers.size === 1) return TOUCH_DRAGS[this.touches.ONE];
-    return this.#pointers.size === 2 ? TOUCH_DRAGS[this.touches.TWO] : undefined;
+  #touchDrag(): DragAction | undefined {
+    if (this.#pointers.size === 1) return TOUCH_ACTIONS[this.touches.ONE];
+    return this.#pointers.size === 2 ? TOUCH_ACTIONS[this.touches.TWO] : undefined;
   }
 
-  /** With a modifier key, one button does for both turning and moving. */
-  #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): Drag | undefined {
+  /** With a modifier key, the button for rotating moves the view and the other way round. */
+  #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): DragAction | undefined {
     const name = MOUSE_BUTTONS[button];
-    const drag = name && MOUSE_DRAGS[this.mouseButtons[name]];
+    const drag = name && MOUSE_ACTIONS[this.mouseButtons[name]];
     if (!drag || drag === 'dolly' || !(ctrlKey || metaKey || shiftKey)) return drag;
     return drag === 'pan' ? 'rotate' : 'pan';
   }
@@ -167,34 +173,34 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
   #move(event: PointerEvent): void {
     const pointer = this.#pointers.get(event.pointerId);
     if (!pointer || !this.enabled) return;
-    const x = (event.clientX - pointer.x) / this.#pointers.size; // as their middle moves
+    const x = (event.clientX - pointer.x) / this.#pointers.size; // the view follows the centre between the fingers
     const y = (event.clientY - pointer.y) / this.#pointers.size;
-    const spread = this.#spread();
+    const fingerDistance = this.#spread();
     this.trackTouchPointer(event);
     if (this.#drag === 'rotate') this.#rotateBy(x, y);
     else if (this.#drag === 'dolly') this.#zoom += y * ZOOM_PER_PIXEL * this.zoomSpeed;
     else if (this.#drag) this.#panBy(x, y);
-    if (this.#drag === 'dollyPan') this.#zoom += Math.log(spread / this.#spread()) * this.zoomSpeed;
+    if (this.#drag === 'dollyPan') this.#zoom += Math.log(fingerDistance / this.#spread()) * this.zoomSpeed;
   }
 
   #release({ pointerId }: PointerEvent): void {
     if (this.#pointers.delete(pointerId)) this.#drag = this.#touchDrag();
   }
 
-  /** How far two fingers are apart, pixels. */
+  /** Distance between two fingers, pixels. */
   #spread(): number {
     const [first, second] = this.#pointers.values();
     return first && second ? Math.max(1, Math.hypot(first.x - second.x, first.y - second.y)) : 1;
   }
 
-  /** Dragging over the height of the view turns the camera once round. */
+  /** Dragging across the height of the view is a full turn. */
   #rotateBy(x: number, y: number): void {
     const angle = (2 * Math.PI * this.rotateSpeed) / this.#heightPx;
     this.#turn -= x * angle;
     this.#tilt -= y * angle;
   }
 
-  /** Over the ground, so that the target keeps its height. */
+  /** Moves camera and target parallel to the ground. */
   #panBy(x: number, y: number): void {
     const azimuth = this.getAzimuthalAngle();
     const halfView = Math.tan(MathUtils.degToRad(this.#camera.fov) / 2);
@@ -205,7 +211,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
 
   #isSettled(distance: number): boolean {
     const turning = Math.abs(this.#turn) + Math.abs(this.#tilt) + Math.abs(this.#zoom);
-    return turning < STILL && this.#pan.length() < STILL * distance;
+    return turning < MIN_MOVEMENT && this.#pan.length() < MIN_MOVEMENT * distance;
   }
 
   #isOutside({ phi, radius }: Spherical): boolean {

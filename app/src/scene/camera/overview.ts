@@ -6,12 +6,12 @@ export type OverviewMode = 'perspective' | 'top';
 
 const FOV_DEG = 38;
 const FILL = 0.9;
-const MIN_REACH = { maxDistanceM: 12_000, farM: 22_000 };
+const MIN_LIMITS = { maxDistanceM: 12_000, farM: 22_000 };
 
 export type OverviewCamera = {
   pose(mode: OverviewMode): FramingResult;
-  go(mode: OverviewMode, nowMs: number, animate?: boolean): void;
-  /** After the view changed its shape; true when an overview was fitted anew. */
+  show(mode: OverviewMode, nowMs: number, animate?: boolean): void;
+  /** Called when the canvas changes its shape. Fits an active overview again and returns true, otherwise false. */
   resize(nowMs: number): boolean;
   update(nowMs: number): void;
   cancel(): void;
@@ -23,12 +23,12 @@ export type OverviewCamera = {
 export type OverviewCameraOptions = {
   camera: PerspectiveCamera;
   controls: SceneControls;
-  /** What the overviews show. */
+  /** Points that the overviews must show. */
   points: readonly ScenePoint[];
   duration?: number;
 };
 
-/** From straight above, and as near the vertical as the controls allow. */
+/** Direction of the view from above. It is as close to the vertical as the controls allow. */
 export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint => [
   0,
   Math.cos(minPolarAngle),
@@ -36,8 +36,8 @@ export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint =
 ];
 
 /**
- * The two views of the whole airport. One holds, also through a change of the screen, until something cancels it. The
- * scene opens with the first one.
+ * The two views of the whole airport, from an angle and from above. One stays active, and is fitted again when the
+ * canvas changes its shape, until `cancel`. The scene opens with the first one.
  */
 export function createOverviewCamera({
   camera,
@@ -50,21 +50,21 @@ export function createOverviewCamera({
   const from = { position: new Vector3(), target: new Vector3() };
   const to = { position: new Vector3(), target: new Vector3() };
 
-  function pose(wanted: OverviewMode): FramingResult {
+  function pose(requestedMode: OverviewMode): FramingResult {
     const options: FramingOptions = { aspect: camera.aspect, fov: FOV_DEG, fill: FILL };
-    if (wanted === 'top') options.direction = topViewDirection(controls);
+    if (requestedMode === 'top') options.direction = topViewDirection(controls);
     return solveCameraFraming(points, options);
   }
 
   function applyLimits({ distance }: FramingResult): void {
     const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(MIN_REACH.maxDistanceM, distance * 1.8, current);
-    camera.far = Math.max(MIN_REACH.farM, distance * 2.5, current * 1.4);
+    controls.maxDistance = Math.max(MIN_LIMITS.maxDistanceM, distance * 1.8, current);
+    camera.far = Math.max(MIN_LIMITS.farM, distance * 2.5, current * 1.4);
     camera.updateProjectionMatrix();
   }
 
-  /** Moves to the pose of the current mode; at once when there is no time. */
-  function travel(now: number, milliseconds: number): void {
+  /** Moves the camera to the view of the current mode, immediately if `milliseconds` is 0. */
+  function startTransition(now: number, milliseconds: number): void {
     const end = pose(mode!);
     camera.fov = end.fov;
     applyLimits(end);
@@ -74,39 +74,39 @@ export function createOverviewCamera({
     to.target.set(...end.target);
     transition = milliseconds > 0 ? { start: now, end: now + milliseconds } : null;
     if (transition) return;
-    place(1);
+    moveCamera(1);
     controls.update();
   }
 
-  function place(progress: number): void {
+  function moveCamera(progress: number): void {
     camera.position.lerpVectors(from.position, to.position, progress);
     controls.target.lerpVectors(from.target, to.target, progress);
   }
 
   return {
     pose,
-    go(wanted, now, animate = true) {
-      if (wanted !== 'perspective' && wanted !== 'top') throw new Error('Unknown overview mode');
+    show(requestedMode, now, animate = true) {
+      if (requestedMode !== 'perspective' && requestedMode !== 'top') throw new Error('Unknown overview mode');
       const { enableDamping } = controls;
       controls.enableDamping = false;
-      controls.update(); // no inertia comes along
+      controls.update(); // ends the movement that would follow the last gesture
       controls.enableDamping = enableDamping;
-      mode = wanted;
-      travel(now, animate ? duration : 0);
+      mode = requestedMode;
+      startTransition(now, animate ? duration : 0);
     },
     resize(now) {
       if (!mode) {
         applyLimits(pose('perspective'));
         return false;
       }
-      travel(now, transition ? transition.end - now : 0);
+      startTransition(now, transition ? transition.end - now : 0);
       return true;
     },
     update(now) {
       if (!transition) return;
       const { start, end } = transition;
       const progress = MathUtils.clamp((now - start) / (end - start), 0, 1);
-      place(1 - (1 - progress) ** 3);
+      moveCamera(1 - (1 - progress) ** 3);
       if (progress === 1) transition = null;
     },
     cancel() {

@@ -50,7 +50,7 @@ test.each<[string, unknown[], (store: Store) => CameraPreset[], string[] | strin
   ['a removal', [preset('1'), preset('2')], (store) => store.remove('1'), ['2']],
   ['a new name', [preset('1'), preset('2')], (store) => store.rename('2', ' 夜景 '), ['1', '夜景']],
   ['spaces as a name', [preset('1')], (store) => store.rename('1', '  '), '請輸入視角名稱'],
-])('%s', (_name, stored, act, expected) => {
+])('saved views: %s', (_name, stored, act, expected) => {
   keep(...stored);
   const run = () => names(act(createCameraPresetStore(localStorage, 'RCTP')));
   if (typeof expected === 'string') expect(run).toThrow(expected);
@@ -103,7 +103,7 @@ test('a view is saved, renamed, shown again and deleted', () => {
   expect([rows(), toast.mock.lastCall]).toEqual([[], ['已刪除 月台']]);
 });
 
-test('with five views, or before the account has answered, nothing can be saved', () => {
+test("saving is disabled with five views, and until the account's views have been loaded", () => {
   keep(...['1', '2', '3', '4', '5'].map((name) => preset(name)));
   const { runtime } = bindPanel({ ready: false, status: '正在讀取會員視角…' });
   open();
@@ -114,7 +114,7 @@ test('with five views, or before the account has answered, nothing can be saved'
   expect([resting(), element<HTMLButtonElement>('#save-camera').disabled]).toEqual([1, true]);
 });
 
-test('an unreadable list is left alone, and saving waits until it can be read', () => {
+test('an unreadable list is not overwritten, and saving is disabled until it can be read', () => {
   localStorage.setItem(KEY, '{broken');
   const { toast } = bindPanel();
   open();

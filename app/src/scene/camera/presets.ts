@@ -16,7 +16,7 @@ import './presets.css';
 
 export type CameraPresetOptions = {
   airport: string;
-  /** The view of this moment. */
+  /** Returns the current view. */
   read(): PresetView;
   apply(view: CameraView): void;
   toast(text: string): void;
@@ -56,7 +56,7 @@ export function bindCameraPresets({
     toast(text);
   }
 
-  /** Without an answer the list cannot be read, and nothing is saved over it. */
+  /** Returns undefined if the list cannot be read. Then saving is disabled, because it would overwrite the list. */
   function listPresets(): CameraPreset[] | undefined {
     try {
       return store.list();
@@ -70,17 +70,17 @@ export function bindCameraPresets({
   function render(): void {
     const presets = listPresets();
     if (!presets) return;
-    showState(presets);
-    showRows(presets);
+    updateControls(presets);
+    renderRows(presets);
   }
 
-  function showRows(presets: readonly CameraPreset[]): void {
+  function renderRows(presets: readonly CameraPreset[]): void {
     list.innerHTML =
       presets.map((preset) => rowMarkup(preset, isReady())).join('') ||
       '<p class="empty">移動到喜歡的角度，再儲存目前視角。</p>';
   }
 
-  function showState(presets: readonly CameraPreset[]): void {
+  function updateControls(presets: readonly CameraPreset[]): void {
     const ready = isReady();
     setText(status, `${presets.length}/${MAX_CAMERA_PRESETS} 個視角 · ${syncState()?.status || NO_ACCOUNT}`);
     save.disabled = !ready || presets.length >= MAX_CAMERA_PRESETS;
@@ -88,16 +88,16 @@ export function bindCameraPresets({
     panel.setAttribute('aria-busy', String(!ready));
   }
 
-  /** What comes from outside must not take away the name that is being typed. */
-  function follow(): void {
+  /** Shows changes from elsewhere. The rows stay while the user types a name in one of them. */
+  function showChanges(): void {
     if (panel.hidden) return;
     const presets = listPresets();
     if (!presets) return;
-    showState(presets);
-    if (!list.querySelector('input')) showRows(presets);
+    updateControls(presets);
+    if (!list.querySelector('input')) renderRows(presets);
   }
 
-  function load(preset: CameraPreset): void {
+  function showPreset(preset: CameraPreset): void {
     apply(preset);
     hidePanels();
     toast(`已切換至 ${preset.name}`);
@@ -120,7 +120,7 @@ export function bindCameraPresets({
       }
     };
     button.onclick = (event) => {
-      event.stopPropagation(); // the list would begin anew
+      event.stopPropagation(); // otherwise the list would handle this click as well and start renaming again
       finish();
     };
     field.addEventListener('keydown', (event) => {
@@ -159,7 +159,7 @@ export function bindCameraPresets({
     const row = button?.closest<HTMLElement>('[data-preset]');
     const preset = row && listPresets()?.find(({ id }) => id === row.dataset['preset']);
     if (!button || !preset) return;
-    if (button.matches('.camera-load')) load(preset);
+    if (button.matches('.camera-load')) showPreset(preset);
     else if (button.matches('.camera-rename')) startRename(row, preset);
     else remove(preset);
   });
@@ -184,17 +184,17 @@ export function bindCameraPresets({
   element('close-camera').addEventListener('click', () => {
     panel.hidden = true;
   });
-  window.addEventListener('storage', ({ key }) => key === cameraPresetsKey(airport) && follow());
-  window.addEventListener('airport-app-camera-sync', follow);
+  window.addEventListener('storage', ({ key }) => key === cameraPresetsKey(airport) && showChanges());
+  window.addEventListener('airport-app-camera-sync', showChanges);
   window.addEventListener('airport-camera-presets-changed', (event) => {
     const changed = (event as CustomEvent<{ airport?: string } | null>).detail?.airport;
-    if (!changed || changed === airport) follow();
+    if (!changed || changed === airport) showChanges();
   });
   listPresets();
 }
 
 function rowMarkup({ id, name }: CameraPreset, ready: boolean): string {
   const text = escapeHtml(name);
-  const rest = ready ? '' : ' disabled';
-  return `<div class="camera-preset" data-preset="${escapeHtml(id)}"><button type="button" class="camera-load" title="切換至 ${text}"${rest}>${text}</button><button type="button" class="camera-rename text-button" aria-label="重新命名 ${text}"${rest}>改名</button><button type="button" class="camera-delete text-button" aria-label="刪除 ${text}"${rest}>刪除</button></div>`;
+  const disabled = ready ? '' : ' disabled';
+  return `<div class="camera-preset" data-preset="${escapeHtml(id)}"><button type="button" class="camera-load" title="切換至 ${text}"${disabled}>${text}</button><button type="button" class="camera-rename text-button" aria-label="重新命名 ${text}"${disabled}>改名</button><button type="button" class="camera-delete text-button" aria-label="刪除 ${text}"${disabled}>刪除</button></div>`;
 }

@@ -1,28 +1,32 @@
 import { MathUtils, type PerspectiveCamera, type Spherical, type Vector3 } from 'three';
 
-/** The one camera transition in progress. */
+/** An animated camera movement. Only one runs at a time. */
 export type CameraTween = {
-  /** Page clock, ms. */
+  /** `performance.now()` at the start. */
   start: number;
-  /** ms; 1000 when absent */
+  /** Milliseconds, 1000 by default. */
   duration?: number;
-  /** Camera positions. */
+  /** Camera positions at both ends. */
   from: Vector3;
   to: Vector3;
-  /** Orbit targets. */
+  /** Positions of the camera's target at both ends. */
   targetFrom: Vector3;
   targetTo: Vector3;
-  /** Its end is the view across the followed aircraft to the airport, which moves on while the camera travels. */
+  /** Whether it ends at the view across the followed aircraft to the airport. Then the end moves with the aircraft. */
   airportView?: boolean;
-  /** Turns the camera round its target: offsets from it, and the signed way round in radians. */
+  /**
+   * Moves the camera on a curve around its target. `from` and `to` are offsets from the target, `turn` is the angle
+   * between them in radians.
+   */
   aircraftOrbit?: { from: Spherical; to: Spherical; turn: number };
 };
 
 const USUAL_DURATION_MS = 1000;
 
-/** Places camera and target for the time; answers whether the tween has reached its end. */
+/** Moves camera and target to where they are at `now`. Returns whether the movement has ended. */
 export function stepCameraTween(tween: CameraTween, now: number, camera: PerspectiveCamera, target: Vector3): boolean {
-  const elapsed = Math.max(0, now - tween.start); // a press may be timed after the display frame that answers it
+  // `now` can be earlier than `start`, because a frame has the time at which it was requested
+  const elapsed = Math.max(0, now - tween.start);
   const t = Math.min(1, elapsed / (tween.duration ?? USUAL_DURATION_MS));
   const eased = 1 - (1 - t) ** 3;
   target.lerpVectors(tween.targetFrom, tween.targetTo, eased);
@@ -37,7 +41,7 @@ export function stepCameraTween(tween: CameraTween, now: number, camera: Perspec
   return t >= 1;
 }
 
-/** Takes a running tween along with the followed thing that moved. */
+/** Moves a running tween by the movement of the followed entity. */
 export function moveCameraTween(tween: CameraTween, movement: Vector3): void {
   tween.from.add(movement);
   tween.to.add(movement);

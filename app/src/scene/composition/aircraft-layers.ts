@@ -6,7 +6,7 @@ import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
 import { dockableAircraft } from './ground-footprints';
 import type { KaohsiungPreview } from './kaohsiung-preview';
-import { releaseOnLeave } from './leaving';
+import { disposeOnLeave } from './leaving';
 import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
 
 export function addBoardingBridges({ data, model, layers }: SceneContext): void {
@@ -15,10 +15,10 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
     createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
   mergeFixedBridges(model);
   layers.boardingBridges = bridges;
-  releaseOnLeave({ dispose: () => bridges.dispose?.() });
+  disposeOnLeave({ dispose: () => bridges.dispose?.() });
 }
 
-/** Live and parked aircraft; on a preview page of Kaohsiung also those that the models add between observations. */
+/** Adds the live and the parked aircraft. With `preview`, Kaohsiung's simulated ones are added as well. */
 export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): void {
   const { data, camera, layers, entitySources, aircraftGroup: group } = context;
   layers.traffic = createTrafficLayer({
@@ -28,25 +28,25 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
     camera,
     moveCamera: context.motion.moveCamera,
     selectEntity: context.entitySelection.selectEntity,
-    ...lighting(context),
+    ...lightingOptions(context),
     wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
     groundContinuation: preview?.groundContinuation,
-    operationsSimulation: preview?.operationsSimulation ?? taichungOperations(context),
+    operationsSimulation: preview?.operationsSimulation ?? createTaichungOperations(context),
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);
   preview?.addApronContext();
 }
 
-/** The environment's switches, for layers that light up at night. */
-export const lighting = ({ layers }: SceneContext) => ({
+/** Functions by which a layer asks whether it is night and whether the user wants lights. */
+export const lightingOptions = ({ layers }: SceneContext) => ({
   isNight: () => layers.environment?.isNight() ?? false,
   isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,
 });
 
-/** Where the airport's activity is simulated, the bar of operations shows it. */
-function taichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
+/** Contents of the operations bar at an airport whose traffic is simulated. Otherwise null. */
+function createTaichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
   if (!taichung) return null;
   return {
     snapshot: () => combineOperationsSnapshots(layers),

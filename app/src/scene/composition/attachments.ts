@@ -9,25 +9,28 @@ import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import { applyFacilityFacades } from '../render/facility-facades';
 import type { LastingInputs } from '../start/scene-inputs';
-import { releaseOnLeave } from './leaving';
+import { disposeOnLeave } from './leaving';
 
-type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+type AttachmentInputs = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
-/** What the airport itself gets besides its builder's work: facades, its city, and the features that came with it. */
-export async function attachToModel(scene: Attaching): Promise<void> {
+/**
+ * Completes the model that the airport's builder returned: facades, surroundings, and the features that came with
+ * these.
+ */
+export async function completeModel(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);
-  if (traits.attachInSlices) await finishInSlices(traits.attachInSlices(model, scene));
-  const known = new Set(data.features.map(({ id }) => id));
+  if (traits.extendModelInSlices) await finishInSlices(traits.extendModelInSlices(model, scene));
+  const knownIds = new Set(data.features.map(({ id }) => id));
   for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
     featureIndex.set(feature.id, feature);
-    if (!known.has(feature.id)) data.features.push(feature);
+    if (!knownIds.has(feature.id)) data.features.push(feature);
   }
 }
 
-/** Lamps, the heights of the roads and the bus stops, once the model stands in the scene. */
-export async function addLandside(scene: Attaching): Promise<void> {
+/** Adds lamps, the heights of the roads and the bus stops. */
+export async function addLandside(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
   await yieldToMain();
@@ -38,18 +41,18 @@ export async function addLandside(scene: Attaching): Promise<void> {
   data.features.push(...busStops);
 }
 
-/** Places near which coaches drive and motorways are lit. */
+/** Points near which coaches drive and motorways have lamps. */
 export const roadCenters = (busStops: readonly SceneFeature[]): PlanPoint[] =>
   busStops.length > 0 ? busStops.map(({ center }) => center) : [[0, 0]];
 
-/** A builder may have made the wall; every other airport has a plan that its page cannot do without. */
-export async function addPerimeterWall({ airport, model }: Attaching): Promise<void> {
+/** Builds the wall around the airport, unless the airport's builder has done so. Fails if its plan cannot be loaded. */
+export async function addPerimeterWall({ airport, model }: AttachmentInputs): Promise<void> {
   if (model.perimeterWall) return;
   const { perimeterPlan } = await import(/* @vite-ignore */ `/static/data/perimeter-${airport}.js`);
   const heightAt = model.city?.terrain?.height ?? model.terrainHeight;
   const wall = buildPerimeterWall(model, perimeterPlan, heightAt);
   model.perimeterWall = wall;
-  releaseOnLeave(wall);
+  disposeOnLeave(wall);
 }
 
-export const terrainOf = (model: SceneModel) => (x: number, z: number) => terrainHeightAt(model, x, z);
+export const terrainHeightOf = (model: SceneModel) => (x: number, z: number) => terrainHeightAt(model, x, z);

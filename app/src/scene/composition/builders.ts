@@ -2,12 +2,15 @@ import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneModel } from '../contracts/scene-model';
 import type { SceneInputs } from '../start/scene-inputs';
 
-/** The airport's builder, run in slices: a build takes seconds on a phone, during which the loading screen moves on. */
-export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
+/**
+ * Returns a function that builds the airport in time slices. On a phone that takes seconds, in which the loading screen
+ * must stay animated.
+ */
+export function createModelBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
   return async () => {
-    const start = performance.now();
-    const model = await finishInSlices(await inputs.traits.openBuild(inputs));
-    performance.measure('build the airport', { start }); // the bench keeps it in view
+    const startedAt = performance.now();
+    const model = await finishInSlices(await inputs.traits.loadModelBuild(inputs));
+    performance.measure('build the airport', { start: startedAt }); // read by tools/page-meter.ts
     return model;
   };
 }

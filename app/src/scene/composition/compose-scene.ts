@@ -31,7 +31,7 @@ import { bindPageLifecycle } from '../start/page-lifecycle';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addAircraft, addBoardingBridges } from './aircraft-layers';
-import { addLandside, addPerimeterWall, attachToModel } from './attachments';
+import { addLandside, addPerimeterWall, completeModel } from './attachments';
 import { createSceneContext } from './create-context';
 import { addDetailLevels } from './detail-levels';
 import type { KaohsiungPreview } from './kaohsiung-preview';
@@ -45,7 +45,7 @@ import {
   bindArrowKeys,
   bindSavedViews,
   restoreLayerSettings,
-  yieldCameraToUser,
+  stopCameraOnUserInput,
 } from './view-features';
 
 export type ComposeOptions = {
@@ -65,8 +65,9 @@ export type ComposedScene = {
 };
 
 /**
- * Builds the airport and creates every layer, panel and control of its page. The order decides what a later step
- * finds, how the scene's objects and the page's elements follow one another, and what is released first.
+ * Builds the airport and creates every layer, panel and control of its page. Do not reorder the steps: later ones use
+ * what earlier ones put into `context`, and the order also decides how objects and page elements follow one another and
+ * what is disposed first.
  */
 export async function composeScene({
   inputs,
@@ -76,21 +77,21 @@ export async function composeScene({
   status,
   towerPreparation,
 }: ComposeOptions): Promise<ComposedScene> {
-  const { arriving, ...lasting } = inputs;
+  const { arriving, ...keptInputs } = inputs;
   const { capabilities, data } = inputs;
   const { scene, camera, controls, renderer, viewport } = stage;
   const runtime = currentRuntime();
-  const sounds = { ambience: createAmbience, livePOV: createPovLiveAudio };
-  const { terminalAmbience } = selectSceneAudio(capabilities, sounds, data, {
+  const audioFactories = { ambience: createAmbience, livePOV: createPovLiveAudio };
+  const { terminalAmbience } = selectSceneAudio(capabilities, audioFactories, data, {
     enabled: runtime?.mediaEnabled !== false,
     liveEnabled: (runtime?.povMediaEnabled ?? runtime?.liveMediaEnabled) !== false,
   });
   const ambience = await terminalAmbience;
 
   const model = await build();
-  const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
-  await attachToModel(foundation);
-  await yieldToMain(); // up to the trains, each of these stretches takes up to 100 ms
+  const foundation = { ...keptInputs, ...stage, model, featureIndex, towerPreparation };
+  await completeModel(foundation);
+  await yieldToMain(); // pauses like this one keep the page responsive: the work between two of them takes up to 100 ms
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (ambience) layers.ambience = ambience;
@@ -128,9 +129,9 @@ export async function composeScene({
   await yieldToMain();
   const governor = addDetailLevels(context);
   await yieldToMain();
-  const preview = await openKaohsiungPreview(context);
+  const kaohsiungPreview = await openKaohsiungPreview(context);
   if (capabilities.ready.includes('ground')) await finishInSlices(layPavementInSlices(data));
-  addAircraft(context, preview);
+  addAircraft(context, kaohsiungPreview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
@@ -139,7 +140,7 @@ export async function composeScene({
 
   window.addEventListener('pagehide', context.labelLayout.dispose, { once: true });
   addFeatureLabels(context);
-  yieldCameraToUser(context);
+  stopCameraOnUserInput(context);
   bindArrowKeys(context);
   addDeviceLocation(context, taoyuanSurroundings?.data);
   bindScenePicking(context);
@@ -153,7 +154,7 @@ export async function composeScene({
   restoreLayerSettings(context);
   await bindTransportPanels(context);
   await addTaichungActivity(context);
-  preview?.addApronEstimates();
+  kaohsiungPreview?.addApronEstimates();
   context.searchItems.push(...createFeatureSearchItems(context));
   layers.searchDialog = bindSceneSearch(context);
   addAircraftTour(context);
@@ -192,13 +193,15 @@ export async function composeScene({
   governor.bindFrameBudget(scheduler);
   bindPageLifecycle(context, governor, frameLoop);
 
-  const prepared = towerPreparation?.prepared;
-  if (prepared) {
-    inputs.towerSound?.waitForATCPreparation(prepared).catch((cause) => console.warn('No live tower sound', cause));
+  const towerPrepared = towerPreparation?.prepared;
+  if (towerPrepared) {
+    inputs.towerSound
+      ?.waitForATCPreparation(towerPrepared)
+      .catch((cause) => console.warn('No live tower sound', cause));
   }
   if (inputs.traits.hasLateSurroundings) {
-    const arrived = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
-    await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
+    const loadedSurroundings = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
+    await buildTaoyuanSurroundings(context, arriving.contextView, loadedSurroundings, status);
   }
   await addNationalRail(context, await arriving.nationalRail);
   const renderScene = () => {
@@ -214,14 +217,14 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
   return createTerminalAmbience(options);
 }
 
-/** Only a preview page has no ground services, and only it loads what moves there instead. */
+/** Loads the simulated traffic of Kaohsiung's preview page. The public page has ground services instead. */
 async function openKaohsiungPreview(context: SceneContext): Promise<KaohsiungPreview | undefined> {
   if (!context.kaohsiung || context.capabilities.ready.includes('ground')) return undefined;
   const { addKaohsiungPreview } = await import('./kaohsiung-preview');
   return addKaohsiungPreview(context);
 }
 
-/** The official board of Taichung's flights, and the panels for buses. */
+/** Binds the panels for buses and, at Taichung, the official flight board and the transport guide. */
 async function bindTransportPanels(context: SceneContext): Promise<void> {
   const { airport, capabilities, busNetwork, busStops, taichung, layers, selection } = context;
   if (capabilities.ready.includes('flight-board')) {

@@ -16,7 +16,7 @@ import type { LastingInputs } from '../start/scene-inputs';
 
 type Foundation = LastingInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerPreparation'>;
 
-/** Joins what all features of a scene share: its state, and the operations on camera and selection. */
+/** Creates the object that all features of a scene share: its state, and the operations on camera and selection. */
 export function createSceneContext(foundation: Foundation): SceneContext {
   const { capabilities, camera, controls, renderer, framingPoints, scene, model } = foundation;
   const layers: SceneLayers = {};
@@ -40,11 +40,12 @@ export function createSceneContext(foundation: Foundation): SceneContext {
 
   const nightLights = new Group();
   nightLights.name = 'Real lights that are lent at night';
-  nightLights.userData['runtimeLighting'] = true; // so that programs for their number are compiled ahead
+  // so that shader programs for the lamps' number are compiled in advance
+  nightLights.userData['runtimeLighting'] = true;
   scene.add(nightLights);
 
   const focus = controls.target;
-  const shared: StandingScene = {
+  const baseContext: StandingScene = {
     ...foundation,
     aircraftGroup,
     nightLights,
@@ -69,7 +70,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     cameraChange: createCameraChangeDetector({ camera, focus }),
   };
 
-  // One record grows step by step, so that every operation also sees what later steps of the start put into it.
+  // The same object grows step by step. So operations that are created first also see what is added later.
   const follow = createFollowController({
     camera,
     controls,
@@ -77,20 +78,20 @@ export function createSceneContext(foundation: Foundation): SceneContext {
       if (!session.runtimeChange) layers.flightCarousel?.pause();
     },
   });
-  const followed = Object.assign(shared, { follow });
-  const motion = createCameraMotion(followed, () => context);
-  const steered = Object.assign(followed, {
+  const contextWithFollow = Object.assign(baseContext, { follow });
+  const motion = createCameraMotion(contextWithFollow, () => context);
+  const contextWithMotion = Object.assign(contextWithFollow, {
     motion,
     entitySelection: createEntitySelection({
-      sources: shared.entitySources,
+      sources: baseContext.entitySources,
       motion,
       card: createDetailCard(),
       session,
       onClose: () => context.selection.closeDetail(),
     }),
   });
-  const context: SceneContext = Object.assign(steered, {
-    selection: createSelection(steered, (stop) => busStopDetailMarkup(stop, foundation.busNetwork)),
+  const context: SceneContext = Object.assign(contextWithMotion, {
+    selection: createSelection(contextWithMotion, (stop) => busStopDetailMarkup(stop, foundation.busNetwork)),
   });
   return context;
 }

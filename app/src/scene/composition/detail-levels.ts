@@ -8,10 +8,10 @@ import { createMeasurementKey } from '../labels/measurement-key';
 import { createDistanceCulling } from '../render/distance-culling';
 import { createPeripheralBuildingLod } from '../render/peripheral-buildings';
 import type { SceneContext } from '../start/scene-context';
-import { terrainOf } from './attachments';
-import { releaseOnLeave } from './leaving';
+import { terrainHeightOf } from './attachments';
+import { disposeOnLeave } from './leaving';
 
-/** The governor of the picture's quality, and what it lets far things be drawn with. */
+/** Creates the quality governor, and the layers that simplify or hide distant objects by its render profile. */
 export function addDetailLevels(context: SceneContext): QualityGovernor {
   const { traits, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
   const governor = createQualityGovernor({
@@ -31,18 +31,18 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   });
 
   const profile = () => governor.profile;
-  const height = () => viewport.height;
+  const viewportHeight = () => viewport.height;
   const focus = controls.target;
-  const surroundings = traits.hasLateSurroundings ?? false;
-  const isFocused = (id: unknown) => isInFocus(context, id);
+  const hasLateSurroundings = traits.hasLateSurroundings ?? false;
+  const isFocused = (id: unknown) => isSelectedOrFollowed(context, id);
 
   layers.culling = createDistanceCulling({
-    root: scene, // railways and metros stand beside the airport's model
+    root: scene, // not `model.root`, because railways and metros are outside it
     camera,
     focus,
     profile,
-    surroundings,
-    trimCloseContext: () => surroundings,
+    surroundings: hasLateSurroundings,
+    trimCloseContext: () => hasLateSurroundings,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
   layers.distantBlocks = createDistantBlockLod({
@@ -51,8 +51,8 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     profile,
     isFocused,
     followingAircraft: () => followTargetAircraft(context) !== null,
-    viewportHeight: height,
-    terrainHeight: terrainOf(model),
+    viewportHeight,
+    terrainHeight: terrainHeightOf(model),
   });
   layers.peripheralBuildings = createPeripheralBuildingLod({
     airport: model,
@@ -60,29 +60,29 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     camera,
     focus,
     profile,
-    height,
+    height: viewportHeight,
     isFocused,
   });
-  releaseOnLeave(layers.peripheralBuildings);
+  disposeOnLeave(layers.peripheralBuildings);
   layers.visualLod = createVisualLodManager({
     root: scene,
     camera,
     profile,
-    height,
+    height: viewportHeight,
     isFocused: (object) =>
       object === followTargetAircraft(context) ||
       (object.userData['taichungSimulation'] && context.session.selection?.kind === 'taichung-simulation') ||
-      FOCUS_KEYS.some((key) => isInFocus(context, object.userData[key])),
+      ENTITY_ID_KEYS.some((key) => isSelectedOrFollowed(context, object.userData[key])),
   });
-  releaseOnLeave(layers.visualLod);
+  disposeOnLeave(layers.visualLod);
   return governor;
 }
 
-/** Under these an object carries the id by which it is chosen or followed. */
-const FOCUS_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
+/** Members of `userData` that can hold the id of the entity that an object belongs to. */
+const ENTITY_ID_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
-/** Asked for every object of a frame, so it makes no texts. */
-const isInFocus = ({ session, follow }: SceneContext, id: unknown): boolean =>
+/** Runs for every object in every frame, so it must not create strings. */
+const isSelectedOrFollowed = ({ session, follow }: SceneContext, id: unknown): boolean =>
   typeof id === 'string' && (session.selection?.id === id || follow.target?.id === id);
 
 export const followTargetAircraft = ({ follow }: SceneContext): Object3D | null => follow.target?.aircraft?.() ?? null;

@@ -4,16 +4,16 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { DockableAircraft } from '../blocks/airfield/boarding-bridges';
 import type { SceneLayers } from '../start/scene-context';
 
-/** Where aircraft of the traffic stand or roll: nobody else's model may be put there. */
+/** Returns the ground that live and parked aircraft cover, so that no simulated one is put there. */
 export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
-  const taken: Footprint[] = [];
+  const footprints: Footprint[] = [];
   for (const { object, renderState, on_ground } of traffic?.flights.values() ?? []) {
-    if (object.visible && (renderState?.ground ?? on_ground)) taken.push(aircraftFootprintOf(object));
+    if (object.visible && (renderState?.ground ?? on_ground)) footprints.push(aircraftFootprintOf(object));
   }
   for (const { object, model, flight } of traffic?.parked.values() ?? []) {
-    if (object.visible && flight) taken.push(aircraftFootprintOf(object, model));
+    if (object.visible && flight) footprints.push(aircraftFootprintOf(object, model));
   }
-  return taken;
+  return footprints;
 }
 
 export function contextFootprints({ apronContext }: SceneLayers): Footprint[] {
@@ -26,7 +26,7 @@ export function previewFootprints({ parkingPreview }: SceneLayers): Footprint[] 
   return (parkingPreview?.root?.children ?? []).filter(isAircraft).map((object) => aircraftFootprintOf(object));
 }
 
-/** Every aircraft that a boarding bridge may reach for. */
+/** Returns all aircraft to which a boarding bridge may connect. */
 export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
   const parked = [...(traffic?.parked.values() ?? [])].map(
     ({ object, model, gate, groundPlan }): DockableAircraft => ({
@@ -38,17 +38,18 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       speed: groundPlan?.speed ?? 0,
     }),
   );
-  const flying = [...(traffic?.flights.values() ?? [])].map(
+  const live = [...(traffic?.flights.values() ?? [])].map(
     ({ object, renderState, on_ground, speed_kmh }): DockableAircraft => ({
       object,
       model: object.userData['model'],
       ground: renderState?.ground ?? on_ground ?? false,
-      // Its reports are half a minute ahead of what is drawn: the bridge is gone when the aircraft sets out.
+      // Reports are 30 s ahead of the drawn aircraft. By the higher of both speeds, the bridge retracts before the
+      // aircraft moves.
       speed: Math.max(renderState?.speed ?? 0, speed_kmh ?? 0),
     }),
   );
-  const estimated = [...(apronEstimates?.aircraft.values() ?? [])].map(
+  const simulated = [...(apronEstimates?.aircraft.values() ?? [])].map(
     ({ object, model }): DockableAircraft => ({ object, model, ground: true, speed: 0 }),
   );
-  return [...parked, ...flying, ...estimated];
+  return [...parked, ...live, ...simulated];
 }

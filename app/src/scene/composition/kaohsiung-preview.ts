@@ -6,15 +6,15 @@ import { createKaohsiungArrivalRoutes } from '../../ground/kaohsiung/routes/arri
 import { createKaohsiungDepartureRoutes } from '../../ground/kaohsiung/routes/departure-routes';
 import { createScheduleApronEstimates } from '../../traffic/stands/schedule-apron-estimates';
 import type { SceneContext } from '../start/scene-context';
-import { lighting } from './aircraft-layers';
+import { lightingOptions } from './aircraft-layers';
 import { contextFootprints, previewFootprints, trafficFootprints } from './ground-footprints';
-import { releaseOnLeave } from './leaving';
+import { disposeOnLeave } from './leaving';
 
 export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
 
 /**
- * The models' own movements on Kaohsiung's apron, in place of ground services. The shipped page has those and loads
- * nothing of this.
+ * Adds simulated traffic to the apron of Kaohsiung's preview page. The public page has ground services instead and
+ * never loads this module.
  */
 export function addKaohsiungPreview(context: SceneContext) {
   const { capabilities, data, model, camera, layers, entitySources, kaohsiung, aircraftGroup: group } = context;
@@ -22,16 +22,17 @@ export function addKaohsiungPreview(context: SceneContext) {
   const { selectEntity } = context.entitySelection;
   const { preview } = capabilities;
   const layout = kaohsiung?.standLayout ?? null;
-  const approaches =
+  const arrivalRoutes =
     layout && isKaohsiungObservedGroundEnabled(data, preview)
       ? createKaohsiungArrivalRoutes({ data, layout, model })
       : null;
-  const departures = approaches && layout && createKaohsiungDepartureRoutes({ data, layout, approaches });
-  const planned = { data, layout, approaches, departures };
+  const departureRoutes =
+    arrivalRoutes && layout && createKaohsiungDepartureRoutes({ data, layout, approaches: arrivalRoutes });
+  const routeOptions = { data, layout, approaches: arrivalRoutes, departures: departureRoutes };
   const getSchedule = () => layers.traffic?.getSchedule();
 
   layers.parkingPreview = createKaohsiungParkingPreview({
-    ...planned,
+    ...routeOptions,
     group,
     camera,
     moveCamera,
@@ -39,15 +40,15 @@ export function addKaohsiungPreview(context: SceneContext) {
     getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers)],
   });
 
-  /** Once the traffic is there: aircraft for the next departures, and those of the endless turnaround. */
+  /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
   function addApronContext(): void {
     const apron = createKaohsiungApronContext({
-      ...planned,
+      ...routeOptions,
       groundCycle: kaohsiung?.files?.groundCycle,
       group,
       camera,
       selectEntity,
-      ...lighting(context),
+      ...lightingOptions(context),
       container: document.getElementById('flight-list'),
       getSchedule,
       getObserved: () => [...(layers.traffic?.flights.values() ?? [])],
@@ -55,10 +56,10 @@ export function addKaohsiungPreview(context: SceneContext) {
     });
     layers.apronContext = apron;
     entitySources.unshift(...apron.entitySources);
-    releaseOnLeave({ dispose: apron.destroy });
+    disposeOnLeave({ dispose: apron.destroy });
   }
 
-  /** Aircraft at the stands that the timetable suggests. */
+  /** Adds parked aircraft at the stands that the schedule suggests. */
   function addApronEstimates(): void {
     const estimates = createScheduleApronEstimates({
       data,
@@ -75,11 +76,11 @@ export function addKaohsiungPreview(context: SceneContext) {
     });
     layers.apronEstimates = estimates;
     entitySources.unshift(...estimates.entitySources);
-    releaseOnLeave(estimates);
+    disposeOnLeave(estimates);
   }
 
   return {
-    groundContinuation: createGroundContinuation({ ...planned, preview }),
+    groundContinuation: createGroundContinuation({ ...routeOptions, preview }),
     operationsSimulation: data.capabilities.observed_only
       ? null
       : {

@@ -1,9 +1,9 @@
-/** Releases a feature when its page is left for good; a page that the browser keeps goes on with it. */
-export function releaseOnLeave(feature: { dispose?(): void }): void {
-  const release = (event: Event) => {
+/** Disposes a feature when the user leaves the page for good, but not if the browser keeps the page for a return. */
+export function disposeOnLeave(feature: { dispose?(): void }): void {
+  const onPageHide = (event: Event) => {
     if ((event as PageTransitionEvent).persisted) return;
-    window.removeEventListener('pagehide', release);
+    window.removeEventListener('pagehide', onPageHide);
     feature.dispose?.();
   };
-  window.addEventListener('pagehide', release);
+  window.addEventListener('pagehide', onPageHide);
 }

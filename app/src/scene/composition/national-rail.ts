@@ -8,18 +8,18 @@ import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { NationalRailInputs } from '../start/scene-inputs';
-import { terrainOf } from './attachments';
+import { terrainHeightOf } from './attachments';
 
-const LABEL_ABOVE_M = 22;
-const STATION_VIEW_M = 520;
+const LABEL_HEIGHT_M = 22;
+const STATION_VIEW_DISTANCE_M = 520;
 
-/** Railways, their stations and trains, where the airport's data have them. */
+/** Adds railways with their stations and trains. Does nothing at airports without railway data. */
 export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
   const { airport, model, scene, camera, controls, layers, session, entitySources, cameraChange } = context;
   if (!inputs) return;
   const { buildNationalRailInSlices, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
     inputs;
-  const rail = await finishInSlices(buildNationalRailInSlices(data, terrainOf(model)));
+  const rail = await finishInSlices(buildNationalRailInSlices(data, terrainHeightOf(model)));
   layers.nationalRail = rail;
   scene.add(rail.root);
   entitySources.unshift(...rail.entitySources);
@@ -31,7 +31,7 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     const controller = openNationalRailBoard(container, airport, station, rail);
     session.railBoard = { container, id: station.id, controller };
   };
-  bindSwitch(context, rail);
+  bindVisibilitySwitch(context, rail);
   for (const station of data.stations) addStation(context, rail, station);
   const labels = bindNationalTrainLabels(
     airport,
@@ -40,7 +40,7 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     cameraChange.invalidate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
-  const syncNationalRailSelection = watchServices(context, rail);
+  const syncNationalRailSelection = createServiceWatcher(context, rail);
   layers.trainLabels = {
     ...labels,
     tick(now) {
@@ -50,31 +50,33 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
   };
 }
 
-/** An open search, and all labels, follow the trains that come and go. */
-function watchServices({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
-  let revision = -1;
-  let wasShown = false;
+/**
+ * Returns a function for every frame. When a train appears or disappears, it refreshes an open search and all labels.
+ */
+function createServiceWatcher({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
+  let lastRevision = -1;
+  let wasVisible = false;
   return () => {
-    if (rail.serviceRevision === revision && rail.root.visible === wasShown) return;
-    revision = rail.serviceRevision;
-    wasShown = rail.root.visible;
+    if (rail.serviceRevision === lastRevision && rail.root.visible === wasVisible) return;
+    lastRevision = rail.serviceRevision;
+    wasVisible = rail.root.visible;
     layers.searchDialog?.refresh();
     cameraChange.invalidate();
   };
 }
 
-function bindSwitch({ selection, cameraChange }: SceneContext, rail: NationalRailModel): void {
-  const visible = document.querySelector<HTMLInputElement>('input#national-rail-visible');
-  if (!visible) return;
-  const row = visible.closest('label');
+function bindVisibilitySwitch({ selection, cameraChange }: SceneContext, rail: NationalRailModel): void {
+  const checkbox = document.querySelector<HTMLInputElement>('input#national-rail-visible');
+  if (!checkbox) return;
+  const row = checkbox.closest('label');
   if (row) row.hidden = false;
-  const follow = () => {
-    rail.root.visible = visible.checked;
-    if (!visible.checked) selection.closeNationalRailBoard();
+  const applyVisibility = () => {
+    rail.root.visible = checkbox.checked;
+    if (!checkbox.checked) selection.closeNationalRailBoard();
     cameraChange.invalidate();
   };
-  visible.addEventListener('change', follow);
-  follow();
+  checkbox.addEventListener('change', applyVisibility);
+  applyVisibility();
 }
 
 function addStation(context: SceneContext, rail: NationalRailModel, station: NationalRailStation): void {
@@ -84,7 +86,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
   if (!object) return;
   const [x, z] = point;
   const { name } = object;
-  const height = Math.max(object.position.y, terrainOf(model)(x, z));
+  const height = Math.max(object.position.y, terrainHeightOf(model)(x, z));
   const feature: SceneFeature = {
     id,
     name,
@@ -92,7 +94,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     kind: 'place',
     center: point,
     focus_height: height,
-    focus_distance: STATION_VIEW_M,
+    focus_distance: STATION_VIEW_DISTANCE_M,
     accuracy: '站位及軌道依 OpenStreetMap，地下段以透視顯示。',
     source_url: stationMapLink(station),
   };
@@ -106,13 +108,13 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     keywords: `鐵路 車站 ${name}`,
     type: 'feature',
   });
-  const place = new Vector3(x, height + LABEL_ABOVE_M, z);
-  selection.addMapLabel(id, escapeHtml(name), system, place, traits.labels.railStationClass);
+  const labelPosition = new Vector3(x, height + LABEL_HEIGHT_M, z);
+  selection.addMapLabel(id, escapeHtml(name), system, labelPosition, traits.labels.railStationClass);
 }
 
 const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
-/** The label of a running train; what it says and whom it stands for changes while trains come and go. */
+/** Creates the label of a running train. Its text and `id` change when another train takes over the same 3D model. */
 function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: NationalTrain): HTMLElement {
   const type = trainSystem(train);
   const element = document.createElement('button');

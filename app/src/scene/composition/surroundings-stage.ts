@@ -14,57 +14,67 @@ import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
 import { roadCenters } from './attachments';
 
-/** Where Taoyuan's mapped buildings have drawn windows, scene metres: [minX, maxX, minZ, maxZ]. */
+/** Area in which Taoyuan's mapped buildings have windows, scene metres: [minX, maxX, minZ, maxZ]. */
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
-/** From the middle of the airport. These houses also have the materials made ready for those that are shaped later. */
-const SHAPED_AT_ONCE_M = { city: 3000, towns: 4000 };
+/**
+ * Buildings within this distance from the airport's centre are built now, all others when they first come into view.
+ * The shader programs of the first ones are then ready for the others.
+ */
+const BUILT_AT_ONCE_M = { city: 3000, towns: 4000 };
 const isFartherThan =
   (metres: number) =>
   ([x, z]: PlanPoint): boolean =>
     Math.hypot(x, z) > metres;
-const NOT_BUILT_UP = new Set(['runway', 'gate', 'stand']);
+const UNBUILT_KINDS = new Set(['runway', 'gate', 'stand']);
 const PLACE_LABEL_Y = 40;
-/** Thousands of steps: were each one shown and waited for, a tenth of the time would go into saying how far it is. */
-const PACE_MS = { slice: 8, report: 100 };
+/**
+ * Minimum times between two pauses and between two reports. A build has thousands of steps: to pause and report after
+ * each would take a tenth of its time.
+ */
+const MIN_INTERVAL_MS = { pause: 8, report: 100 };
 
-export type ArrivedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
+export type LoadedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
 
-/** What lies around Taoyuan's airport, built in steps while the loading screen tells how far it is. */
+/** Builds what surrounds Taoyuan's airport while the loading screen shows the progress. */
 export async function buildTaoyuanSurroundings(
   context: SceneContext,
   contextView: SceneInputs['arriving']['contextView'],
-  arrived: ArrivedSurroundings | undefined,
+  loadedSurroundings: LoadedSurroundings | undefined,
   status: SceneLoadStatus,
 ): Promise<void> {
   await status.stage('surroundings', '準備周邊地景…');
-  const pace = createPace(status);
-  const city = await contextView;
-  if (city) await addContextBuildings(context, city.context, pace);
-  if (arrived) await addSurroundings(context, arrived, pace);
+  const callbacks = createBuildCallbacks(status);
+  const contextData = await contextView;
+  if (contextData) await addContextBuildings(context, contextData.context, callbacks);
+  if (loadedSurroundings) await addSurroundings(context, loadedSurroundings, callbacks);
 }
 
-type Pace = ReturnType<typeof createPace>;
+type BuildCallbacks = ReturnType<typeof createBuildCallbacks>;
 
-/** For builds that tell of every step and wait after it. */
-function createPace({ progress }: Pick<SceneLoadStatus, 'progress'>) {
-  let reportAt = 0;
-  let sliceEnd = 0;
+/** Callbacks for a build that reports after every step and offers to pause there. */
+function createBuildCallbacks({ progress }: Pick<SceneLoadStatus, 'progress'>) {
+  let nextReportAt = 0;
+  let nextPauseAt = 0;
   return {
     onProgress(step: SceneProgress): void {
       const now = performance.now();
-      if (now < reportAt) return;
-      reportAt = now + PACE_MS.report;
+      if (now < nextReportAt) return;
+      nextReportAt = now + MIN_INTERVAL_MS.report;
       progress(step);
     },
     async yieldControl(): Promise<void> {
-      if (performance.now() < sliceEnd) return;
+      if (performance.now() < nextPauseAt) return;
       await yieldToMain();
-      sliceEnd = performance.now() + PACE_MS.slice;
+      nextPauseAt = performance.now() + MIN_INTERVAL_MS.pause;
     },
   };
 }
 
-async function addContextBuildings(context: SceneContext, buildings: ContextBuilding[], pace: Pace): Promise<void> {
+async function addContextBuildings(
+  context: SceneContext,
+  buildings: ContextBuilding[],
+  callbacks: BuildCallbacks,
+): Promise<void> {
   const { data, model, buildingReview } = context;
   const boundary = data.meta.airport_boundary?.points;
   const group = await buildContextBuildingsAsync(
@@ -76,9 +86,9 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
-      isBuiltOnDemand: isFartherThan(SHAPED_AT_ONCE_M.city),
+      isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
     },
-    pace,
+    callbacks,
   );
   for (const [id, object] of group.selectionGroups) {
     model.features.set(id, object);
@@ -87,14 +97,14 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
   context.contextBuildings = group;
   model.coreContextFacade = group.facadePilot;
   model.lights.add(group.lighting);
-  refresh(context);
+  refreshLayers(context);
 }
 
-/** Ground on which the airport's own models stand. */
+/** Returns outlines of the ground that the airport's own models cover. */
 function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
   const outlines = parking.map(({ points }) => points);
   for (const { kind, parts, points } of features) {
-    if (NOT_BUILT_UP.has(kind)) continue;
+    if (UNBUILT_KINDS.has(kind)) continue;
     if (parts) outlines.push(...parts.map((part) => part.points));
     else if (points) outlines.push(points);
   }
@@ -103,40 +113,40 @@ function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
 
 async function addSurroundings(
   context: SceneContext,
-  { inputs, terrainPair }: ArrivedSurroundings,
-  pace: Pace,
+  { inputs, terrainPair }: LoadedSurroundings,
+  callbacks: BuildCallbacks,
 ): Promise<void> {
   const { data, model, busStops, buildingReview } = context;
   applyBuildingReview(inputs.data.buildings, buildingReview);
   const surroundings = await inputs.attachTaoyuanSurroundingsAsync(model, data, inputs.data, {
-    ...pace,
+    ...callbacks,
     terrainPair,
     facadePilot: { bounds: inputs.data.meta.bounds },
-    isShapedLater: isFartherThan(SHAPED_AT_ONCE_M.towns),
+    isShapedLater: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
   await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: roadCenters(busStops) }));
-  refresh(context);
+  refreshLayers(context);
 }
 
 function addPlace(
   { model, featureIndex, searchItems, selection }: SceneContext,
   place: AirportSceneData['features'][number],
 ): void {
-  const { id, center, name = id, aliases = [], label_visible: labelled } = place;
+  const { id, center, name = id, aliases = [], label_visible: hasLabel } = place;
   featureIndex.set(id, place);
   if (!searchItems.some((item) => item.id === id)) {
     searchItems.push({ id, title: name, code: id, keywords: aliases.join(' '), type: 'feature' });
   }
   const object = model.features.get(id);
   if (object) object.name = name;
-  if (labelled) {
+  if (hasLabel) {
     selection.addMapLabel(id, escapeHtml(name), 'building', new Vector3(center[0], PLACE_LABEL_Y, center[1]));
   }
 }
 
-/** After many meshes joined the model. */
-function refresh({ layers }: SceneContext): void {
+/** Called after many meshes were added to the model. */
+function refreshLayers({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();
   layers.distantBlocks?.refresh();

@@ -2,12 +2,15 @@ import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneContext } from '../start/scene-context';
-import { lighting } from './aircraft-layers';
+import { lightingOptions } from './aircraft-layers';
 
-/** The first request for the board can time out while a slow device builds the scene; a minute is too long to wait then. */
-const SECOND_TRY_MS = 15_000;
+/**
+ * On a slow device the first request for the flight board can time out while the scene is built. The next regular one
+ * would come only after a minute.
+ */
+const SCHEDULE_RETRY_MS = 15_000;
 
-/** Taichung's aircraft: those observed around it and, between them, a day from the timetable. */
+/** Adds Taichung's aircraft: observed ones and, around them, a day simulated by the timetable. */
 export async function addTaichungActivity(context: SceneContext): Promise<void> {
   const {
     capabilities,
@@ -25,7 +28,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   if (!taichung) return;
   const { surroundings } = taichung;
   const panel = document.getElementById('flight-list');
-  const simulated = capabilities.timetable_simulation;
+  const isSimulated = capabilities.timetable_simulation;
   let refreshSchedule = () => {};
 
   const { createObservationPreview } = await import('../../simulation/observations/layer');
@@ -38,7 +41,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     tools: document.querySelector<HTMLElement>('.scene-tools'),
     autoStart: true,
     showTool: false,
-    activity: simulated
+    activity: isSimulated
       ? {
           refresh: () => refreshSchedule(),
           snapshot: () => layers.simulation?.operationsSnapshot(),
@@ -47,15 +50,15 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
       : undefined,
     terrainHeight: model.terrainHeight,
     roofCeiling: [...(surroundings?.buildings ?? []), ...data.features].reduce(
-      (highest, { height = 0 }) => Math.max(highest, height),
+      (maxHeight, { height = 0 }) => Math.max(maxHeight, height),
       0,
     ),
     viewport: () => viewport,
-    ...lighting(context),
+    ...lightingOptions(context),
     selectEntity,
   });
   entitySources.unshift(...layers.observations.entitySources);
-  if (!simulated || !surroundings) return;
+  if (!isSimulated || !surroundings) return;
 
   const { registerServiceStructuresInSlices } = await import('../../ground/routing/static-collision');
   await finishInSlices(registerServiceStructuresInSlices(data, model.groups.buildings));
@@ -63,8 +66,8 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const { createTaichungSimulationInSlices } = await import('../../simulation/timetable/taichung-simulation');
   const schedule = createSimulationScheduleContext();
   refreshSchedule = schedule.refresh;
-  setTimeout(() => schedule.snapshot() ?? schedule.refresh(), SECOND_TRY_MS);
-  const steps = createTaichungSimulationInSlices({
+  setTimeout(() => schedule.snapshot() ?? schedule.refresh(), SCHEDULE_RETRY_MS);
+  const simulationBuild = createTaichungSimulationInSlices({
     data,
     context: surroundings,
     group,
@@ -73,23 +76,23 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     getObserved: () => layers.observations?.snapshot() ?? [],
     groundLook: model.groundLook,
     now: pageClock.nowS,
-    ...lighting(context),
+    ...lightingOptions(context),
     selectEntity,
   });
-  layers.simulation = await finishInSlices(steps);
+  layers.simulation = await finishInSlices(simulationBuild);
   entitySources.unshift(...layers.simulation.entitySources);
   await finishInSlices(layers.simulation.prepareInSlices());
 }
 
-const WITHOUT_ROWS = ['loading', 'unavailable'];
+const STATUSES_WITHOUT_ROWS = ['loading', 'unavailable'];
 
-/** Of the boards that have rows, the one that was fetched last. */
+/** Returns the board that was fetched last, leaving out those without rows. */
 export function latestBoard(
   boards: readonly (OfficialDisplaySchedule | null | undefined)[],
 ): OfficialDisplaySchedule | undefined {
   let latest: OfficialDisplaySchedule | undefined;
   for (const board of boards) {
-    if (!board || WITHOUT_ROWS.includes(board.status ?? '')) continue;
+    if (!board || STATUSES_WITHOUT_ROWS.includes(board.status ?? '')) continue;
     if (!latest || fetchedAt(board) > fetchedAt(latest)) latest = board;
   }
   return latest;

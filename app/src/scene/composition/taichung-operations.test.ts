@@ -12,7 +12,7 @@ const snapshot = (key: string, message: string) => ({
   message,
 });
 
-test('observed aircraft come before those of the timetable, and each is selected where it belongs', () => {
+test('observed aircraft are listed before simulated ones, and each is selected as its own kind', () => {
   expect(combineOperationsSnapshots({}).message).toBe('等待班表與航機位置');
 
   const layers = {
@@ -33,7 +33,7 @@ test('observed aircraft come before those of the timetable, and each is selected
   ]);
 });
 
-test('of two boards the later one counts, unless it has no rows', () => {
+test('the board that was fetched last is used, unless it has no rows', () => {
   const board = (status: string, fetched_at: string) => ({ status, fetched_at }) as OfficialDisplaySchedule;
   const early = board('live', '2026-10-22T08:00:00+08:00');
   const late = board('stale', '2026-10-22T00:30:00Z');

@@ -4,24 +4,24 @@ import type { SceneLayers } from '../start/scene-context';
 
 type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;
 
-const OBSERVED = 'observed:';
-const NOTHING_YET: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: '等待班表與航機位置' };
+const OBSERVED_PREFIX = 'observed:';
+const EMPTY_SNAPSHOT: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: '等待班表與航機位置' };
 
-/** What moves at Taichung: first what was observed, then what the timetable adds. */
+/** Lists Taichung's traffic for the operations bar, observed aircraft before simulated ones. */
 export function combineOperationsSnapshots({ observations, simulation }: TaichungLayers): OperationsSnapshot {
-  const base = simulation?.operationsSnapshot() ?? NOTHING_YET;
+  const simulated = simulation?.operationsSnapshot() ?? EMPTY_SNAPSHOT;
   const observed = observations?.operationsSnapshot();
-  if (!observed) return base;
+  if (!observed) return simulated;
   return {
-    ...base,
-    departure: [...observed.departure, ...base.departure],
-    arrival: [...observed.arrival, ...base.arrival],
-    ground: [...observed.ground, ...base.ground],
-    message: base.message || observed.message,
+    ...simulated,
+    departure: [...observed.departure, ...simulated.departure],
+    arrival: [...observed.arrival, ...simulated.arrival],
+    ground: [...observed.ground, ...simulated.ground],
+    message: simulated.message || observed.message,
   };
 }
 
 export function selectOperationsItem(selectEntity: SelectEntity, key: string): void {
-  if (key.startsWith(OBSERVED)) selectEntity('observation', key.slice(OBSERVED.length));
+  if (key.startsWith(OBSERVED_PREFIX)) selectEntity('observation', key.slice(OBSERVED_PREFIX.length));
   else selectEntity('taichung-simulation', key);
 }

@@ -6,9 +6,9 @@ import type { MetroProvider } from '../../transit/kit/metro-layer';
 import { createTrainOverlapCuller } from '../../transit/kit/train-overlaps';
 import { selectMetroLayer } from '../contracts/providers';
 import type { SceneContext } from '../start/scene-context';
-import { lighting } from './aircraft-layers';
+import { lightingOptions } from './aircraft-layers';
 
-/** A page loads only its own metro's code. */
+/** Each function imports its metro's code, so that a page loads only its own. */
 const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, MetroProvider> = {
   async taoyuan(options) {
     const { createTaoyuanMetroLayer } = await import('../../transit/taoyuan-metro/layer');
@@ -24,8 +24,11 @@ const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, 
   },
 };
 
-/** The coaches' ways are worked out while the scene runs, and most of each frame is the picture's. */
-const BETWEEN_SLICES_MS = 16;
+/**
+ * Pause between two time slices of planning the coaches' routes. The scene is already running and needs most of each
+ * frame.
+ */
+const SLICE_PAUSE_MS = 16;
 
 export function addCoaches(context: SceneContext): void {
   const { data, model, camera, busNetwork, layers, entitySources, entitySelection } = context;
@@ -38,7 +41,7 @@ export function addCoaches(context: SceneContext): void {
     fetcher: appFetch,
     labels: document.getElementById('labels'),
     selectEntity: entitySelection.selectEntity,
-    slices: { yieldControl: () => new Promise((resolve) => setTimeout(resolve, BETWEEN_SLICES_MS)) },
+    slices: { yieldControl: () => new Promise((resolve) => setTimeout(resolve, SLICE_PAUSE_MS)) },
   });
   entitySources.unshift(...layers.coaches.entitySources);
 }
@@ -52,7 +55,7 @@ export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPai
     scene,
     camera,
     moveCamera: motion.moveCamera,
-    isNight: lighting(context).isNight,
+    isNight: lightingOptions(context).isNight,
     terrainHeight: terrain?.terrain.height ?? model.city?.terrain?.height,
     airportFeatures: model.features,
     roadObjects: departureRoad ? [departureRoad] : [],
@@ -71,7 +74,7 @@ export async function addPeopleMover(context: SceneContext): Promise<void> {
     scene,
     camera,
     moveCamera: motion.moveCamera,
-    isNight: lighting(context).isNight,
+    isNight: lightingOptions(context).isNight,
     onClose: selection.closeDetail,
     selectEntity: entitySelection.selectEntity,
   });

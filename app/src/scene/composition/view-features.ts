@@ -9,13 +9,13 @@ import { createDeviceLocationLayer } from '../location/scene-location';
 import { bindLayerSettings } from '../panels/layer-settings';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
-import { terrainOf } from './attachments';
+import { terrainHeightOf } from './attachments';
 import { followTargetAircraft } from './detail-levels';
 
 const AIRPORT_VIEW_MS = 1200;
 
-/** A hand on the controls ends whatever moves the camera by itself, except following. */
-export function yieldCameraToUser({ controls, layers, intro, overview, session }: SceneContext): void {
+/** Ends all automatic camera movements once the user moves the camera. Only following goes on. */
+export function stopCameraOnUserInput({ controls, layers, intro, overview, session }: SceneContext): void {
   controls.addEventListener('start', () => {
     layers.deviceLocation?.pauseFollow();
     overview.cancel();
@@ -25,8 +25,8 @@ export function yieldCameraToUser({ controls, layers, intro, overview, session }
 }
 
 export function bindArrowKeys({ camera, controls, layers }: SceneContext): void {
-  const hover = bindKeyboardPanning(camera, controls, { onManipulate: () => layers.aircraftViews?.manual() });
-  hover.addEventListener('change', () => updateGestureHint(controls.mouseButtons.LEFT === MOUSE.PAN));
+  const mouseQuery = bindKeyboardPanning(camera, controls, { onManipulate: () => layers.aircraftViews?.manual() });
+  mouseQuery.addEventListener('change', () => updateGestureHint(controls.mouseButtons.LEFT === MOUSE.PAN));
 }
 
 export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: unknown): void {
@@ -37,7 +37,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
     context: kaohsiung?.files?.city ?? taoyuanSurroundings,
     scene,
     camera,
-    height: terrainOf(model),
+    height: terrainHeightOf(model),
     viewport: () => viewport,
     toast: showToast,
     onOpen: selection.closeDetail,
@@ -79,7 +79,7 @@ export function restoreLayerSettings({ airport, capabilities, session, layers, s
   });
 }
 
-/** The tour from flight to flight, and the angles from which a followed aircraft is seen. */
+/** Adds the automatic tour from flight to flight, and the choice of angles for a followed aircraft. */
 export function addAircraftTour(context: SceneContext): void {
   const { camera, controls, viewport, gestures, follow, motion, session, layers } = context;
   layers.flightCarousel = createFlightCarousel({

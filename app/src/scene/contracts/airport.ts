@@ -3,7 +3,7 @@ import type { SlicedBuild } from '../blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneDataLoader, SceneFeature } from './scene-data';
 import type { SceneModel } from './scene-model';
 
-/** What every airport's scene is made from. An airport may add to it. */
+/** Data from which every airport's scene is built. Each airport can add its own. */
 export type SharedInputs = {
   data: AirportSceneData;
   metroData: MetroNetworkData;
@@ -12,62 +12,74 @@ export type SharedInputs = {
 
 export type AirportFiles = {
   load: SceneDataLoader;
-  /** Nothing when it fails or takes too long; the page then says that surroundings are missing. */
-  optional<Value>(request: Promise<Value>): Promise<Value | undefined>;
+  /** Resolves to undefined if the request fails or takes too long. The page then says that surroundings are missing. */
+  loadOptional<Value>(request: Promise<Value>): Promise<Value | undefined>;
 };
 
-/** What is special about one airport, filled in by `airports/<name>/airport.ts`. `Own` is what only it loads. */
+/**
+ * What differs between airports. Each has an object of this type in `airports/<name>/airport.ts`. `Own` is the type of
+ * the data that only this airport loads.
+ */
 export type Airport<Own = object> = {
-  /** Asks for all of its own at once. */
-  load(files: AirportFiles): Promise<Own>;
-  /** Lets its own data change the shared data, before anything is built. */
-  join?(inputs: SharedInputs & Own): void;
-  /** The builder's code comes only when it is needed. */
-  openBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
-  /** What is built round the airport while nothing is shown yet. */
-  attachInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
-  /** Lamps that belong to no road. */
+  /** Requests the airport's own data, all files at once. */
+  loadInputs(files: AirportFiles): Promise<Own>;
+  /** Lets the airport's own data change the shared data before anything is built. */
+  mergeInputs?(inputs: SharedInputs & Own): void;
+  /** Imports the airport's builder, which other pages do not load, and returns its sliced build. */
+  loadModelBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
+  /** Adds what stands around the airport while the loading screen is still shown. */
+  extendModelInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
+  /** Adds lamps that do not stand along a road. */
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
-  /** Its city is large: the page builds it last, with its motorways, and hides more of it from afar. */
+  /**
+   * True for an airport in a large city. The page builds that city last, with the motorways, and hides more of it from
+   * a distance.
+   */
   hasLateSurroundings?: true;
-  /** A saved view says how near one may come; after one that doesn't, the usual distance holds. */
-  viewsLimitNearness?: true;
-  /** Points beyond the airport that the first view should show, too. */
+  /** Whether each saved view sets how close the camera may come. A view without that limit restores the default one. */
+  viewsSetMinDistance?: true;
+  /** Scene points beyond the airport that the first view should show as well. */
   framingPoints?(inputs: SharedInputs & Own): readonly [number, number, number][];
   labels: LabelRules;
-  words?: ModelWords<SharedInputs & Own>;
-  /** Metres between which fog may begin and end, where a close city must neither vanish nor end in a visible edge. */
+  modelTexts?: ModelTexts<SharedInputs & Own>;
+  /** For an airport whose city is close: fog must neither hide the city nor reveal the edge of the model. */
   fog?: FogRange;
 };
 
-export type FogRange = Record<'near' | 'far', readonly [least: number, most: number]>;
+/** Limits in metres for the distances at which fog begins (`near`) and becomes opaque (`far`). */
+export type FogRange = Record<'near' | 'far', readonly [min: number, max: number]>;
 
-/** The paragraphs of the sources dialog that tell how much of the scene was modelled, and how well. */
-export type ModelTexts = { statistics: HTMLElement; introduction: HTMLElement; note: HTMLElement };
+/** The paragraphs of the sources dialog that say how much of the scene was modelled, and how accurately. */
+export type ModelParagraphs = { statistics: HTMLElement; introduction: HTMLElement; note: HTMLElement };
 
-/** What they say of this airport alone. */
-export type ModelWords<Inputs> = {
-  /** The figures that its data alone tell, where they are other ones than usual. */
-  figures?(inputs: Inputs): string;
-  /** What its data have of boarding bridges, after their number. */
-  bridges?: string;
-  /** Follows the figures in place of the data's own note. */
+/** Texts about one airport's model that differ from the usual ones. */
+export type ModelTexts<Inputs> = {
+  /** Replaces the usual text of the statistics, which counts the mapped objects. */
+  statistics?(inputs: Inputs): string;
+  /** Noun that follows the number of boarding bridges in the usual statistics. */
+  bridgeNoun?: string;
+  /** Follows the usual statistics, in place of the note in the airport's data. */
   note?: string;
   introduction?(inputs: Inputs): string;
-  /** Corrects and extends the texts once what is built round the airport stands. */
-  tellSurroundings?(texts: ModelTexts, scene: Inputs & { model: SceneModel }): void;
+  /** Called once the surroundings are built. Corrects the numbers in the paragraphs and adds notes. */
+  describeSurroundings?(texts: ModelParagraphs, scene: Inputs & { model: SceneModel }): void;
 };
 
 export type LabelRules = {
-  /** Ids of the buildings that have a label. The first ones keep their room on a full screen. */
-  buildings(features: readonly SceneFeature[]): readonly string[];
-  /** Where it differs from a code with the building's name. */
-  labelOf?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
-  /** Where many facilities share one name, it tells something only beside them. */
-  facilitiesWithinM?: number;
-  /** Labels take their room round their anchor, and those of terminals and guided stops look for some close by. */
-  areCentred?: true;
-  /** The page's metro has its own station labels; a railway station joins them in their look. */
+  /** Ids of the buildings that get a label. On a crowded screen, the first ones keep theirs. */
+  labelledBuildings(features: readonly SceneFeature[]): readonly string[];
+  /** What differs from the usual label, which shows a short code and the building's name. */
+  customLabel?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
+  /**
+   * Maximum distance from the camera at which facilities have labels, metres. For airports where many share one name.
+   */
+  maxFacilityDistanceM?: number;
+  /**
+   * Whether the spacing of labels is measured between their centres instead of their top left corners. If so, labels of
+   * terminals and of stops in the transport guide also move up or down to find a free place.
+   */
+  comparesCentres?: true;
+  /** CSS classes for the labels of railway stations, so that they look like those of the airport's metro stations. */
   railStationClass: string;
 };
 

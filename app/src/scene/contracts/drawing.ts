@@ -1,29 +1,30 @@
 import type { Object3D } from 'three';
 
-/**
- * What a builder sets in a mesh's user data so that the mesh is hidden when it is far away.
- * - `maxDistance`: seen up to so many metres, times the profile's detail scale
- * - `qualityContext`: context buildings, seen up to the profile's context distance
- * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
- * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
- * - `seenBeyond`: drawn only then, in place of something that is seen within as many metres; its builder hides it
- */
+/** Members of a mesh's `userData` by which it is hidden when it is far away. Distances are in metres. */
 export type DistanceFlags = {
+  /** Maximum distance at which the mesh is drawn, multiplied by the render profile's `detailScale`. */
   maxDistance?: number;
+  /** Marks context buildings. They are drawn up to the render profile's `contextDistance`. */
   qualityContext?: boolean;
+  /** Marks parapets, railings and posts along roads. While the camera is low, they are drawn only nearby. */
   closeContextRoad?: boolean;
-  seenWithin?: number;
-  seenBeyond?: number;
+  /** Maximum distance from the camera, whatever the members above allow. Beyond it the mesh is thinner than a pixel. */
+  maxCameraDistance?: number;
+  /**
+   * Minimum distance from the camera, for a simple mesh that replaces a detailed one from there on. Its builder creates it
+   * hidden.
+   */
+  minCameraDistance?: number;
 };
 
 /** Hides a mesh while the camera is farther away than this. Returns the mesh. */
 export function hideBeyond<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
-  (mesh.userData as DistanceFlags).seenWithin = metres;
+  (mesh.userData as DistanceFlags).maxCameraDistance = metres;
   return mesh;
 }
 
 /** Whether an object and all its parents are visible. */
-export function isShown(object: Object3D): boolean {
+export function isVisibleWithParents(object: Object3D): boolean {
   for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
   return true;
 }

@@ -2,7 +2,7 @@ import { Group, Object3D, Vector3 } from 'three';
 import { expect, it, vi } from 'vitest';
 import { freezeMatrices, skipMatricesWhileHidden, updatePartsWhenMoved } from './frozen-matrices';
 
-it('keeps what stands still where it stood, and places what is added later', () => {
+it('keeps static parts in place and positions parts that are added later', () => {
   const building = new Group();
   const wall = new Object3D();
   wall.position.x = 5;
@@ -16,7 +16,7 @@ it('keeps what stands still where it stood, and places what is added later', () 
   expect(new Vector3().setFromMatrixPosition(shell.matrixWorld).x).toBe(7);
 });
 
-it('follows whatever holds it, but only where that has moved', () => {
+it('follows its parent, but only if that has moved', () => {
   const [site, building, wall] = [new Group(), new Group(), new Object3D()];
   site.add(building.add(wall));
   freezeMatrices(building);
@@ -29,7 +29,7 @@ it('follows whatever holds it, but only where that has moved', () => {
   expect(wall.matrixWorld.elements[12]).toBe(3);
 });
 
-it('has the parts of an aircraft follow its moves, while a door may still open by itself', () => {
+it('moves the parts of an aircraft with it, while a door can also move by itself', () => {
   const [stands, aircraft, wing, door] = [new Group(), new Group(), new Object3D(), new Object3D()];
   stands.add(aircraft.add(wing, door));
   wing.matrixAutoUpdate = false;
@@ -48,7 +48,7 @@ it('has the parts of an aircraft follow its moves, while a door may still open b
   expect([wing, door].map(x)).toEqual([33, 34]);
 });
 
-it('places the parts of a hidden object when it shows again', () => {
+it('positions the parts of a hidden object when it becomes visible again', () => {
   const aircraft = new Group();
   const detail = new Group();
   const wheel = new Object3D();
@@ -59,7 +59,7 @@ it('places the parts of a hidden object when it shows again', () => {
   aircraft.position.x = 30;
   aircraft.updateMatrixWorld();
   expect(wheel.matrixWorld.elements[12]).toBe(0);
-  aircraft.matrixAutoUpdate = false; // at rest since then, so nothing else has its parts placed
+  aircraft.matrixAutoUpdate = false; // otherwise three.js would update the parts anyway
   detail.matrixAutoUpdate = false;
   detail.visible = true;
   aircraft.updateMatrixWorld();

@@ -1,10 +1,10 @@
 import { Matrix4, Object3D } from 'three';
 
-const NO_PLACE = new Matrix4();
+const IDENTITY = new Matrix4();
 
 /** For each root passed to `freezeMatrices`, how often its parts have changed. */
 const partChanges = new WeakMap<Object3D, number>();
-const movers = new WeakSet<Object3D>();
+const movingParts = new WeakSet<Object3D>();
 
 /**
  * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Undefined for
@@ -13,35 +13,38 @@ const movers = new WeakSet<Object3D>();
 export const partChangeCount = (root: Object3D): number | undefined => partChanges.get(root);
 
 /** Whether an object moves although it is a part of a frozen root. */
-export const isMovingPart = (object: Object3D): boolean => movers.has(object);
+export const isMovingPart = (object: Object3D): boolean => movingParts.has(object);
 
 /**
- * Computes the matrices of everything under `root` for the last time, so that static objects cost nothing in a frame. Parts
- * that are added later get their matrices in the next frame, and are then frozen as well.
+ * Makes everything under `root` static: its matrices are computed once and cost no time in later frames. Parts that are
+ * added later get their matrices in the next frame and are then static as well.
  */
 export function freezeMatrices(root: Object3D): void {
   let isComplete = false;
-  const count = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
-  const notice = () => {
+  const countPartChange = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
+  const onPartAdded = () => {
     isComplete = false;
-    count();
+    countPartChange();
   };
-  count();
-  const resting = new WeakSet<Object3D>();
-  const rest = (part: Object3D) => {
-    if (resting.has(part)) return;
-    resting.add(part);
+  countPartChange();
+  const frozenParts = new WeakSet<Object3D>();
+  const freezePart = (part: Object3D) => {
+    if (frozenParts.has(part)) return;
+    frozenParts.add(part);
     part.matrixAutoUpdate = false;
-    part.addEventListener('childadded', notice);
-    part.addEventListener('childremoved', count);
+    part.addEventListener('childadded', onPartAdded);
+    part.addEventListener('childremoved', countPartChange);
   };
-  /** A parent that computes its matrix in every frame forces its parts to do so, even if it has not moved. */
+  /**
+   * If a parent computes its matrices in every frame, it forces this root to do the same. Then only a real movement
+   * counts.
+   */
   const hasMoved = watchMatrices(root);
   root.updateMatrixWorld = (force) => {
     if (isComplete && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
-    root.traverse(rest);
-    hasMoved(); // remembers the present position
+    root.traverse(freezePart);
+    hasMoved(); // stores the present position for the next comparison
     isComplete = true;
   };
   root.updateMatrixWorld(true);
@@ -49,8 +52,8 @@ export function freezeMatrices(root: Object3D): void {
 
 /** Updates the matrices of a part that has moved under a frozen root, and of its children. */
 export function updatePartMatrices(part: Object3D): void {
-  if (!movers.has(part)) {
-    movers.add(part);
+  if (!movingParts.has(part)) {
+    movingParts.add(part);
     for (let root: Object3D | null = part; root; root = root.parent) {
       const changes = partChanges.get(root);
       if (changes !== undefined) partChanges.set(root, changes + 1);
@@ -61,8 +64,8 @@ export function updatePartMatrices(part: Object3D): void {
 }
 
 /**
- * For objects that rarely move: updates their parts only when the object has moved, or the part itself. Otherwise three.js
- * computes the matrices of all parts in every frame.
+ * Updates the matrices of an object's parts only when the object or the part itself has moved. By default three.js
+ * computes them in every frame. Suits objects that rarely move.
  */
 export function updatePartsWhenMoved(object: Object3D): void {
   const hasMoved = watchMatrices(object);
@@ -73,24 +76,26 @@ export function updatePartsWhenMoved(object: Object3D): void {
   };
 }
 
-/** Returns a function that tells whether an object has moved since the last call. */
+/** Returns a function that reports whether an object has moved since the previous call. */
 function watchMatrices(object: Object3D): () => boolean {
-  const at = new Matrix4().multiplyScalar(0); // differs from every object's matrix
-  const by = new Matrix4();
+  const lastMatrix = new Matrix4().multiplyScalar(0); // differs from every object's matrix
+  const lastParentMatrix = new Matrix4();
   return () => {
-    const parent = object.parent?.matrixWorld ?? NO_PLACE;
-    if (at.equals(object.matrix) && by.equals(parent)) return false;
-    at.copy(object.matrix);
-    by.copy(parent);
+    const parent = object.parent?.matrixWorld ?? IDENTITY;
+    if (lastMatrix.equals(object.matrix) && lastParentMatrix.equals(parent)) return false;
+    lastMatrix.copy(object.matrix);
+    lastParentMatrix.copy(parent);
     return true;
   };
 }
 
-/** Does not update the matrices of a hidden object's parts. Updates them when the object becomes visible again. */
+/**
+ * Skips the matrices of an object's parts while the object is hidden, and updates them when it becomes visible again.
+ */
 export function skipMatricesWhileHidden(object: Object3D): void {
-  let behind = false;
+  let wasHidden = false;
   object.updateMatrixWorld = (force) => {
-    if (object.visible) Object3D.prototype.updateMatrixWorld.call(object, force || behind);
-    behind = !object.visible;
+    if (object.visible) Object3D.prototype.updateMatrixWorld.call(object, force || wasHidden);
+    wasHidden = !object.visible;
   };
 }

@@ -6,7 +6,7 @@ beforeEach(() => {
   document.body.innerHTML = '<div id="loading"><p id="loading-message"></p></div>';
 });
 
-test('work that takes too long is rejected with its sentence', async () => {
+test('work that takes too long is rejected with the given message', async () => {
   vi.useFakeTimers();
   const slow = withTimeout(new Promise(() => undefined), { timeout: 3000, message: '太久了' });
   const outcome = expect(slow).rejects.toThrow('太久了');
@@ -31,7 +31,7 @@ function setUp() {
   return { events, line, message, network, reports, status };
 }
 
-test('the loading screen follows the stages; afterwards a line tells what is old or missing', async () => {
+test('the loading screen shows the current stage; afterwards a line says which data are old or missing', async () => {
   const { events, line, message, network, reports, status } = setUp();
   expect(message()).toBe('讀取機場地圖資料…');
   await status.stage('scene', '建立航廈…');
@@ -49,7 +49,7 @@ test('the loading screen follows the stages; afterwards a line tells what is old
   expect(reports.at(-1)).toMatchObject({ state: 'ready', offline: true, limited: true, cached: false });
 });
 
-test('after a failure nothing changes any more', () => {
+test('nothing changes after a failure', () => {
   const { events, line, reports, status } = setUp();
   status.fail(new Error(''));
   const count = reports.length;

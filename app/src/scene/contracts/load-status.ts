@@ -2,24 +2,24 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 
 export type TimeoutOptions = { timeout?: number; message?: string };
 
-/** Rejects with the message when the work takes too long; the work itself goes on. */
+/** Rejects with `message` if the work takes longer than `timeout` milliseconds. The work itself is not cancelled. */
 export async function withTimeout<Value>(
   work: Value | PromiseLike<Value>,
   { timeout = 12_000, message = '載入逾時，請重試' }: TimeoutOptions = {},
 ): Promise<Value> {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<never>((_resolve, reject) => {
+  const timedOut = new Promise<never>((_resolve, reject) => {
     timer = setTimeout(() => reject(new Error(message)), timeout);
   });
   try {
-    return await Promise.race([work, limit]);
+    return await Promise.race([work, timedOut]);
   } finally {
     clearTimeout(timer);
   }
 }
 
 export type SceneLoadState = 'loading' | 'ready' | 'error';
-/** `terrain` and `roads` are steps of the surroundings. */
+/** Stages of loading, in order. `terrain` and `roads` belong to the surroundings. */
 export type ScenePhase = 'data' | 'scene' | 'surroundings' | 'terrain' | 'roads' | 'render';
 /** Detail of the window event "airport-scene-load". */
 export type SceneLoadDetail = {
@@ -47,7 +47,9 @@ export type SceneLoadStatusOptions = {
 };
 export type SceneLoadStatus = ReturnType<typeof createSceneLoadStatus>;
 
-/** Tells the loading screen, the page and whoever listens how far the scene is. */
+/**
+ * Publishes how far the scene has loaded: on the loading screen, in data attributes of the body and as window events.
+ */
 export function createSceneLoadStatus({
   document = globalThis.document,
   events = window,
@@ -55,7 +57,7 @@ export function createSceneLoadStatus({
   yieldControl = yieldToMain,
 }: SceneLoadStatusOptions = {}) {
   const { body } = document;
-  const line = document.getElementById('scene-load-status') ?? body.appendChild(createStatusLine(document));
+  const statusLine = document.getElementById('scene-load-status') ?? body.appendChild(createStatusLine(document));
   const current = { phase: 'data' as ScenePhase, message: '讀取機場地圖資料…', cached: false, limited: false };
   let ready = false;
   let failed = false;
@@ -73,13 +75,14 @@ export function createSceneLoadStatus({
       if (text) text.textContent = message;
     }
     const source = offline ? '離線模式・即時資訊暫停' : cached && '使用已儲存的地圖資料';
-    line.textContent = [source, limited && '部分周邊地景未載入'].filter(Boolean).join(' · ');
-    const hidden = !ready || line.textContent === '';
-    if (line.hidden !== hidden) line.hidden = hidden; // panels are measured anew whenever this is written
+    statusLine.textContent = [source, limited && '部分周邊地景未載入'].filter(Boolean).join(' · ');
+    const hidden = !ready || statusLine.textContent === '';
+    // written only if it changes, because each write makes the page measure its panels again
+    if (statusLine.hidden !== hidden) statusLine.hidden = hidden;
     const detail: SceneLoadDetail = { state, phase, message, offline, cached, limited };
     events.dispatchEvent(new CustomEvent('airport-scene-load', { detail }));
   }
-  const reportAgain = () => report(ready ? 'ready' : 'loading');
+  const reportCurrentState = () => report(ready ? 'ready' : 'loading');
 
   async function stage(phase: ScenePhase, message: string): Promise<void> {
     if (failed) return;
@@ -101,10 +104,10 @@ export function createSceneLoadStatus({
     report();
   }
 
-  function note(fact: 'cached' | 'limited'): void {
+  function markFlag(flag: 'cached' | 'limited'): void {
     if (failed) return;
-    current[fact] = true;
-    reportAgain();
+    current[flag] = true;
+    reportCurrentState();
   }
 
   function markReady(): void {
@@ -119,26 +122,26 @@ export function createSceneLoadStatus({
     failed = true;
     current.message = (error instanceof Error && error.message) || '場景資料無法載入';
     report('error');
-    line.hidden = true;
+    statusLine.hidden = true;
     dispose();
   }
 
   function dispose(): void {
-    events.removeEventListener('online', reportAgain);
-    events.removeEventListener('offline', reportAgain);
+    events.removeEventListener('online', reportCurrentState);
+    events.removeEventListener('offline', reportCurrentState);
   }
 
-  events.addEventListener('online', reportAgain);
-  events.addEventListener('offline', reportAgain);
-  const screen = document.getElementById('loading');
-  if (screen) screen.dataset['booted'] = 'true';
+  events.addEventListener('online', reportCurrentState);
+  events.addEventListener('offline', reportCurrentState);
+  const loadingScreen = document.getElementById('loading');
+  if (loadingScreen) loadingScreen.dataset['booted'] = 'true';
   report();
 
   return {
     stage,
     progress,
-    usedCache: () => note('cached'),
-    missingSurroundings: () => note('limited'),
+    usedCache: () => markFlag('cached'),
+    missingSurroundings: () => markFlag('limited'),
     ready: markReady,
     fail,
     dispose,
@@ -149,10 +152,10 @@ export function createSceneLoadStatus({
 }
 
 function createStatusLine(document: Document): HTMLElement {
-  const line = document.createElement('div');
-  line.id = 'scene-load-status';
-  line.className = 'scene-load-status glass';
-  line.setAttribute('role', 'status');
-  line.hidden = true;
-  return line;
+  const statusLine = document.createElement('div');
+  statusLine.id = 'scene-load-status';
+  statusLine.className = 'scene-load-status glass';
+  statusLine.setAttribute('role', 'status');
+  statusLine.hidden = true;
+  return statusLine;
 }

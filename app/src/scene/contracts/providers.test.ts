@@ -3,7 +3,7 @@ import { SCENE_CAPABILITIES } from '../../airports/facts';
 import type { MetroLayerOptions } from '../../transit/kit/metro-layer';
 import { createNullMetroLayer, mergeSourceLinks, requireProvider, selectMetroLayer } from './providers';
 
-test('a name without a function of its own fails with the sentence for the page', () => {
+test('an unknown provider throws an error with a text for the page', () => {
   const build = () => 'built';
   expect(requireProvider('taoyuan', { taoyuan: build, songshan: undefined }, '機場建模器')).toBe(build);
   for (const name of ['songshan', 'toString', 'elsewhere'])
@@ -12,7 +12,7 @@ test('a name without a function of its own fails with the sentence for the page'
     );
 });
 
-test('a page has the metro that it names, or one that does nothing', async () => {
+test('a page gets its own metro layer, or an empty one', async () => {
   const layer = createNullMetroLayer();
   const options = {} as MetroLayerOptions;
   expect(selectMetroLayer(SCENE_CAPABILITIES.RCSS, { wenhu: () => layer }, options)).toBe(layer);
@@ -20,7 +20,7 @@ test('a page has the metro that it names, or one that does nothing', async () =>
   expect((await selectMetroLayer(SCENE_CAPABILITIES.RCMQ, {}, options)).search()).toEqual([]);
 });
 
-test('every source is listed once, as it was first named', () => {
+test('each source is listed once, with the name it had first', () => {
   const link = (title: string, url: string) => ({ title, url });
   const merged = mergeSourceLinks(
     { sources: [link('map', 'https://a')] },

@@ -4,10 +4,10 @@ import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capa
 import type { MetroLayer, MetroLayerOptions, MetroProvider } from '../../transit/kit/metro-layer';
 import type { AirportSceneData } from './scene-data';
 
-// biome-ignore lint/suspicious/noExplicitAny: the table's own type tells the caller what it gets
+// biome-ignore lint/suspicious/noExplicitAny: providers take any parameters, and the table's type keeps the exact ones
 type Provider = (...args: any[]) => unknown;
 
-/** The table's own function of that name; throws a sentence for the page when there is none. */
+/** Returns the function that `table` has under `key`. Throws an error with a text for the page if there is none. */
 export function requireProvider<Table extends object>(
   key: string | null,
   table: Table,
@@ -27,7 +27,7 @@ export function selectMetroLayer(
   return requireProvider(capabilities.metro_provider, providers, '捷運模型')(options);
 }
 
-/** The metro of a page without one, so that nobody has to ask whether there is any. */
+/** A metro layer without trains, for airports without a metro. It spares callers the question whether there is one. */
 export function createNullMetroLayer(): MetroLayer {
   return {
     network: { visible: false, xray: false, render() {} },
@@ -58,7 +58,7 @@ export function selectSceneAudio(
   };
 }
 
-/** Every source once, in the order of who named it first. */
+/** Lists each source link once, in the order in which they first appear. */
 export function mergeSourceLinks(
   data: { sources: readonly SourceLink[] },
   metroData: { sources?: readonly SourceLink[] } | null | undefined,

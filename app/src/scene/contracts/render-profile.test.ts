@@ -3,14 +3,15 @@ import { deviceLevelOf, renderProfileFor } from './render-profile';
 
 const SCREEN = { pixelRatio: 3, width: 2000, height: 1000 };
 
-test('the pixel ratio keeps to its budget, but never falls below what can be read', () => {
+test('the pixel ratio respects the maximum number of pixels, but labels stay legible', () => {
   expect(renderProfileFor('auto', { ...SCREEN, level: 0 })).toMatchObject({ pixelRatio: 1, maxPixels: 2_000_000 });
   expect(renderProfileFor('auto', { ...SCREEN, level: 3, coarse: true })).toMatchObject({
     pixelRatio: 0.75,
     maxPixels: 2000 * 1000 * 0.75 ** 2,
   });
   expect(renderProfileFor('auto', { ...SCREEN, pixelRatio: 0.5, level: 3 }).pixelRatio).toBe(0.5);
-  expect(renderProfileFor('auto', { pixelRatio: 3, level: 0 }).pixelRatio).toBe(1.1); // no size known: no budget
+  // without a canvas size, the number of pixels is not limited
+  expect(renderProfileFor('auto', { pixelRatio: 3, level: 0 }).pixelRatio).toBe(1.1);
   const best = renderProfileFor('quality', { pixelRatio: 3, width: 4000, height: 3000 });
   expect(best).toMatchObject({ pixelRatio: 3, detailCulling: false });
 });

@@ -1,62 +1,62 @@
 import type { DisplayMode } from '../../runtime/settings/display-settings';
 
-/** How the sun's shadows are drawn. */
+/** How shadows of the sun are drawn. */
 export type ShadowProfile = {
   style: 'soft' | 'hard';
-  /** Edge of the shadow map, texels. */
+  /** Width and height of the shadow map, texels. */
   mapSize: number;
-  /** Redraws a second while an aircraft moves near the camera. */
+  /** Shadow updates per second while an aircraft moves near the camera. */
   updateHz: number;
-  /** Redraws a second otherwise. */
+  /** Shadow updates per second otherwise. */
   staticHz: number;
-  /** How far from the view's focus shadows reach at most, metres. */
+  /** Maximum distance of shadows from the point that the camera looks at, metres. */
   maxRadius: number;
   /** Whether mapped city buildings cast shadows. */
   cityCasters: boolean;
 };
 
-/** What the whole scene renders with at one moment. It is replaced as a whole and never changed. */
+/** Settings by which the whole scene is rendered. Changes replace the object, its members never change. */
 export type RenderProfile = {
-  /** Cap on the frame rate; none for the display's own rate. */
+  /** Maximum frame rate, or null for the display's own. */
   fps: number | null;
-  /** The frame rate that the measurements are held against. */
+  /** Frame rate that the device should reach. Detail is reduced if it does not. */
   targetFPS?: number;
   pixelRatio: number;
-  /** Budget of the drawing buffer. */
+  /** Maximum number of pixels of the canvas. */
   maxPixels?: number;
   shadows: boolean;
   shadowProfile: ShadowProfile;
   effects: 'high' | 'medium' | 'low';
-  /** Factor on the view distances of detailed objects. */
+  /** Factor for the distances up to which detailed objects are drawn. */
   detailScale: number;
-  /** False keeps far detail visible; absent counts as on. */
+  /** False draws detailed objects at any distance. True by default. */
   detailCulling?: boolean;
-  /** How far context buildings are seen, metres. */
+  /** Maximum distance of context buildings, metres. */
   contextDistance?: number;
-  /** Least time between two culling passes, ms. */
+  /** Minimum time between two updates of what is hidden by distance, ms. */
   detailInterval?: number;
-  /** How far the surroundings are seen, metres. */
+  /** Maximum distance of everything around the airport, metres. */
   surroundingsDistance?: number;
-  /** What protects the device now, in words. */
+  /** Text that says why the frame rate is limited: the device is hot, or saves power. */
   powerProtection?: string;
 };
 
 export type RenderProfileOptions = {
-  /** The device's own ratio. */
+  /** The device's `devicePixelRatio`. */
   pixelRatio?: number;
-  /** Whether the primary pointer is a finger. */
+  /** Whether the user mainly points with a finger. */
   coarse?: boolean;
-  /** 0 (richest) to 3 (lightest) */
+  /** Level of detail, from 0 (most) to 3 (least). */
   level?: number;
-  /** Drawing size, CSS pixels. */
+  /** Size of the canvas, CSS pixels. */
   width?: number;
   height?: number;
 };
 
 const TARGET_FPS = 60;
-/** Below this share of the device's pixels, names and markings can no longer be read. */
+/** Below this share of the device's pixels, labels and markings are illegible. */
 const MIN_PIXEL_RATIO = 0.75;
-/** A phone's first picture is taken from three times as far away as a wide screen's, and shows all that lies around. */
+/** Allows for phones: to fit the airport into a narrow screen, the first view is taken from three times as far away. */
 const SURROUNDINGS_M = 18_000;
 
 type PointerChoice<Value> = { fine: Value; coarse: Value };
@@ -113,7 +113,7 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
   },
 ];
 
-/** The concrete settings of a display mode on this device, at a level of detail. */
+/** Returns the settings for a display mode and a level of detail on this device. */
 export function renderProfileFor(
   mode: DisplayMode,
   { pixelRatio = 1, coarse = false, level = 2, width = 0, height = 0 }: RenderProfileOptions = {},
@@ -132,12 +132,12 @@ export function renderProfileFor(
     };
   }
 
-  const settings = AUTO_LEVELS[levelIndex(level)]!;
+  const settings = AUTO_LEVELS[clampLevel(level)]!;
   const pointer = coarse ? 'coarse' : 'fine';
   const area = width > 0 && height > 0 ? width * height : 0;
-  const affordable = area > 0 ? Math.sqrt(settings.maxPixels / area) : Infinity;
+  const maxRatioForPixels = area > 0 ? Math.sqrt(settings.maxPixels / area) : Infinity;
   const ratio = Math.max(
-    Math.min(deviceRatio, settings.pixelRatio[pointer], affordable),
+    Math.min(deviceRatio, settings.pixelRatio[pointer], maxRatioForPixels),
     Math.min(deviceRatio, MIN_PIXEL_RATIO),
   );
   return {
@@ -156,12 +156,15 @@ export function renderProfileFor(
 }
 
 export function shadowProfileFor(mode: DisplayMode, level: number): ShadowProfile {
-  return mode === 'quality' ? QUALITY_SHADOWS : AUTO_LEVELS[levelIndex(level)]!.shadows;
+  return mode === 'quality' ? QUALITY_SHADOWS : AUTO_LEVELS[clampLevel(level)]!.shadows;
 }
 
 export type DeviceHardware = { hardwareConcurrency?: number; deviceMemory?: number };
 
-/** The richest level that a device may reach: 0 (strongest) to 2. Figures that the browser hides count as 0. */
+/**
+ * Returns the highest level of detail that a device can reach, from 0 (most) to 2. What the browser does not reveal
+ * counts as 0.
+ */
 export function deviceLevelOf({
   hardwareConcurrency,
   deviceMemory,
@@ -173,7 +176,7 @@ export function deviceLevelOf({
   return !coarse && threads >= 8 && memoryGb >= 4 ? 1 : 2;
 }
 
-/** A whole level from 0 to 3; what is no number counts as 0. */
-export function levelIndex(level: unknown): number {
+/** Rounds a level towards 0 and limits it to 0–3. Anything that is not a number becomes 0. */
+export function clampLevel(level: unknown): number {
   return Math.min(3, Math.max(0, Math.trunc(Number(level)) || 0));
 }

@@ -17,7 +17,7 @@ test.each([
   expect(() => validateSceneCapabilities(record, 'RCTP')).toThrow(message);
 });
 
-test('scene data must describe the scene of the page, to the order of its features', async () => {
+test("data for another scene than the page's are rejected, even if only the order of a list differs", async () => {
   const capabilities = validateSceneCapabilities({ ...page, ready: page.ready.filter((tag) => tag !== 'apm') }, 'RCTP');
   expect(capabilities.apm).toBe(false);
   const load = (own: object) => async (url: string) =>
@@ -32,7 +32,7 @@ test('scene data must describe the scene of the page, to the order of its featur
   );
 });
 
-test('a saved copy answers a broken request, never a refused one; the caller owns what it gets', async () => {
+test('a stored copy replaces a response when the connection fails, but not when the server refuses', async () => {
   const saved = new Map<string, SceneJsonCacheEntry>();
   const store = {
     get: async (key: string) => saved.get(key) ?? null,
@@ -68,7 +68,7 @@ test('a saved copy answers a broken request, never a refused one; the caller own
   await expect(load('/static/data/other.json')).rejects.toThrow('此機場的離線資料尚未完整下載，請連線後重試。');
 });
 
-test('a silent server ends in the sentence for a slow connection, an abort in the caller’s own reason', async () => {
+test("a server that does not respond causes the error for a slow connection, an abort the caller's own error", async () => {
   vi.useFakeTimers();
   const load = createSceneDataLoader({
     airport: 'RCTP',
@@ -95,11 +95,11 @@ test.each([
   ['/api/airport?airport=RCTP&x=1', false],
   ['/static/data/national-rail-RCTP.json?v=2', true],
   ['https://elsewhere.example/api/airport?airport=RCTP', false],
-])('%s may be saved: %s', (url, saved) => {
+])('%s may be stored: %s', (url, saved) => {
   expect(isCacheableSceneUrl(url, { airport: 'RCTP', base: 'https://localhost/' }) !== null).toBe(saved);
 });
 
-test('the thirty-third file drives out the oldest other one', () => {
+test('the thirty-third file replaces the oldest other one', () => {
   const all = Array.from({ length: 33 }, (_, index) => ({ key: `k${index}`, bytes: 10, at: index }));
   expect(entriesToDrop(all, 'k0')).toEqual(['k1']);
 });

@@ -4,7 +4,10 @@ import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../core/pla
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 
-/** One selectable, labelled thing of an airport scene. */
+/**
+ * A mapped object of an airport, such as a building, a gate or a runway. The user can select it, and it can have a
+ * label.
+ */
 export type SceneFeature = {
   id: string;
   kind: string;
@@ -16,7 +19,7 @@ export type SceneFeature = {
   base_height?: number;
   focus_height?: number;
   focus_distance?: number;
-  /** Towards the camera, for what something else would hide. */
+  /** Direction from the object to the camera, for objects that others hide from the usual side. */
   focus_direction?: readonly [number, number, number];
   label_visible?: boolean;
   label_name?: string;
@@ -45,7 +48,10 @@ export type SceneFeature = {
   max_aircraft?: string;
   length?: number;
   width?: number;
-  /** How far inwards the threshold lies for who lands over the second point, and over the first; metres. */
+  /**
+   * Runways: metres between an end of the paving and its displaced threshold. The first value belongs to the second of
+   * `points`, the second value to the first.
+   */
   displaced?: [number, number];
   thresholds?: { ref: string; point: PlanPoint }[];
   annex?: boolean;
@@ -58,13 +64,15 @@ export type SceneFeature = {
   source?: { id?: string; type?: string; way?: string | number; version?: number | undefined; date?: string };
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
-  /** The notch in the roof of a forked link: both ends of its base, then its tip. */
+  /** Notch in the roof of a forked link building: both ends of its base, then its tip. */
   roof_inset?: Polyline;
-  /** Observation decks: "lower" for a lower one, and the height of the roof on which its block stands. */
+  /** Observation decks: "lower" for the lower one. */
   terrace_level?: string;
+  /** Observation decks: height of the roof on which the deck's substructure stands, metres. */
   platformBase?: number;
-  /** Stands: the routes that may use one, and how an aircraft parks there. */
+  /** Stands: the flights that may use it. */
   route_types?: ('domestic' | 'international')[];
+  /** Stands: direction in which aircraft park. */
   stand_heading?: PlanPoint;
   max_span?: number;
   max_length?: number;
@@ -77,7 +85,7 @@ export type ApronArea = {
   holes?: readonly Polyline[];
   name?: string;
   status?: string;
-  /** It lies among taxiways and has their darker surface. */
+  /** Whether it lies between taxiways and therefore has their darker surface. */
   amongTaxiways?: true;
 };
 export type StandLine = { id?: string; ref?: string; points: Polyline; width?: number; status?: string };
@@ -99,7 +107,7 @@ export type ParkingArea = {
   coachParking?: CoachParkingLayout;
   paving_points?: Polyline;
 };
-/** A building that stands in a car park, measured in the frame of Taoyuan's Terminal 2. */
+/** A building inside a car park. The `local_…` members are measured from Taoyuan's Terminal 2. */
 export type ParkingAnnex = {
   center?: PlanPoint;
   local_center?: PlanPoint;
@@ -111,7 +119,7 @@ export type ParkingAnnex = {
   link_depth: number;
   frontage_bar?: { local_center: PlanPoint; width: number; depth: number };
 };
-/** Rows of coach bays in the frame of one of Taoyuan's terminals. */
+/** Rows of parking bays for coaches, measured from one of Taoyuan's terminals. */
 export type CoachParkingLayout = {
   frame: 'T1' | 'T2' | 'T3';
   local_bounds: [number, number, number, number];
@@ -139,19 +147,22 @@ export type SurfaceLayout = {
   t1_bus_opening?: T1BusOpening;
 };
 
-/** The pit of the coach station beside Taoyuan's Terminal 1. Only `polygons` is in the scene's frame, the rest in the terminal's. */
+/**
+ * The sunken coach station beside Taoyuan's Terminal 1. Only `polygons` has scene coordinates, all others are measured
+ * from the terminal.
+ */
 export type T1BusOpening = {
   polygons: PolygonSet;
   local_bounds?: number[];
   floor_y?: number;
-  /** The grass bank: a mesh, or its cross-sections as x, y, z of the foot and of the top. */
+  /** The grass slope as a mesh, or as cross-sections: x, y and z of its foot, then of its top. */
   bank_mesh?: { positions: number[]; indices: number[] };
   bank_sections?: number[][];
-  /** The feet of the walls on the hall's side of the ramps, as lines of [x, y, z]. */
+  /** Base lines of the ramp walls on the side of the hall, with points [x, y, z]. */
   inner_ramp_walls?: number[][][];
 };
 
-/** The body of /api/airport for one airport. */
+/** Response of /api/airport. */
 export type AirportSceneData = {
   meta: {
     icao: AirportCode;
@@ -176,11 +187,11 @@ export type AirportSceneData = {
   landcover: { type: string; points: Polyline }[];
   context: ContextBuilding[];
   sources: SourceLink[];
-  /** Songshan: the stands that take a stretched 787. */
+  /** Songshan: stands that are long enough for the stretched versions of the Boeing 787. */
   stand_compatibility?: { long_787?: string[] };
   bridge_runtime?: { cabin_shape: 'round' | 'rectangular' };
   surfaceLayout?: SurfaceLayout;
-  /** The raised parking decks; their form stands with the builder that reads them. */
+  /** The raised parking decks. `parkingPodiumOf` returns them with their type. */
   parkingPodium?: Record<string, unknown>;
   city_landmarks?: SceneFeature[];
   city_context_note?: string;
@@ -189,7 +200,7 @@ export type AirportSceneData = {
 export type SceneDataLoader = (url: string, options?: SceneRequestOptions) => Promise<unknown>;
 export type SceneRequestOptions = Omit<RequestInit, 'signal'> & { timeout?: number; signal?: AbortSignal };
 
-const MUST_AGREE = [
+const COMPARED_CAPABILITIES = [
   'airport',
   'scene_builder',
   'schedule_provider',
@@ -202,32 +213,35 @@ const MUST_AGREE = [
   'landing_simulation',
 ] as const satisfies readonly (keyof SceneCapabilities)[];
 
-/** The data every airport scene needs, refused when they describe another scene than the page's. */
+/**
+ * Loads what every airport's scene needs. Throws if the data belong to another airport or to another version of the
+ * page.
+ */
 export async function loadAirportSceneData(
   capabilities: SceneCapabilities,
   load: SceneDataLoader,
 ): Promise<{ data: AirportSceneData; metroData: unknown }> {
   const { airport } = capabilities;
   const query = `?airport=${airport}${AIRPORT_FACTS[airport].hasContextView ? '&view=core' : ''}`;
-  const [answer, metroData] = await Promise.all([
+  const [response, metroData] = await Promise.all([
     load(`/api/airport${query}`),
     capabilities.ready.includes('metro') ? load(`/api/metro/network${query}`) : null,
   ]);
-  const data = { ...noLists(), ...(answer as AirportSceneData) };
-  const own = data.capabilities;
-  const agrees =
+  const data = { ...emptyLists(), ...(response as AirportSceneData) };
+  const dataCapabilities = data.capabilities;
+  const isExpectedScene =
     data.meta?.icao === capabilities.airport &&
-    own != null &&
-    MUST_AGREE.every((key) => own[key] === capabilities[key]) &&
-    (own.schedule_time_basis ?? 'dated') === capabilities.schedule_time_basis &&
-    sameList(own.ready, capabilities.ready) &&
-    sameList(own.scenarios, capabilities.scenarios);
-  if (!agrees) throw new Error('機場頁面與場景設定不一致，請重新載入');
+    dataCapabilities != null &&
+    COMPARED_CAPABILITIES.every((key) => dataCapabilities[key] === capabilities[key]) &&
+    (dataCapabilities.schedule_time_basis ?? 'dated') === capabilities.schedule_time_basis &&
+    isSameList(dataCapabilities.ready, capabilities.ready) &&
+    isSameList(dataCapabilities.scenarios, capabilities.scenarios);
+  if (!isExpectedScene) throw new Error('機場頁面與場景設定不一致，請重新載入');
   return { data, metroData };
 }
 
-/** A missing list counts as empty. */
-const noLists = () =>
+/** For airports whose response lacks some of the lists. */
+const emptyLists = () =>
   ({
     features: [],
     taxiways: [],
@@ -241,6 +255,6 @@ const noLists = () =>
     sources: [],
   }) satisfies Partial<AirportSceneData>;
 
-function sameList(left: unknown, right: readonly string[]): boolean {
+function isSameList(left: unknown, right: readonly string[]): boolean {
   return Array.isArray(left) && left.length === right.length && right.every((entry, index) => left[index] === entry);
 }

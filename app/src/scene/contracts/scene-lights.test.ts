@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createSceneLights } from './scene-lights';
 
-test('whoever comes late is told the present light, and then every other', () => {
+test('a function that is added late gets the present light at once, and then every change', () => {
   const { lights, setCityLightingState, night } = createSceneLights();
   setCityLightingState({ altitude: 2, night: true });
   const told: [night: boolean, street: number][] = [];

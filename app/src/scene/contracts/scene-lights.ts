@@ -1,52 +1,52 @@
 import { type CityLightingInput, type CityLightingState, computeCityLighting } from '../blocks/lights/city-lighting';
 
-/** The light of a moment, as everything that is lit reads it. */
+/** Brightness of the sky and of all kinds of lamps at the moment. */
 export type SceneLight = CityLightingState & {
-  /** What knows only on and off is on. */
+  /** For lamps that are only on or off: whether they are on. */
   night: boolean;
 };
 export type SceneLightInput = CityLightingInput & Partial<Pick<SceneLight, 'night'>>;
 
-/** All that is lit in a scene. */
+/** Passes the light on to everything that reacts to it. */
 export type SceneLights = {
-  /** `follow` is told the present light at once, and every later one. */
-  add(follow: (light: SceneLight) => void): void;
+  /** Calls the function at once with the present light, and again whenever it changes. */
+  add(onChange: (light: SceneLight) => void): void;
 };
 
-/** The sun's altitude where nobody asks for the real one. */
+/** Altitude of the sun in previews, which ignore its real one. */
 export const PREVIEW_ALTITUDE_DEG = { day: 48, night: -18 };
 
 export type SceneLighting = {
-  /** Whoever adds something that is lit adds it here, too. */
+  /** Builders add everything here that shines or changes colour at night. */
   lights: SceneLights;
-  /** Shows another light; it is day until then. */
+  /** Changes the light. Until the first call it is day. */
   setCityLightingState(input: SceneLightInput): void;
-  /** Deep night or high day, for whoever has no sun and no weather. */
+  /** Switches between deep night and midday, for pages without a sun and weather. */
   night(on: boolean): void;
 };
 
 export function createSceneLights(): SceneLighting {
-  const followers: ((light: SceneLight) => void)[] = [];
-  let present = lightOf(previewOf(false));
+  const listeners: ((light: SceneLight) => void)[] = [];
+  let currentLight = computeLight(previewInput(false));
   const lights: SceneLights = {
-    add(follow) {
-      followers.push(follow);
-      follow(present);
+    add(onChange) {
+      listeners.push(onChange);
+      onChange(currentLight);
     },
   };
   function setCityLightingState(input: SceneLightInput): void {
-    present = lightOf(input);
-    for (const follow of followers) follow(present);
+    currentLight = computeLight(input);
+    for (const follow of listeners) follow(currentLight);
   }
-  return { lights, setCityLightingState, night: (on) => setCityLightingState(previewOf(on)) };
+  return { lights, setCityLightingState, night: (on) => setCityLightingState(previewInput(on)) };
 }
 
-const previewOf = (night: boolean): SceneLightInput => ({
+const previewInput = (night: boolean): SceneLightInput => ({
   altitude: PREVIEW_ALTITUDE_DEG[night ? 'night' : 'day'],
   preview: true,
 });
 
-function lightOf(input: SceneLightInput): SceneLight {
+function computeLight(input: SceneLightInput): SceneLight {
   const { enabled = true, altitude = PREVIEW_ALTITUDE_DEG.day, night = enabled && altitude < 0 } = input;
   return { ...computeCityLighting(input), night };
 }

@@ -11,16 +11,16 @@ export type SceneGroupName = 'terrain' | 'airfield' | 'roads' | 'buildings' | 'g
 
 export type GroundHeight = (x: number, z: number) => number;
 
-/** The heights of mapped roads. */
+/** Heights of the mapped roads. */
 export type RoadSurface = {
   roads: readonly RoadSegment[];
-  /** On a road, a share `t` of the way from its point i − 1 to its point i. */
+  /** Height on a road, at the share `t` of the way from its point i − 1 to its point i. */
   at(road: RoadSegment, i: number, t: number): number;
-  /** Of the nearest road close by, or of the terrain where there is none. */
+  /** Height of the nearest road, or of the terrain if there is no road nearby. */
   near(x: number, z: number): number;
 };
 
-/** What stands around an airport, once an attachment or the builder has added it. */
+/** What stands around an airport. The airport's builder adds it, or a later step of the scene's start. */
 export type SceneSurroundings = {
   root: Object3D;
   terrain?: { height: GroundHeight };
@@ -33,14 +33,14 @@ export type SceneSurroundings = {
 };
 
 export type StaticBatches = {
-  /** Boxes that were replaced. */
+  /** Number of boxes that were replaced. */
   meshes: number;
-  /** Instanced meshes that took their place. */
+  /** Number of instanced meshes that replaced them. */
   draws: number;
   savedDraws: number;
 };
 
-/** What every airport builder returns, and all that the scene runtime knows of an airport. */
+/** The airport as its builder returns it. Everything that runs in the scene knows an airport only by this type. */
 export type SceneModel = SceneLighting & {
   root: Group;
   groups: Record<SceneGroupName, Group> & { aircraft?: Group; bus?: Group };
@@ -61,7 +61,7 @@ export type SceneModel = SceneLighting & {
     landmarks?: { features: SceneFeature[] };
   };
   roadSurface?: RoadSurface;
-  /** What all ground surfaces share; surfaces that are added later wear it, too. */
+  /** Shared look of all ground surfaces. Surfaces that are added later use it as well. */
   groundLook?: GroundLook;
   t1BusStation?: { station: Object3D; heightAt: GroundHeight } | null;
   staticBatches?: StaticBatches;
@@ -69,22 +69,28 @@ export type SceneModel = SceneLighting & {
   airportLighting?: unknown;
   highwayLighting?: { lamps: readonly unknown[]; roadCount: number };
   coreContextFacade?: unknown;
-  /** The lamp networks attached so far; later ones leave room for them. */
+  /** Road lamps that exist already. New ones keep a distance from them. */
   contextReviewLights?: Pick<RoadLampNetwork, 'lamps'>[];
 };
 
-/** The first that exists: the city's terrain, the surroundings' terrain, the airport's own; else sea level. */
+/**
+ * Returns the height of the city's terrain, otherwise of the surroundings' or of the airport's own. Without any, it is
+ * 0.
+ */
 export function terrainHeightAt(model: SceneModel, x: number, z: number): number {
   const terrain = model.city?.terrain ?? model.surroundings?.terrain;
   return terrain ? terrain.height(x, z) : (model.terrainHeight?.(x, z) ?? 0);
 }
 
-/** The name under which a feature is shown: that of its model where it has one of its own. Most mapped buildings have none. */
+/**
+ * Returns the name that the page shows for a feature. The model's own name comes first, because most mapped buildings
+ * have none.
+ */
 export function featureDisplayName(model: Pick<SceneModel, 'features'>, feature: SceneFeature): string {
   return visualDescription(model, feature.id)?.name || feature.name || '未命名建築';
 }
 
-/** What a builder says of the object that it made for a feature, in place of the feature's own words. */
+/** Texts that a builder provides for a feature's object. They replace those of the feature. */
 export type VisualDescription = Pick<SceneFeature, 'name' | 'height' | 'height_status' | 'architecture' | 'accuracy'>;
 
 export function visualDescription(model: Pick<SceneModel, 'features'>, id: string): VisualDescription | undefined {

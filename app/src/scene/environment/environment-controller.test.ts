@@ -94,11 +94,11 @@ test.each([
   expect([fog.near, fog.far]).toEqual(range);
 });
 
-test('the sky is drawn only while a corner of the picture comes near the horizon', async () => {
+test('the sky is drawn only if it is visible in a corner of the screen', async () => {
   const { scene, camera, controller } = await open();
   const isDrawn = (downDeg: number, shiftedPx = 0) => {
     camera.rotation.x = (-downDeg * Math.PI) / 180;
-    camera.setViewOffset(1000, 1000, 0, -shiftedPx, 1000, 1000); // as beside an open card
+    camera.setViewOffset(1000, 1000, 0, -shiftedPx, 1000, 1000); // as with an open card
     controller.update(0.1);
     return scene.getObjectByName('Sky')!.visible;
   };
@@ -106,7 +106,7 @@ test('the sky is drawn only while a corner of the picture comes near the horizon
   expect(isDrawn(40, 400)).toBe(true);
 });
 
-test('rain falls and wets the pavement until a clear sky is simulated; the panel keeps telling the weather', async () => {
+test('rain falls and wets the pavement until the user simulates a clear sky; the panel still shows the real weather', async () => {
   const { rain, taxi, fog, controller } = await open();
   expect(rain.visible).toBe(true);
   expect(rain.geometry.drawRange.count).toBe(1800);
@@ -123,7 +123,7 @@ test('rain falls and wets the pavement until a clear sky is simulated; the panel
   expect(document.querySelector('#weather-description svg')?.getAttribute('data-weather-icon')).toBe('rain');
 });
 
-test('an answer for another airport changes nothing but the note, and the day goes on', async () => {
+test("a response for another airport only changes the note on the report's quality, and the light still follows the sun", async () => {
   const { controller, shown } = await open();
   const { lighting } = document.documentElement.dataset;
   expect([lighting, text('weather-temperature')]).toEqual(['off', '18.4°C']);
@@ -142,13 +142,14 @@ test('an answer for another airport changes nothing but the note, and the day go
   expect(text('weather-quality')).toContain('日夜仍依當地時間計算');
 });
 
-test('the lamps can be switched off at night, and the other half of the day be previewed', async () => {
+test('the user can switch the lamps off at night, and preview the other half of the day', async () => {
   vi.setSystemTime(new Date('2026-03-20T21:00:00+08:00'));
   const { controller, shown, nightLights } = await open();
   const { dataset } = document.documentElement;
   expect(controller.isNight()).toBe(true);
   expect(dataset['lighting']).toBe('on');
-  expect(nightLights.visible).toBe(true); // before the first frame: its programs are compiled for them
+  // before the first frame, because shader programs are compiled for the visible lamps
+  expect(nightLights.visible).toBe(true);
 
   controller.setLightingEnabled(false);
   expect(nightLights.visible).toBe(false);
@@ -166,14 +167,14 @@ test('the lamps can be switched off at night, and the other half of the day be p
   expect(document.getElementById('lighting-preview-status')!.hidden).toBe(true);
 });
 
-test('a preview that is asked for at once waits until its programs are made, but not for ever', async () => {
+test('a preview waits until its shader programs are compiled, but only for a limited time', async () => {
   vi.setSystemTime(new Date('2026-03-20T12:00:00+08:00'));
   let finish = () => {};
   await open('RCTP', ['weather'], () => new Promise((resolve) => (finish = resolve)));
   const { dataset } = document.documentElement;
   press('day-night');
   press('night-preview');
-  press('night-preview'); // still the same wish
+  press('night-preview'); // ignored, because the first press is still pending
   expect(dataset['sceneLightingPhase']).toBe('day');
   finish();
   await vi.advanceTimersByTimeAsync(0);
@@ -188,7 +189,7 @@ test('a preview that is asked for at once waits until its programs are made, but
   expect(dataset['sceneLightingPhase']).toBe('night');
 });
 
-test('the scene runs on the clock of the server', async () => {
+test("the scene uses the server's time", async () => {
   fetcher.mockImplementation(async () => {
     const server_time = new Date(NOON.getTime() + 3_600_000).toISOString();
     return Response.json({ airport: 'RCTP', server_time, weather: { station: 'RCTP' } });
@@ -198,7 +199,7 @@ test('the scene runs on the clock of the server', async () => {
   expect(text('environment-local-time')).toBe('03/20 13:00 · UTC+8');
 });
 
-test('a number in place of the time changes no clock', async () => {
+test('a response with a number as its time does not change the clock', async () => {
   fetcher.mockImplementation(async () =>
     Response.json({ airport: 'RCTP', server_time: 7, weather: { station: 'RCTP' } }),
   );
@@ -206,7 +207,7 @@ test('a number in place of the time changes no clock', async () => {
   expect(controller.now().getTime()).toBe(NOON.getTime());
 });
 
-test('where no weather is offered, none is asked for', async () => {
+test('an airport without weather reports never requests any', async () => {
   await open('RCTP', ['scene']);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(fetcher).not.toHaveBeenCalled();

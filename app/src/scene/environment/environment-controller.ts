@@ -7,7 +7,7 @@ import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { AirportSceneData } from '../contracts/scene-data';
 import { PREVIEW_ALTITUDE_DEG } from '../contracts/scene-lights';
-import { createDaylight, type DaylightOptions, FURTHEST_VIEW_M } from './daylight';
+import { createDaylight, type DaylightOptions, MAX_VISIBILITY_M } from './daylight';
 import { createEnvironmentReadout, type LightPreview } from './environment-panel';
 import { sceneLightLevels } from './light-levels';
 import { createRain } from './rain';
@@ -15,20 +15,20 @@ import { installSceneTheme } from './scene-theme';
 import { normalizeWeather, type WeatherObservation, windVector } from './weather';
 
 const REFRESH_MS = 300_000;
-/** The sun moves and reports grow old: so often everything is worked out again. */
-const REAPPLY_MS = 15_000;
-const CLEAR_SKY = { cloud_cover: 0, visibility_m: FURTHEST_VIEW_M, rain: 0 };
-const PREVIEW_WAITS_MS = 5_000;
+/** Interval for updating the light, because the sun moves and weather reports become outdated. */
+const UPDATE_MS = 15_000;
+const CLEAR_SKY = { cloud_cover: 0, visibility_m: MAX_VISIBILITY_M, rain: 0 };
+const MAX_PREVIEW_WAIT_MS = 5_000;
 const PAVEMENT = { materials: ['asphalt', 'taxi', 'concrete', 'parkingAsphalt'], wet: 0.4, dry: 0.85 };
 const THEME_COLOUR = { night: '#0a1420', day: '#e7eef4' };
 
 export type EnvironmentOptions = Omit<DaylightOptions, 'bearing'> & {
-  /** Shown at night only. */
+  /** Group of lamps that is visible only at night. */
   nightLights: Object3D;
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
-  /** The panel was opened. */
+  /** Called when the user opens the panel. */
   onOpen(): void;
-  /** Makes ready for showing the other half of the day; called when the panel opens. */
+  /** Compiles the shader programs for a preview of day or night. Called when the panel opens. */
   prepareForPreview?(half: LightPreview): Promise<void>;
   document?: Document;
   events?: EventTarget;
@@ -37,7 +37,7 @@ export type EnvironmentOptions = Omit<DaylightOptions, 'bearing'> & {
 };
 export type EnvironmentController = ReturnType<typeof createEnvironmentController>;
 
-/** Lights the scene as the airport is at this moment: sun, sky, clouds, fog, rain and lamps. */
+/** Lights the scene as the airport is lit at the moment: by sun, sky, clouds, fog, rain and lamps. */
 export function createEnvironmentController({
   scene,
   camera,
@@ -50,7 +50,7 @@ export function createEnvironmentController({
   events = window,
   clock = () => performance.now(),
   serverClock = pageClock,
-  ...above
+  ...daylightOptions
 }: EnvironmentOptions) {
   const { icao, origin, bearing } = data.meta;
   const theme = installSceneTheme();
@@ -63,17 +63,17 @@ export function createEnvironmentController({
   if (cached?.payload.weather) serverClock.syncTo((Date.now() + cached.offset) / 1000);
   let weather: WeatherObservation = normalizeWeather(hasWeather ? cached?.payload.weather : null, now(), icao);
   let wind = windVector(weather, bearing);
-  let lastShown = 0;
-  let lampsOn = false;
-  let lightingEnabled = true;
+  let lastShownAt = 0;
+  let areLampsOn = false;
+  let isLightingEnabled = true;
   let preview: LightPreview | null = null;
-  let nightNow = false;
-  /** What a preview would halt for, while it is made ready. */
-  let prepared: Promise<void> | undefined;
-  let isAwaited = false;
-  let sunny = readStored(sunnyKey) === '1';
+  let isNightNow = false;
+  /** Pending call of `prepareForPreview`. A preview that starts earlier would block the page. */
+  let previewPreparation: Promise<void> | undefined;
+  let isPreviewDelayed = false;
+  let isSunnySimulation = readStored(sunnyKey) === '1';
 
-  const daylight = createDaylight({ scene, camera, airport: model, bearing, ...above });
+  const daylight = createDaylight({ scene, camera, airport: model, bearing, ...daylightOptions });
   const rain = createRain();
   scene.add(rain.streaks);
 
@@ -84,60 +84,60 @@ export function createEnvironmentController({
   const weatherNow = () => normalizeWeather(weather, now(), icao);
   const sunNow = () => theme.solarPosition(now(), origin.lat, origin.lon);
 
-  /** Brings scene and page in line with the sun, the weather and the user's switches. */
-  function apply(): void {
+  /** Updates scene and page by the sun, the weather and the user's switches. */
+  function applyLight(): void {
     const report = weatherNow();
     const sunPosition = sunNow();
     const altitude = preview ? PREVIEW_ALTITUDE_DEG[preview] : sunPosition.altitude;
-    const sceneWeather = sunny ? { ...report, ...CLEAR_SKY } : report;
-    const reported = sunny || report.status !== 'unavailable';
-    const cloud = reported ? (sceneWeather.cloud_cover ?? undefined) : undefined;
-    const real = sceneLightLevels(sunPosition.altitude, cloud, icao, sceneWeather);
-    const shown = preview ? sceneLightLevels(altitude, cloud, icao) : real;
-    nightNow = real.night;
+    const sceneWeather = isSunnySimulation ? { ...report, ...CLEAR_SKY } : report;
+    const hasReport = isSunnySimulation || report.status !== 'unavailable';
+    const cloud = hasReport ? (sceneWeather.cloud_cover ?? undefined) : undefined;
+    const realLevels = sceneLightLevels(sunPosition.altitude, cloud, icao, sceneWeather);
+    const shownLevels = preview ? sceneLightLevels(altitude, cloud, icao) : realLevels;
+    isNightNow = realLevels.night;
 
-    const visibilityM = reported ? sceneWeather.visibility_m : null;
-    daylight.show({ levels: shown, altitude, azimuth: sunPosition.azimuth, visibilityM, isCleared: sunny });
-    markPage(shown.night);
-    lampsOn = shown.night && lightingEnabled;
-    nightLights.visible = lampsOn;
+    const visibilityM = hasReport ? sceneWeather.visibility_m : null;
+    daylight.show({ levels: shownLevels, altitude, azimuth: sunPosition.azimuth, visibilityM, isSunnySimulation });
+    updatePageTheme(shownLevels.night);
+    areLampsOn = shownLevels.night && isLightingEnabled;
+    nightLights.visible = areLampsOn;
     model.setCityLightingState({
       date: now(),
       altitude,
       weather: sceneWeather,
       preview: preview !== null,
-      enabled: lightingEnabled,
-      night: lampsOn,
+      enabled: isLightingEnabled,
+      night: areLampsOn,
     });
-    const rainfall = reported ? sceneWeather.rain : 0;
+    const rainfall = hasReport ? sceneWeather.rain : 0;
     rain.setAmount(rainfall);
     for (const name of PAVEMENT.materials) {
       const material = model.materials[name] as MeshStandardMaterial | undefined;
       if (material) material.roughness = rainfall > 0 ? PAVEMENT.wet : PAVEMENT.dry;
     }
-    readout.showSun({ now: now(), sun: sunPosition, preview, nightNow });
+    readout.showSun({ now: now(), sun: sunPosition, preview, isNightNow });
   }
 
-  function markPage(night: boolean): void {
+  function updatePageTheme(night: boolean): void {
     theme.setNight(night);
     document.getElementById('day-night')?.classList.toggle('active', night);
     root.dataset['sceneLightingPhase'] = night ? 'night' : 'day';
-    root.dataset['lighting'] = night && lightingEnabled ? 'on' : 'off';
+    root.dataset['lighting'] = night && isLightingEnabled ? 'on' : 'off';
     const colour = root.classList.contains('night') ? THEME_COLOUR.night : THEME_COLOUR.day;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
   }
 
-  /** Shows the weather as it stands now, a little older than before, and lights the scene accordingly. */
-  function show(): void {
-    lastShown = clock();
+  /** Shows the current weather and lights the scene by it. */
+  function showWeather(): void {
+    lastShownAt = clock();
     const report = weatherNow();
     wind = windVector(report, bearing);
-    readout.showWeather({ weather: report, dark: sunNow().altitude < 0, sunny });
-    apply();
+    readout.showWeather({ weather: report, isSunDown: sunNow().altitude < 0, isSunnySimulation });
+    applyLight();
   }
 
-  function readReport(answer: unknown) {
-    const payload = asRecord(answer);
+  function readReport(response: unknown) {
+    const payload = asRecord(response);
     const server_time = text(payload['server_time']) ?? '';
     const report = payload['weather'];
     if (payload['airport'] !== icao || asRecord(report)['station'] !== icao || Number.isNaN(Date.parse(server_time)))
@@ -145,7 +145,10 @@ export function createEnvironmentController({
     return { ...payload, server_time, weather: report };
   }
 
-  /** After a failure the last report stays, and the panel says so. */
+  /**
+   * Requests weather reports regularly. After a failed request the last report stays, and the panel says that it may be
+   * outdated.
+   */
   function startReports() {
     return startFeed({
       url: `/api/environment?airport=${encodeURIComponent(icao)}`,
@@ -163,98 +166,98 @@ export function createEnvironmentController({
           weather = { ...weather, connection_status: 'delayed' };
           if (!weather.observed_at) weather.status = 'unavailable';
         }
-        show();
+        showWeather();
       },
     });
   }
 
   const refresh = async () => reports?.refresh();
 
-  async function showWaiting(work: Promise<void>): Promise<void> {
+  async function waitForPreview(preparation: Promise<void>): Promise<void> {
     const button = document.getElementById('night-preview');
-    isAwaited = true;
+    isPreviewDelayed = true;
     button?.setAttribute('aria-disabled', 'true');
-    await Promise.race([work, new Promise((resolve) => setTimeout(resolve, PREVIEW_WAITS_MS))]);
+    await Promise.race([preparation, new Promise((resolve) => setTimeout(resolve, MAX_PREVIEW_WAIT_MS))]);
     button?.removeAttribute('aria-disabled');
-    isAwaited = false;
+    isPreviewDelayed = false;
   }
 
   function bindPanel(): void {
     const find = (id: string) => document.getElementById(id);
-    const onClick = (id: string, action: () => void) => find(id)?.addEventListener('click', action);
-    const hide = () => {
+    const onButtonClick = (id: string, action: () => void) => find(id)?.addEventListener('click', action);
+    const hidePanel = () => {
       const panel = find('environment-panel');
       if (panel) panel.hidden = true;
     };
 
-    onClick('day-night', () => {
+    onButtonClick('day-night', () => {
       if (!togglePanel('environment-panel')) return;
       onOpen();
-      show();
-      prepared ??= prepareForPreview(nightNow ? 'day' : 'night')
+      showWeather();
+      previewPreparation ??= prepareForPreview(isNightNow ? 'day' : 'night')
         .catch((cause) => console.warn('The preview comes with a halt', cause))
         .finally(() => {
-          prepared = undefined;
+          previewPreparation = undefined;
         });
     });
-    onClick('close-environment', hide);
+    onButtonClick('close-environment', hidePanel);
     document.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape' || find('environment-panel')?.hidden !== false) return;
-      if (document.querySelector('dialog[open]')) return; // it closes that one alone
-      event.preventDefault(); // or it would lead back to the home page too
-      hide();
+      if (document.querySelector('dialog[open]')) return; // Escape closes only the dialog
+      event.preventDefault(); // otherwise the key would also lead back to the home page
+      hidePanel();
     });
-    onClick('weather-refresh', refresh);
-    onClick('night-preview', async () => {
-      if (isAwaited) return;
-      if (prepared && !preview) await showWaiting(prepared);
-      apply(); // tells which half of the day it is now
-      preview = preview ? null : nightNow ? 'day' : 'night';
-      apply();
+    onButtonClick('weather-refresh', refresh);
+    onButtonClick('night-preview', async () => {
+      if (isPreviewDelayed) return;
+      if (previewPreparation && !preview) await waitForPreview(previewPreparation);
+      applyLight(); // updates `isNightNow`
+      preview = preview ? null : isNightNow ? 'day' : 'night';
+      applyLight();
     });
-    onClick('end-lighting-preview', () => {
+    onButtonClick('end-lighting-preview', () => {
       preview = null;
-      apply();
+      applyLight();
     });
 
-    const simulation = find('sunny-simulation') as HTMLInputElement | null;
-    if (!simulation) return;
-    simulation.checked = sunny;
-    simulation.addEventListener('change', () => {
-      sunny = simulation.checked;
-      writeStored(sunnyKey, sunny ? '1' : '0');
-      show();
+    const sunnySwitch = find('sunny-simulation') as HTMLInputElement | null;
+    if (!sunnySwitch) return;
+    sunnySwitch.checked = isSunnySimulation;
+    sunnySwitch.addEventListener('change', () => {
+      isSunnySimulation = sunnySwitch.checked;
+      writeStored(sunnyKey, isSunnySimulation ? '1' : '0');
+      showWeather();
     });
   }
 
   bindPanel();
-  const life = new AbortController();
-  onVisibilityChange((seen) => void (seen && apply()), life.signal, document);
-  if (hasWeather) apply();
-  else show();
+  const lifetime = new AbortController();
+  onVisibilityChange((seen) => void (seen && applyLight()), lifetime.signal, document);
+  if (hasWeather) applyLight();
+  else showWeather();
   const reports = hasWeather ? startReports() : undefined;
   events.addEventListener('pagehide', (event) => {
     reports?.dispose();
-    life.abort();
+    lifetime.abort();
     if (!(event as PageTransitionEvent).persisted) daylight.dispose();
   });
 
   return {
     update(dt: number, shadows?: { canWait: boolean }): void {
       daylight.update(dt, wind, shadows);
-      if (clock() - lastShown > REAPPLY_MS) show();
+      if (clock() - lastShownAt > UPDATE_MS) showWeather();
       rain.update(dt, camera.position, wind);
     },
     /** The server's time. */
     now,
     refresh,
     setLightingEnabled(on: boolean): void {
-      lightingEnabled = on;
-      apply();
+      isLightingEnabled = on;
+      applyLight();
     },
-    isLightingEnabled: () => lightingEnabled,
+    isLightingEnabled: () => isLightingEnabled,
     wind: () => wind,
-    /** Whether the lamps are on: at night, unless the user switched them off. */
-    isNight: () => lampsOn,
+    /** Whether the lamps are on. They are at night, unless the user has switched them off. */
+    isNight: () => areLampsOn,
   };
 }

@@ -5,48 +5,48 @@ import { smoothstep } from '../../core/plan';
 import { type LightingState, type LightWeather, lightingState } from './scene-theme';
 
 export type SceneLightLevels = LightingState & {
-  /** 0 at night to 1 by day. */
+  /** Daylight, from 0 at night to 1 by day. */
   day: number;
-  /** 0 to 1 */
+  /** Share of the sky under clouds, 0 to 1. */
   cloud: number;
-  /** Sine of the sun's altitude, never below 0. */
+  /** Sine of the sun's altitude, at least 0. */
   elevation: number;
-  /** Warmth of a low sun, 0 to 1. */
+  /** How warm the light of a low sun is, 0 to 1. */
   golden: number;
-  /** Intensity of the sky's light. */
+  /** Intensity of the light from the sky. */
   ambient: number;
-  /** Intensity of the sun. */
+  /** Intensity of the sunlight. */
   direct: number;
   /** Exposure of the tone mapping. */
   exposure: number;
 };
 
-const USUAL_CLOUD = 0.45;
+const DEFAULT_CLOUD = 0.45;
 
-/** How bright a scene is when the sun stands `altitude` degrees high. */
+/** Returns the brightness of a scene for a sun at `altitude` degrees. */
 export function sceneLightLevels(
   altitude: number,
-  cloud: number = USUAL_CLOUD,
+  cloud: number = DEFAULT_CLOUD,
   airport: AirportCode = 'RCTP',
   weather: LightWeather = {},
 ): SceneLightLevels {
   const day = smoothstep(-6, 10, altitude);
   const elevation = Math.max(0, Math.sin(MathUtils.degToRad(altitude)));
-  const cover = Number.isFinite(cloud) ? MathUtils.clamp(cloud, 0, 1) : USUAL_CLOUD;
-  const state = lightingState(altitude, weather);
-  const lit = 1 - state.weatherDimming;
+  const cloudCover = Number.isFinite(cloud) ? MathUtils.clamp(cloud, 0, 1) : DEFAULT_CLOUD;
+  const lighting = lightingState(altitude, weather);
+  const brightness = 1 - lighting.weatherDimming;
   const golden = (1 - smoothstep(8, 22, altitude)) * smoothstep(-6, 1, altitude);
-  const sun = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
+  const sunlight = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
   return {
-    ...state,
+    ...lighting,
     day,
-    cloud: cover,
+    cloud: cloudCover,
     elevation,
     golden,
     ambient:
-      (AIRPORT_FACTS[airport].nightSkyBrightness + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) *
-      (1 - 0.55 * golden * (1 - 0.35 * cover)),
-    direct: sun * 3 * (1 - 0.65 * cover) * lit,
-    exposure: 0.92 + (0.16 * day + 0.12 * elevation) * lit,
+      (AIRPORT_FACTS[airport].nightSkyBrightness + day * (1.05 + 0.5 * elevation + 0.3 * cloudCover) * brightness) *
+      (1 - 0.55 * golden * (1 - 0.35 * cloudCover)),
+    direct: sunlight * 3 * (1 - 0.65 * cloudCover) * brightness,
+    exposure: 0.92 + (0.16 * day + 0.12 * elevation) * brightness,
   };
 }

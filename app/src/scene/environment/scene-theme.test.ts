@@ -16,7 +16,7 @@ afterEach(() => {
   setNight(false);
 });
 
-test('the sun stands where almanacs say', () => {
+test("the sun's position matches published values", () => {
   // Meeus, Astronomical Algorithms, examples 25.a and 28.b: declination -7.785, equation of time 13 min 42.6 s
   const overhead = solarPosition(new Date('1992-10-13T00:00:00Z'), -7.785, 180 - 13.71 / 4);
   expect(overhead.altitude).toBeGreaterThan(89.97);
@@ -35,7 +35,7 @@ test.each([
   ['heavy rain', { ...WORST, status: 'stale', visibility_m: 10_000 }, 18, 0.26],
   ['heavy rain and mist', { ...WORST, status: 'live' }, 21, 0.26],
   ['a report that is too old', { ...WORST, status: 'unavailable' }, 6, 0],
-])('lamps go on in time: %s', (_, weather, switchAltitude, weatherDimming) => {
+])('the lamps are switched on earlier in bad weather: %s', (_, weather, switchAltitude, weatherDimming) => {
   const state = lightingState(switchAltitude, weather);
   expect(state.switchAltitude).toBeCloseTo(switchAltitude);
   expect(state.weatherDimming).toBeCloseTo(weatherDimming);
@@ -43,11 +43,11 @@ test.each([
   expect(lightingState(switchAltitude + 0.01, weather).night).toBe(false);
 });
 
-test('a page starts in the light of the last weather, while that is fresh', () => {
+test('a page opens in the light of the stored weather, unless that is too old', () => {
   applyFirstTheme(TAOYUAN);
   expect(isNight()).toBe(false);
 
-  // The device's clock is ten hours behind: over there it is night.
+  // The device's clock is ten hours behind the server's. By the device's time it would be night.
   rememberEnvironment('RCTP', { server_time: '2026-03-20T22:00:00+08:00' });
   vi.advanceTimersByTime(299_000);
   applyFirstTheme(TAOYUAN);
@@ -64,7 +64,7 @@ test('a page starts in the light of the last weather, while that is fresh', () =
   expect(cachedEnvironment('RCTP')).toBeNull();
 });
 
-test("the app's appearance setting has the last word", () => {
+test("the app's appearance setting overrides the sun", () => {
   vi.stubGlobal('airportAppAppearance', { resolveNight: () => false });
   setNight(true);
   expect(isNight()).toBe(false);

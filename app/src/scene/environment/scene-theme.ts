@@ -1,58 +1,58 @@
 import { readStoredJson, writeStored } from '../../runtime/settings/storage';
 import { solarPosition } from './solar-position';
 
-/** What the light depends on; only a "live" or "stale" report counts. */
+/** The weather that affects the light. It is ignored unless `status` is "live" or "stale". */
 export type LightWeather = {
   status?: string;
-  /** 0 to 1 */
+  /** Share of the sky under clouds, 0 to 1. */
   cloud_cover?: number | null;
-  /** 0 to 1 */
+  /** Strength of the rain, 0 to 1. */
   rain?: number | null;
   visibility_m?: number | null;
 };
 
 export type LightingState = {
   night: boolean;
-  /** Sun altitude at or below which the lamps are on, degrees. */
+  /** The lamps are on while the sun is at or below this altitude, degrees. */
   switchAltitude: number;
-  /** Share of the light that the weather takes away. */
+  /** Share of the daylight that clouds and rain absorb. */
   weatherDimming: number;
 };
 
-/** The answer of /api/environment as it was received; whoever reads on in it checks it. */
+/** Response of /api/environment. It is stored unchecked, so its readers must check what they use. */
 export type RememberedEnvironment = { server_time: string; weather?: unknown; [field: string]: unknown };
 
 export type EnvironmentCache = {
   payload: RememberedEnvironment;
-  /** Device time, ms. */
+  /** Device time of the response, ms. */
   received: number;
-  /** Server clock minus device clock, ms. */
+  /** Server time minus device time, ms. */
   offset: number;
 };
 
 const SWITCH_ALTITUDE_DEG = 6;
-/** In bad weather lamps go on earlier: by so many degrees of the sun's altitude. */
-const EARLIER_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
-const CLOUDY = 0.6;
+/** In bad weather the lamps are switched on earlier. These are the additional degrees of the sun's altitude. */
+const EARLIER_SWITCH_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
+const MIN_CLOUD_SHARE = 0.6;
 const POOR_VISIBILITY_M = 3000;
 const DIMMING = { cloud: 0.12, rain: 0.14 };
 const CACHE_MS = 300_000;
 
 const cacheKey = (icao: string): string => `airport-environment:${icao}`;
-const session = (): Storage => sessionStorage;
-const share = (value: unknown): number => Math.min(1, Math.max(0, Number(value) || 0));
+const getSessionStorage = (): Storage => sessionStorage;
+const toShare = (value: unknown): number => Math.min(1, Math.max(0, Number(value) || 0));
 
 export function lightingState(altitude: number, weather: LightWeather = {}): LightingState {
   const { status, cloud_cover, rain: rainfall, visibility_m: visibility } = weather;
-  const counts = status === 'live' || status === 'stale';
-  const cloud = counts ? share(cloud_cover) : 0;
-  const rain = counts ? share(rainfall) : 0;
-  const poor = counts && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
+  const isReported = status === 'live' || status === 'stale';
+  const cloud = isReported ? toShare(cloud_cover) : 0;
+  const rain = isReported ? toShare(rainfall) : 0;
+  const isPoorVisibility = isReported && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
   const switchAltitude =
     SWITCH_ALTITUDE_DEG +
-    share((cloud - CLOUDY) / (1 - CLOUDY)) * EARLIER_DEG.overcast +
-    rain * EARLIER_DEG.rain +
-    (poor ? EARLIER_DEG.poorVisibility : 0);
+    toShare((cloud - MIN_CLOUD_SHARE) / (1 - MIN_CLOUD_SHARE)) * EARLIER_SWITCH_DEG.overcast +
+    rain * EARLIER_SWITCH_DEG.rain +
+    (isPoorVisibility ? EARLIER_SWITCH_DEG.poorVisibility : 0);
   return {
     night: altitude <= switchAltitude,
     switchAltitude,
@@ -60,7 +60,7 @@ export function lightingState(altitude: number, weather: LightWeather = {}): Lig
   };
 }
 
-/** Marks the page as dark or light. Where the app has an appearance setting, that one decides. */
+/** Switches the page to its dark or light theme. The app's appearance setting takes precedence over `on`. */
 export function setNight(on: boolean): void {
   if (typeof document === 'undefined') return;
   const { airportAppAppearance } = globalThis as { airportAppAppearance?: { resolveNight(): boolean } };
@@ -69,27 +69,27 @@ export function setNight(on: boolean): void {
   document.body?.classList.toggle('night', night);
 }
 
-/** Keeps the last answer for the next page of this session, so that it starts in the right light. */
+/** Stores the last response for the next page of this session, so that it opens in the right light. */
 export function rememberEnvironment(icao: string, payload: RememberedEnvironment): void {
   const received = Date.now();
   const cache: EnvironmentCache = { payload, received, offset: Date.parse(payload.server_time) - received };
-  writeStored(cacheKey(icao), JSON.stringify(cache), session);
+  writeStored(cacheKey(icao), JSON.stringify(cache), getSessionStorage);
 }
 
 export function cachedEnvironment(icao: string): EnvironmentCache | null {
-  const cache = readStoredJson(cacheKey(icao), session) as Partial<EnvironmentCache> | null;
-  const fresh =
+  const cache = readStoredJson(cacheKey(icao), getSessionStorage) as Partial<EnvironmentCache> | null;
+  const isFresh =
     cache?.payload != null &&
     Math.abs(Date.now() - Number(cache.received)) <= CACHE_MS &&
     Number.isFinite(cache.offset);
-  return fresh ? (cache as EnvironmentCache) : null;
+  return isFresh ? (cache as EnvironmentCache) : null;
 }
 
 const sceneTheme = { solarPosition, lightingState, setNight, rememberEnvironment, cachedEnvironment };
 export type SceneTheme = typeof sceneTheme;
 
 declare global {
-  /** The day and night rule that the home page and the airport pages share. */
+  /** Functions that decide between day and night. The home page and the airport pages share them. */
   var airportSceneTheme: SceneTheme | undefined;
 }
 
@@ -98,7 +98,10 @@ export function installSceneTheme(): SceneTheme {
   return sceneTheme;
 }
 
-/** Lights a page before its first paint. `place` is the script's data: the airport and where it lies. */
+/**
+ * Switches to the dark or light theme before the page is first drawn. The script element's data attributes name the
+ * airport and its position.
+ */
 export function applyFirstTheme({ airport = '', lat, lon }: DOMStringMap): void {
   if (!lat || !lon) return;
   const cache = cachedEnvironment(airport);

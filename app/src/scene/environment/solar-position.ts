@@ -1,7 +1,7 @@
 export type SolarPosition = {
-  /** Above the horizon, degrees. */
+  /** Angle above the horizon, degrees. */
   altitude: number;
-  /** Clockwise from true north, degrees; more than 180 in the afternoon. */
+  /** Heading clockwise from true north, degrees. Above 180 in the afternoon. */
   azimuth: number;
 };
 
@@ -10,7 +10,7 @@ const CENTURY_MS = 36_525 * 86_400_000;
 const MINUTE_MS = 60_000;
 const DAY_MIN = 1440;
 
-/** Where the sun stands, by the equations of NOAA's solar calculator (without the air's refraction). */
+/** Calculates the sun's position by the equations of NOAA's solar calculator, without atmospheric refraction. */
 export function solarPosition(date: Date, latitude: number, longitude: number): SolarPosition {
   const t = (date.getTime() - J2000_MS) / CENTURY_MS;
   const meanLongitude = 280.46646 + t * (36_000.76983 + t * 0.0003032);

@@ -1,12 +1,14 @@
 import { Color, ShaderChunk } from 'three';
 import { expect, test } from 'vitest';
-import { installToneCurve, toneMap } from './tone-mapping';
+import { applyToneMapping, installToneCurve } from './tone-mapping';
 
-test('the night keeps its colours, and what is too bright stays on the screen and in order', () => {
+test('dark colours stay unchanged, and bright ones are compressed without changing their order', () => {
   const night = new Color().setRGB(0.012, 0.02, 0.008);
-  expect(toneMap(night.clone(), 0.92).toArray()).toEqual(night.toArray().map((part) => expect.closeTo(part * 0.92)));
+  expect(applyToneMapping(night.clone(), 0.92).toArray()).toEqual(
+    night.toArray().map((part) => expect.closeTo(part * 0.92)),
+  );
 
-  const reds = [0.4, 0.9, 2, 8].map((level) => toneMap(new Color().setRGB(level, level / 4, level / 8), 1));
+  const reds = [0.4, 0.9, 2, 8].map((level) => applyToneMapping(new Color().setRGB(level, level / 4, level / 8), 1));
   for (const [i, { r, g, b }] of reds.entries()) {
     expect(r).toBeLessThanOrEqual(1);
     expect(r).toBeGreaterThan(g);
@@ -15,7 +17,7 @@ test('the night keeps its colours, and what is too bright stays on the screen an
   }
 });
 
-test('the shaders get the curve', () => {
+test('shaders contain the tone curve', () => {
   installToneCurve();
   installToneCurve();
   const { tonemapping_pars_fragment: code } = ShaderChunk;

@@ -6,13 +6,13 @@ export type WeatherIconKind = 'sun' | 'moon' | 'cloud' | 'partial' | 'rain' | 's
 
 const GOLD = '#d9a431';
 const CLOUD = '<path d="M7 18h10a4 4 0 0 0 .6-7.95A5.6 5.6 0 0 0 6.9 9.1 4.5 4.5 0 0 0 7 18z"/>';
-/** The same cloud, raised to leave room for what falls out of it. */
+/** The same cloud higher up, with room for rain or snow below. */
 const HIGH_CLOUD = `<g transform="translate(0 -3)">${CLOUD}</g>`;
 const LOW_CLOUD = `<g transform="translate(-1 2)">${CLOUD}</g>`;
 const MOON = '<path d="M19 15.6A7.6 7.6 0 0 1 9.4 6 7.6 7.6 0 1 0 19 15.6z"/>';
 const MOON_BEHIND_CLOUD = `<g transform="translate(13.6 -1.2) scale(.48)" stroke-width="3.2">${MOON}</g>${LOW_CLOUD}`;
 
-// Outlines on a view box of 24 × 26
+// Outlines for a view box of 24 × 26.
 const SHAPES: Record<WeatherIconKind, string> = {
   sun: '<circle cx="12" cy="13" r="4"/><path d="M12 4.5v2.2M12 19.3v2.2M3.5 13h2.2M18.3 13h2.2M6 7l1.6 1.6M16.4 17.4 18 19M18 7l-1.6 1.6M7.6 17.4 6 19"/>',
   moon: MOON,
@@ -26,27 +26,27 @@ const SHAPES: Record<WeatherIconKind, string> = {
     '<circle cx="12" cy="13" r="8.5"/><path d="M9.8 10.9a2.3 2.3 0 1 1 3.3 2.1c-.8.4-1.1.9-1.1 1.7M12 17.4v.1"/>',
 };
 
-/** The first rule that fits decides. */
+/** Returns the icon for a weather report. The first rule that applies decides. */
 export function weatherIconKind(
   { status, description, rain, cloud_cover: cloud }: WeatherObservation,
   night = false,
 ): WeatherIconKind {
-  const says = (...words: string[]) => words.some((word) => description.includes(word));
+  const mentions = (...words: string[]) => words.some((word) => description.includes(word));
   if (status === 'unavailable') return 'unknown';
-  if (says('雷')) return 'storm';
-  if (says('雪')) return 'snow';
-  if (says('雨') || rain > 0) return 'rain';
-  if (says('霧', '霾')) return 'fog';
-  if (says('未提供')) return 'unknown';
-  if (says('陰') || (cloud ?? 0) >= 0.6) return 'cloud';
-  if (says('多雲') || (cloud ?? 0) >= 0.3) return 'partial';
-  if (says('晴', '良好') || cloud !== null) return night ? 'moon' : 'sun';
+  if (mentions('雷')) return 'storm';
+  if (mentions('雪')) return 'snow';
+  if (mentions('雨') || rain > 0) return 'rain';
+  if (mentions('霧', '霾')) return 'fog';
+  if (mentions('未提供')) return 'unknown';
+  if (mentions('陰') || (cloud ?? 0) >= 0.6) return 'cloud';
+  if (mentions('多雲') || (cloud ?? 0) >= 0.3) return 'partial';
+  if (mentions('晴', '良好') || cloud !== null) return night ? 'moon' : 'sun';
   return 'unknown';
 }
 
 export type WeatherIconOptions = { night?: boolean; prefix?: string; suffix?: string; unavailable?: string };
 
-/** Writes the weather as an icon between two texts, or says that there is no report. */
+/** Writes the weather as an icon, between optional texts. Without a report it writes a text that says so. */
 export function renderWeatherIcon(
   element: Element | null,
   weather: WeatherObservation,
@@ -62,5 +62,5 @@ export function renderWeatherIcon(
   const shape = night && kind === 'partial' ? MOON_BEHIND_CLOUD : SHAPES[kind];
   const colour = kind === 'sun' ? GOLD : 'currentColor';
   const icon = `<svg width="28" height="30" viewBox="0 0 24 26" fill="none" stroke="${colour}" stroke-width="1.6" stroke-linecap="round" stroke-linejoin="round" role="img" aria-label="${label}" data-weather-icon="${kind}"><title>${label}</title>${shape}</svg>`;
-  morphHTML(element, escapeHtml(prefix) + icon + escapeHtml(suffix)); // the same weather again changes nothing
+  morphHTML(element, escapeHtml(prefix) + icon + escapeHtml(suffix)); // changes nothing if the weather is the same
 }

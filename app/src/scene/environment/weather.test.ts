@@ -26,11 +26,11 @@ test.each([
   [100, 'stale'],
   [360, 'stale'],
   [400, 'unavailable'],
-])('a report that is %i minutes old is %s, whatever the server calls it', (age, status) => {
+])('a report that is %i minutes old is %s, whatever status the server sends', (age, status) => {
   expect(read({ observed_at: minutesAgo(age), status: 'stale' }).status).toBe(status);
 });
 
-test('only sound values of the own station get through', () => {
+test('invalid values and reports of other stations are ignored', () => {
   const absurd = read({ temperature: 1e308, wind_kmh: 1e308, raw_metar: 'METAR '.repeat(1000) });
   expect(absurd).toMatchObject({ temperature: null, wind_kmh: null, raw_metar: '' });
   const broken = read({ temperature: '21', visibility_m: -1, wind_direction: 400, cloud_cover: Infinity, rain: 2 });
@@ -53,11 +53,11 @@ test.each([
   [{ wind_direction: null }, '風向未提供 · 18 km/h'],
   [{ wind_kmh: null }, '風速未提供'],
   [{ station: 'RCKH' }, '—'],
-])('wind reads well: %j', (change, text) => {
+])('wind is described in words: %j', (change, text) => {
   expect(windText(read(change))).toBe(text);
 });
 
-test('the wind comes from its direction in the turned scene', () => {
+test('the wind vector points to where the wind comes from, in scene axes', () => {
   const { x, z, speed } = windVector(read({ wind_direction: 90 }), 90); // +x is east, +z south
   expect([x, z, speed]).toEqual([expect.closeTo(1), expect.closeTo(0), 18]);
   expect(windVector(read({ wind_direction: 180 }), 90).z).toBeCloseTo(1);
@@ -74,11 +74,11 @@ test.each([
   [{ description: '晴', cloud_cover: 0 }, 'moon'],
   [{ description: '', cloud_cover: null }, 'unknown'],
   [{ status: 'unavailable' }, 'unknown'],
-])('the icon tells the worst of the weather: %j', (change, kind) => {
+])('the icon shows the worst part of the weather: %j', (change, kind) => {
   expect(weatherIconKind(read(change), true)).toBe(kind);
 });
 
-test("a station's text stays text", () => {
+test("markup in a station's text is escaped", () => {
   const element = document.createElement('span');
   renderWeatherIcon(element, read({ description: '晴"><img src=x>' }), { suffix: ' 21°C' });
   expect(element.querySelector('img')).toBeNull();
@@ -86,7 +86,7 @@ test("a station's text stays text", () => {
   expect(element.textContent).toMatch(/ 21°C$/);
 });
 
-test('no sun stands behind the clouds at night', () => {
+test('the icon for a cloudy night has no sun', () => {
   const [day, night] = [false, true].map((night) => {
     const element = document.createElement('span');
     renderWeatherIcon(element, read({ description: '多雲' }), { night });

@@ -1,64 +1,71 @@
 import { MathUtils } from 'three';
 import { number, text } from '../../core/readers';
 
-/** The latest report of an airport's weather station, as /api/environment sends it and as `normalizeWeather` checks it. */
+/**
+ * The latest report of an airport's weather station. This is the format of /api/environment and of `normalizeWeather`.
+ */
 export type WeatherObservation = {
   station: string;
   status: 'live' | 'stale' | 'unavailable';
-  /** ISO 8601 */
+  /** Time in ISO 8601. */
   observed_at: string | null;
-  /** °C */
+  /** Air temperature, °C. */
   temperature: number | null;
   visibility_m: number | null;
-  /** The visibility is a lower bound. */
+  /** Whether the visibility is at least `visibility_m`, and may be better. */
   visibility_at_least: boolean;
   wind_kmh: number | null;
-  /** Degrees that the wind comes from; "VRB" where it keeps changing. */
+  /** Direction that the wind comes from, degrees, or "VRB" if it is variable. */
   wind_direction: number | 'VRB' | null;
-  /** Between these directions the wind changes, degrees. */
+  /** Limits of a variable wind direction, degrees. */
   wind_direction_range: [number, number] | null;
-  /** 0 to 1 */
+  /** Share of the sky under clouds, 0 to 1. */
   cloud_cover: number | null;
-  /** 0 to 1 */
+  /** Strength of the rain, 0 to 1. */
   rain: number;
   description: string;
   raw_metar: string;
-  /** The last attempt to read a newer report failed. */
+  /** Set if the last request for a newer report failed. */
   connection_status?: 'delayed';
 };
 
 const MINUTE_MS = 60_000;
-const VALID_MIN = { earliest: -15, latest: 360 };
-const STALE_MIN = 90;
-const FASTEST_WIND_KMH = 300;
+const VALID_AGE_MIN = { earliest: -15, latest: 360 };
+const STALE_AGE_MIN = 90;
+const MAX_WIND_KMH = 300;
 
-/** A checked copy of a report, judged by its age at `now`. What belongs to another station is worth nothing. */
+/**
+ * Returns a checked copy of a report. `status` depends on the report's age at `now`, and is "unavailable" if the report
+ * belongs to another station.
+ */
 export function normalizeWeather(weather: unknown, now: Date, station: string): WeatherObservation {
-  const given = (weather ?? {}) as Partial<Record<keyof WeatherObservation, unknown>>;
-  const delayed = given.connection_status === 'delayed' ? { connection_status: 'delayed' as const } : {};
-  if (given.station !== station) return { ...unknownWeather(station), ...delayed };
+  const report = (weather ?? {}) as Partial<Record<keyof WeatherObservation, unknown>>;
+  const delayedStatus = report.connection_status === 'delayed' ? { connection_status: 'delayed' as const } : {};
+  if (report.station !== station) return { ...unknownWeather(station), ...delayedStatus };
 
-  const observedAt = typeof given.observed_at === 'string' ? given.observed_at : '';
+  const observedAt = typeof report.observed_at === 'string' ? report.observed_at : '';
   const ageMin = (now.getTime() - Date.parse(observedAt)) / MINUTE_MS;
-  const valid =
-    ageMin >= VALID_MIN.earliest && ageMin <= VALID_MIN.latest && (given.status === 'live' || given.status === 'stale');
-  const range = given.wind_direction_range;
+  const isValid =
+    ageMin >= VALID_AGE_MIN.earliest &&
+    ageMin <= VALID_AGE_MIN.latest &&
+    (report.status === 'live' || report.status === 'stale');
+  const range = report.wind_direction_range;
   const directions = Array.isArray(range) && range.length === 2 ? range.map((end) => numberIn(end, 0, 360)) : [null];
   return {
     station,
-    status: !valid ? 'unavailable' : ageMin > STALE_MIN ? 'stale' : 'live',
+    status: !isValid ? 'unavailable' : ageMin > STALE_AGE_MIN ? 'stale' : 'live',
     observed_at: Number.isNaN(ageMin) ? null : observedAt,
-    temperature: numberIn(given.temperature),
-    visibility_m: numberIn(given.visibility_m, 0),
-    visibility_at_least: given.visibility_at_least === true,
-    wind_kmh: numberIn(given.wind_kmh, 0),
-    wind_direction: given.wind_direction === 'VRB' ? 'VRB' : numberIn(given.wind_direction, 0, 360),
+    temperature: numberIn(report.temperature),
+    visibility_m: numberIn(report.visibility_m, 0),
+    visibility_at_least: report.visibility_at_least === true,
+    wind_kmh: numberIn(report.wind_kmh, 0),
+    wind_direction: report.wind_direction === 'VRB' ? 'VRB' : numberIn(report.wind_direction, 0, 360),
     wind_direction_range: directions.includes(null) ? null : (directions as [number, number]),
-    cloud_cover: numberIn(given.cloud_cover, 0, 1),
-    rain: numberIn(given.rain, 0, 1) ?? 0,
-    description: text(given.description) ?? '',
-    raw_metar: text(given.raw_metar) ?? '',
-    ...delayed,
+    cloud_cover: numberIn(report.cloud_cover, 0, 1),
+    rain: numberIn(report.rain, 0, 1) ?? 0,
+    description: text(report.description) ?? '',
+    raw_metar: text(report.raw_metar) ?? '',
+    ...delayedStatus,
   };
 }
 
@@ -94,12 +101,12 @@ export function windText(weather: WeatherObservation): string {
   return `${direction}°${change} · ${speed} km/h`;
 }
 
-/** x and z point to where the wind comes from, in scene axes; `speed` is in km/h. */
+/** Wind in scene axes: x and z point to where it comes from, and `speed` is in km/h. */
 export type WindVector = { x: number; z: number; speed: number };
 
 export function windVector(weather: WeatherObservation, bearingDeg: number): WindVector {
   const { status, wind_kmh: speed, wind_direction: direction } = weather;
   if (status === 'unavailable' || speed === null || typeof direction !== 'number') return { x: 0, z: 0, speed: 0 };
-  const turned = MathUtils.degToRad(direction - bearingDeg);
-  return { x: Math.cos(turned), z: Math.sin(turned), speed: Math.min(speed, FASTEST_WIND_KMH) };
+  const angle = MathUtils.degToRad(direction - bearingDeg);
+  return { x: Math.cos(angle), z: Math.sin(angle), speed: Math.min(speed, MAX_WIND_KMH) };
 }

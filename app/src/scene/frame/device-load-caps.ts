@@ -1,27 +1,30 @@
 import type { DeviceLoadState } from '../../runtime/native/device-load';
 import type { DisplayMode } from '../../runtime/settings/display-settings';
-import { levelIndex, type RenderProfile } from '../contracts/render-profile';
+import { clampLevel, type RenderProfile } from '../contracts/render-profile';
 
-/** By how loaded the device is, none to most. */
+/** Limits by the device's load, from none to the highest. */
 const FPS_CAPS = { auto: [null, null, 30, 15], quality: [null, 30, 30, 15] } as const;
 const PIXEL_RATIOS = { auto: [1.5, 1, 0.75, 0.75], quality: [2, 2, 2, 2] } as const;
 
-/** In the app the device's load decides the frame rate and the pixel ratio, and at the worst most of the detail. */
+/**
+ * Limits frame rate and pixel ratio by the device's load, and at the highest load most of the detail as well. Only the
+ * app reports that load.
+ */
 export function applyDeviceLoadCaps(
   profile: RenderProfile,
   { level = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},
 ): RenderProfile {
-  const heat = levelIndex(level);
-  const load = Math.max(lowPower ? 1 : 0, heat);
-  const fps = FPS_CAPS[mode][load]!;
+  const thermalLevel = clampLevel(level);
+  const loadLevel = Math.max(lowPower ? 1 : 0, thermalLevel);
+  const fps = FPS_CAPS[mode][loadLevel]!;
   const capped: RenderProfile = {
     ...profile,
-    pixelRatio: PIXEL_RATIOS[mode][load]!,
+    pixelRatio: PIXEL_RATIOS[mode][loadLevel]!,
     fps,
     targetFPS: fps ?? profile.targetFPS,
-    powerProtection: protectionText(heat > 0, lowPower),
+    powerProtection: protectionText(thermalLevel > 0, lowPower),
   };
-  if (load < 3) return capped;
+  if (loadLevel < 3) return capped;
   return {
     ...capped,
     shadows: false,
@@ -33,7 +36,7 @@ export function applyDeviceLoadCaps(
   };
 }
 
-function protectionText(hot: boolean, lowPower: boolean): string | undefined {
-  if (hot) return lowPower ? '溫度與低耗電保護' : '溫度保護';
+function protectionText(isHot: boolean, lowPower: boolean): string | undefined {
+  if (isHot) return lowPower ? '溫度與低耗電保護' : '溫度保護';
   return lowPower ? '低耗電保護' : undefined;
 }

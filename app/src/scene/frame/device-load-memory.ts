@@ -1,6 +1,6 @@
 import { type DeviceLoadState, NO_LOAD } from '../../runtime/native/device-load';
 
-const RELAX_AFTER_MS = 60_000;
+const DECREASE_DELAY_MS = 60_000;
 
 export type DeviceLoadMemoryOptions = {
   events: EventTarget;
@@ -9,46 +9,49 @@ export type DeviceLoadMemoryOptions = {
   onChange(): void;
 };
 
-/** The load by which to spare the device: it rises at once, and falls only when the device has stayed cooler for a while. */
+/**
+ * Provides the device's load with a delay: an increase counts at once, a decrease only after a minute without a new
+ * increase.
+ */
 export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: DeviceLoadMemoryOptions) {
-  const reported = () => globalThis.airportDeviceLoad ?? NO_LOAD;
-  let load = reported();
-  let relaxing: { timer: unknown } | undefined;
+  const getReportedLoad = () => globalThis.airportDeviceLoad ?? NO_LOAD;
+  let load = getReportedLoad();
+  let pendingDecrease: { timer: unknown } | undefined;
 
-  function take(next: DeviceLoadState): void {
+  function setLoad(next: DeviceLoadState): void {
     load = next;
     onChange();
   }
 
-  function stay(): void {
-    if (relaxing) cancel(relaxing.timer as never);
-    relaxing = undefined;
+  function cancelDecrease(): void {
+    if (pendingDecrease) cancel(pendingDecrease.timer as never);
+    pendingDecrease = undefined;
   }
 
-  function relax(): void {
-    relaxing = undefined;
-    take(reported());
+  function applyDecrease(): void {
+    pendingDecrease = undefined;
+    setLoad(getReportedLoad());
   }
 
-  function follow(): void {
-    const next = reported();
-    stay();
+  function onLoadReported(): void {
+    const next = getReportedLoad();
+    cancelDecrease();
     if (next.level >= load.level && (next.lowPower || !load.lowPower)) {
-      take(next);
+      setLoad(next);
       return;
     }
-    take({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
-    relaxing = { timer: schedule(relax, RELAX_AFTER_MS) };
+    setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
+    pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }
 
-  events.addEventListener('airport-device-load', follow);
+  events.addEventListener('airport-device-load', onLoadReported);
   return {
     get load() {
       return load;
     },
     dispose(): void {
-      stay();
-      events.removeEventListener('airport-device-load', follow);
+      cancelDecrease();
+      events.removeEventListener('airport-device-load', onLoadReported);
     },
   };
 }

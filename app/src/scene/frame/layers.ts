@@ -10,15 +10,16 @@ import type { EnvironmentController } from '../environment/environment-controlle
 
 type Advancing = { update(dt: number): void };
 /**
- * What keeps time: after a pause of so many seconds, it puts everything where it is now. Nobody saw what lay between.
+ * Layers whose objects follow the clock. After a pause of `pausedS` seconds, `resume` puts them where they are now,
+ * without playing what happened meanwhile.
  */
-type Resuming = { resume?(awayS: number): void };
+type Resuming = { resume?(pausedS: number): void };
 type Timed = { update(now: number): void };
 type Labelled = { updateLabels(show: boolean): void };
 
 /**
- * Everything that a frame advances. The frame loop reads the members anew every frame: what an airport lacks stays
- * absent, and what is created later joins in when it is set.
+ * Everything that is updated in each frame. The frame loop reads the members in every frame: those that an airport does
+ * not have stay undefined, and others may be set at any time.
  */
 export type FrameLayers = {
   coaches?: Pick<CoachLayer, 'update'> & Labelled;
@@ -29,10 +30,10 @@ export type FrameLayers = {
   parkingPreview?: Advancing;
   boardingBridges?: Advancing & Resuming;
   metro?: Pick<MetroLayer, 'network' | 'trains' | 'update' | 'drawTrains' | 'updateLabels'> & Resuming;
-  /** Hides metro trains that would stand in one another. */
+  /** Hides metro trains that would overlap others. */
   cullTrainOverlaps?(trains: MetroLayer['trains']): void;
   apm?: { update(): void } & Labelled & Resuming;
-  /** They move once the picture is drawn. */
+  /** Updated after the frame is drawn. */
   observations?: { update(): void } & Labelled & Resuming;
   nationalRail?: { root: Object3D; setNight(on: boolean): void; render(renderer: WebGLRenderer, camera: Camera): void };
   trainLabels?: { tick(now: number): void };
@@ -55,7 +56,7 @@ export type FrameLayers = {
   };
 };
 
-export const TIMED_LAYERS = [
+export const RESUMED_LAYERS = [
   'traffic',
   'apronContext',
   'apronEstimates',
@@ -66,22 +67,22 @@ export const TIMED_LAYERS = [
   'observations',
 ] as const satisfies readonly (keyof FrameLayers)[];
 
-/** What the frame loop shares with the features that the user works with. */
+/** State that the frame loop shares with the features that the user controls. */
 export type FrameSession = {
   cameraTween: CameraTween | null;
   selection: { kind: string; id: string } | null;
-  /** The open departures board of a railway station. */
+  /** The open departure board of a railway station. */
   railBoard: {
     container: HTMLElement;
     id: string;
     controller: { tick(now: number, dt: number): void; close(): void };
   } | null;
-  /** Whether any category of labels is on. */
+  /** Whether the user has switched on any category of labels. */
   labelsShown: boolean;
 };
 
 export type FollowCamera = {
   readonly target: { kind: string; id: string } | null;
-  /** How far the followed thing moved; camera and orbit target have moved along. */
+  /** Moves camera and target along with the followed entity and returns by how much, or null while it is not drawn. */
   update(): Vector3 | null;
 };

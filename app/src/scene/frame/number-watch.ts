@@ -1,4 +1,7 @@
-/** Compares a row of numbers with the same row at the time before, without allocating anything. */
+/**
+ * Compares a series of numbers with the previous series, without allocating memory. Pass each number to `note`, then
+ * call `changed`.
+ */
 export function createNumberWatch(length: number) {
   const values = new Float64Array(length).fill(Number.NaN);
   let next = 0;
@@ -13,12 +16,12 @@ export function createNumberWatch(length: number) {
       }
       next += 1;
     },
-    /** Ends the row: whether it differed anywhere from the one before. */
+    /** Ends the series. Returns whether it differs from the previous one. */
     changed(): boolean {
-      const answer = differs;
+      const hasChanged = differs;
       next = 0;
       differs = false;
-      return answer;
+      return hasChanged;
     },
   };
 }

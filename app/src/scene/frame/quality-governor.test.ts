@@ -12,7 +12,7 @@ function setUp({ native = false, hardware = STRONG, pixelRatio = 2 } = {}) {
   const timers: { callback: () => void; ms: number }[] = [];
   let shownRatio = 0;
   const setPixelRatio = vi.fn((ratio: number) => void (shownRatio = ratio));
-  const scheduler = { setFPS: vi.fn(), hurry: vi.fn() };
+  const scheduler = { setFPS: vi.fn(), forceNextFrame: vi.fn() };
   let setMode: (mode: DisplayMode) => void = () => undefined;
   let key = '';
   const governor = createQualityGovernor({
@@ -72,7 +72,7 @@ afterEach(() => {
   globalThis.airportDeviceLoad = undefined;
 });
 
-test('a slow scene gets lighter after 2 s, a very slow one after 1 s, and rests 2.5 s after each step', () => {
+test('detail is reduced after 2 s of slow frames or 1 s of very slow ones, and then stays for 2.5 s', () => {
   const slow = setUp();
   slow.run(20, 1.9);
   expect(slow.last().level).toBe(2);
@@ -84,7 +84,7 @@ test('a slow scene gets lighter after 2 s, a very slow one after 1 s, and rests 
   expect(severe.last().level).toBe(3);
 });
 
-test('a minute of good frames makes the scene richer, down to what the device can bear', () => {
+test("detail increases after a minute of fast frames, up to the device's limit", () => {
   const { history, run } = setUp();
   run(16.6, 59);
   expect(history).toHaveLength(1);
@@ -96,13 +96,13 @@ test('a minute of good frames makes the scene richer, down to what the device ca
   expect(weak.history).toHaveLength(1);
 });
 
-test('fast frames that cost 7 ms of script do not make the scene richer', () => {
+test('detail does not increase if frames are fast but need 7 ms of script time', () => {
   const { history, run } = setUp();
   run(16.6, 100, 7);
   expect(history).toHaveLength(1);
 });
 
-test('nothing is decided while the view moves', () => {
+test('detail stays the same while the view moves', () => {
   const { history, run, moveView } = setUp();
   for (let step = 0; step < 40; step += 1) {
     run(40, 0.4);
@@ -116,7 +116,7 @@ test.each([
   { name: 'is undone when they hardly do', during: 37, level: 2 },
 ])('a trial with fewer pixels $name', ({ during, level }) => {
   const { history, last, run, moveView } = setUp();
-  run(40, 1.2); // lightest detail
+  run(40, 1.2); // least detail
   run(40, 2.5 + 3);
   expect(last()).toMatchObject({ level: 3, resolutionLevel: 3 });
   run(during, 2.5 + 3.2);
@@ -130,7 +130,7 @@ test.each([
   expect(history.length > changes).toBe(level === 2);
 });
 
-test('a view that moves during a trial gets its pixels back', () => {
+test('a trial with fewer pixels ends when the view moves', () => {
   const { last, run, moveView } = setUp();
   run(40, 1.2);
   run(40, 5.5);
@@ -140,7 +140,7 @@ test('a view that moves during a trial gets its pixels back', () => {
   expect(last().resolutionLevel).toBe(2);
 });
 
-test('in the app, protection from load comes at once and goes after a minute', () => {
+test('in the app, a higher device load counts at once, and a lower one after a minute', () => {
   const { governor, last, scheduler, setLoad, setPixelRatio, timers } = setUp({ native: true });
   expect(governor.profile).toMatchObject({ pixelRatio: 1.5, fps: null });
 
@@ -173,7 +173,7 @@ test.each([
   },
 );
 
-test('high quality is left as it is, however slow', () => {
+test('the mode for high quality is never reduced, however slow the frames are', () => {
   const { last, history, run, setMode } = setUp();
   setMode('quality');
   run(60, 20);

@@ -11,11 +11,13 @@ import type { FrameScheduler } from './scheduler';
 /** Detail of the window event "airport-quality-status". */
 export type QualityStatus = RenderProfile & {
   mode: DisplayMode;
-  /** Detail, 0 (richest) to 3 (lightest). */
+  /** Level of detail, 0 (most) to 3 (least). */
   level: number;
-  /** The same for the resolution; never lighter by itself unless that was tried and paid. */
+  /**
+   * Level of the resolution, 0 (highest) to 3. It only goes down if a trial shows that fewer pixels make frames faster.
+   */
   resolutionLevel: number;
-  /** By what share the last trial with fewer pixels shortened the frames. */
+  /** Share by which the last trial with fewer pixels shortened the frames. */
   resolutionGain: number | null;
 };
 
@@ -26,9 +28,12 @@ export type QualityGovernorOptions = {
   settings: Pick<DisplaySettings, 'subscribe'>;
   pixelRatio?: number;
   coarse?: boolean;
-  /** The canvas, CSS pixels. */
+  /** Size of the canvas, CSS pixels. */
   viewport(): { width: number; height: number };
-  /** Whatever makes frames incomparable when it changes; nothing is decided while it does. */
+  /**
+   * Returns a text that changes with everything that affects frame times, such as the view. Measurements are only
+   * compared while it is the same.
+   */
   measurementKey(): string;
   hardware?: DeviceHardware;
   document?: Document;
@@ -41,27 +46,36 @@ export type QualityGovernorOptions = {
 export type QualityGovernor = ReturnType<typeof createQualityGovernor>;
 
 const START_LEVEL = 2;
-const LIGHTEST_LEVEL = 3;
+const MAX_LEVEL = 3;
 const WINDOW_MS = 1000;
 const MAX_GAP_MS = 10_000;
-/** What a frame may take, as a share of the time that the target leaves it. */
+/**
+ * Thresholds for judging frame times. `interval` and `cpu` are shares of the time that the target frame rate leaves for
+ * a frame.
+ */
 const SEVERE = { interval: 2, cpu: 1.5 };
 const SLOW = { interval: 1.15, cpu: 0.65, longShare: 0.15 };
 const GOOD = { interval: 1.08, cpuMs: 7, longShare: 0.03 };
 const LONG_FRAME = 1.45;
-/** How long a judgement must hold before the detail changes. */
+/** How long a judgement must hold before the level of detail changes. */
 const SEVERE_FOR_MS = 1000;
 const SLOW_FOR_MS = 2000;
 const GOOD_FOR_MS = 60_000;
-/** After a change, frames are not judged for a while. */
-const LIGHTER_PAUSE_MS = 2500;
-const RICHER_PAUSE_MS = 10_000;
-/** A lower resolution is tried for a while and stays only if it pays. */
-const TRIAL = { ms: 3000, minGain: 0.1, fewerPixels: 0.95, againAfterMs: 120_000, abortedAgainAfterMs: 10_000 };
+/** How long frames are ignored after the level has changed, because the change itself slows them down. */
+const REDUCTION_PAUSE_MS = 2500;
+const INCREASE_PAUSE_MS = 10_000;
+/** A trial with a lower resolution. It stays only if frames become faster by `minGain`. */
+const TRIAL = {
+  durationMs: 3000,
+  minGain: 0.1,
+  maxPixelRatioShare: 0.95,
+  intervalMs: 120_000,
+  retryAfterAbortMs: 10_000,
+};
 
-type Sum = { ms: number; frames: number };
+type FrameTimes = { ms: number; frames: number };
 
-/** Chooses the render profile: by the user's display mode, the device's load and the frame times it measures. */
+/** Chooses the render profile by the user's display mode, the device's load and the measured frame times. */
 export function createQualityGovernor({
   renderer,
   scene,
@@ -79,7 +93,7 @@ export function createQualityGovernor({
   cancel = clearTimeout,
   onChange = () => undefined,
 }: QualityGovernorOptions) {
-  const richestLevel = deviceLevelOf({
+  const minLevel = deviceLevelOf({
     hardwareConcurrency: hardware.hardwareConcurrency,
     deviceMemory: hardware.deviceMemory,
     coarse,
@@ -88,28 +102,28 @@ export function createQualityGovernor({
   let level = START_LEVEL;
   let resolutionLevel = START_LEVEL;
   let profile: RenderProfile | undefined;
-  let scheduler: Pick<FrameScheduler, 'setFPS' | 'hurry'> | undefined;
-  /** Only the app tells it. */
-  const device = runtime()?.native
-    ? createDeviceLoadMemory({ events, schedule, cancel, onChange: applyAnew })
+  let scheduler: Pick<FrameScheduler, 'setFPS' | 'forceNextFrame'> | undefined;
+  /** Only the app reports the device's load. */
+  const deviceLoad = runtime()?.native
+    ? createDeviceLoadMemory({ events, schedule, cancel, onChange: resetAndApply })
     : undefined;
 
-  // What was measured since the last decision
+  // Sums since the last judgement.
   const measured = { ms: 0, cpuMs: 0, frames: 0, longFrames: 0 };
   let slowMs = 0;
   let goodMs = 0;
   let pausedUntil = 0;
-  let lastSample: number | undefined;
-  let lastKey: string | undefined;
+  let lastFrameAt: number | undefined;
+  let lastMeasurementKey: string | undefined;
 
-  // The trial of a lower resolution
-  let probe: Sum | undefined;
-  let trial: (Sum & { previousLevel: number; before: number }) | undefined;
-  let probeBlocked = false;
-  let nextProbeAt = 0;
+  // State of the trial with a lower resolution.
+  let baseline: FrameTimes | undefined;
+  let trial: (FrameTimes & { previousLevel: number; baselineMs: number }) | undefined;
+  let isTrialBlocked = false;
+  let nextTrialAt = 0;
   let resolutionGain: number | null = null;
 
-  function compose(): RenderProfile {
+  function createProfile(): RenderProfile {
     const { width, height } = viewport();
     const screen = { pixelRatio, coarse, width, height };
     const base = renderProfileFor(mode, { ...screen, level });
@@ -118,21 +132,21 @@ export function createQualityGovernor({
       base.pixelRatio = resolution.pixelRatio;
       base.maxPixels = resolution.maxPixels;
     }
-    return device ? applyDeviceLoadCaps(base, { ...device.load, mode }) : base;
+    return deviceLoad ? applyDeviceLoadCaps(base, { ...deviceLoad.load, mode }) : base;
   }
 
-  function apply(next: RenderProfile = compose()): void {
-    // Also the same ratio again would make the renderer lay out its canvas anew.
+  function apply(next: RenderProfile = createProfile()): void {
+    // three.js resizes the canvas even if the ratio is the same, which is slow.
     if (next.pixelRatio !== renderer.getPixelRatio()) renderer.setPixelRatio(next.pixelRatio);
     applyShadowProfile(renderer, scene, next);
     aircraftGroup.userData['effectQuality'] = next.effects;
     profile = next;
     scheduler?.setFPS(next.fps);
-    scheduler?.hurry(); // a new size has emptied the canvas
+    scheduler?.forceNextFrame(); // a new size has cleared the canvas
     onChange({ ...next, mode, level, resolutionLevel, resolutionGain });
   }
 
-  function clearWindow(): void {
+  function clearMeasurement(): void {
     measured.ms = measured.cpuMs = measured.frames = measured.longFrames = 0;
   }
 
@@ -146,50 +160,50 @@ export function createQualityGovernor({
   function abortTrial(now: number): void {
     if (!trial) return;
     undoTrial();
-    nextProbeAt = now + TRIAL.abortedAgainAfterMs;
-    pausedUntil = now + LIGHTER_PAUSE_MS;
+    nextTrialAt = now + TRIAL.retryAfterAbortMs;
+    pausedUntil = now + REDUCTION_PAUSE_MS;
   }
 
   function reset(): void {
     undoTrial();
-    lastSample = undefined;
-    clearWindow();
+    lastFrameAt = undefined;
+    clearMeasurement();
     slowMs = goodMs = 0;
-    probe = undefined;
-    lastKey = undefined;
+    baseline = undefined;
+    lastMeasurementKey = undefined;
   }
 
-  function stepLevel(delta: 1 | -1, now: number): void {
+  function changeLevel(delta: 1 | -1, now: number): void {
     level += delta;
     resolutionLevel = Math.min(resolutionLevel, level);
-    probe = undefined;
+    baseline = undefined;
     apply();
     slowMs = goodMs = 0;
-    clearWindow();
-    pausedUntil = now + (delta > 0 ? LIGHTER_PAUSE_MS : RICHER_PAUSE_MS);
+    clearMeasurement();
+    pausedUntil = now + (delta > 0 ? REDUCTION_PAUSE_MS : INCREASE_PAUSE_MS);
   }
 
-  /** One frame's script time and timestamp, both ms. */
+  /** Takes the script time and the timestamp of a frame, both in ms. */
   function observe(cpuMs: number, now: number): void {
     if (mode !== 'auto' || !isPageVisible(document)) {
       reset();
       return;
     }
     const key = measurementKey();
-    if (key !== lastKey) {
-      lastKey = key;
-      probe = undefined;
-      probeBlocked = false;
+    if (key !== lastMeasurementKey) {
+      lastMeasurementKey = key;
+      baseline = undefined;
+      isTrialBlocked = false;
       resolutionGain = null;
-      clearWindow();
+      clearMeasurement();
       abortTrial(now);
     }
-    const intervalMs = now - (lastSample ?? now);
-    lastSample = now;
+    const intervalMs = now - (lastFrameAt ?? now);
+    lastFrameAt = now;
     if (!(intervalMs > 0 && intervalMs <= MAX_GAP_MS)) {
       abortTrial(now);
-      probe = undefined;
-      clearWindow();
+      baseline = undefined;
+      clearMeasurement();
       slowMs = goodMs = 0;
       return;
     }
@@ -200,115 +214,116 @@ export function createQualityGovernor({
     measured.cpuMs += Math.max(0, cpuMs);
     measured.frames += 1;
     if (intervalMs > LONG_FRAME * budgetMs) measured.longFrames += 1;
-    if (measured.ms >= WINDOW_MS) judge(budgetMs, now);
+    if (measured.ms >= WINDOW_MS) judgeFrameTimes(budgetMs, now);
   }
 
-  function judge(budgetMs: number, now: number): void {
+  function judgeFrameTimes(budgetMs: number, now: number): void {
     const { ms, frames } = measured;
     const interval = ms / frames;
     const cpu = measured.cpuMs / frames;
     const longShare = measured.longFrames / frames;
-    clearWindow();
-    const severe = interval > SEVERE.interval * budgetMs || cpu > SEVERE.cpu * budgetMs;
-    const slow = interval > SLOW.interval * budgetMs || cpu > SLOW.cpu * budgetMs || longShare > SLOW.longShare;
-    const good = interval < GOOD.interval * budgetMs && cpu < GOOD.cpuMs && longShare < GOOD.longShare;
-    slowMs = slow ? slowMs + ms : Math.max(0, slowMs - ms);
-    goodMs = good ? goodMs + ms : 0;
+    clearMeasurement();
+    const isSevere = interval > SEVERE.interval * budgetMs || cpu > SEVERE.cpu * budgetMs;
+    const isSlow = interval > SLOW.interval * budgetMs || cpu > SLOW.cpu * budgetMs || longShare > SLOW.longShare;
+    const isGood = interval < GOOD.interval * budgetMs && cpu < GOOD.cpuMs && longShare < GOOD.longShare;
+    slowMs = isSlow ? slowMs + ms : Math.max(0, slowMs - ms);
+    goodMs = isGood ? goodMs + ms : 0;
 
     if (trial) {
       trial.ms += ms;
       trial.frames += frames;
-      if (trial.ms >= TRIAL.ms) endTrial(trial, now);
-    } else if (slowMs >= (severe ? SEVERE_FOR_MS : SLOW_FOR_MS) && level < LIGHTEST_LEVEL) {
-      stepLevel(1, now);
-    } else if (goodMs >= GOOD_FOR_MS && (resolutionLevel > START_LEVEL || level > richestLevel)) {
-      if (resolutionLevel > START_LEVEL) enrichResolution(now);
-      else stepLevel(-1, now);
-    } else if (slow && canProbe(now)) {
-      probe ??= { ms: 0, frames: 0 };
-      probe.ms += ms;
-      probe.frames += frames;
-      if (probe.ms >= TRIAL.ms) beginTrial(probe.ms / probe.frames, now);
+      if (trial.ms >= TRIAL.durationMs) endTrial(trial, now);
+    } else if (slowMs >= (isSevere ? SEVERE_FOR_MS : SLOW_FOR_MS) && level < MAX_LEVEL) {
+      changeLevel(1, now);
+    } else if (goodMs >= GOOD_FOR_MS && (resolutionLevel > START_LEVEL || level > minLevel)) {
+      if (resolutionLevel > START_LEVEL) raiseResolution(now);
+      else changeLevel(-1, now);
+    } else if (isSlow && canStartTrial(now)) {
+      baseline ??= { ms: 0, frames: 0 };
+      baseline.ms += ms;
+      baseline.frames += frames;
+      if (baseline.ms >= TRIAL.durationMs) beginTrial(baseline.ms / baseline.frames, now);
     } else {
-      probe = undefined;
+      baseline = undefined;
     }
   }
 
-  function enrichResolution(now: number): void {
+  function raiseResolution(now: number): void {
     resolutionLevel -= 1;
-    probe = undefined;
+    baseline = undefined;
     slowMs = goodMs = 0;
     apply();
-    pausedUntil = now + RICHER_PAUSE_MS;
+    pausedUntil = now + INCREASE_PAUSE_MS;
   }
 
-  const canProbe = (now: number): boolean =>
-    level === LIGHTEST_LEVEL && !probeBlocked && resolutionLevel < LIGHTEST_LEVEL && now >= nextProbeAt;
+  const canStartTrial = (now: number): boolean =>
+    level === MAX_LEVEL && !isTrialBlocked && resolutionLevel < MAX_LEVEL && now >= nextTrialAt;
 
-  function beginTrial(before: number, now: number): void {
-    probe = undefined;
+  function beginTrial(baselineMs: number, now: number): void {
+    baseline = undefined;
     slowMs = goodMs = 0;
     const previousLevel = resolutionLevel;
     resolutionLevel += 1;
-    const candidate = compose();
-    if (candidate.pixelRatio < TRIAL.fewerPixels * profile!.pixelRatio) {
-      trial = { previousLevel, before, ms: 0, frames: 0 };
+    const candidate = createProfile();
+    if (candidate.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio) {
+      trial = { previousLevel, baselineMs, ms: 0, frames: 0 };
       apply(candidate);
-      pausedUntil = now + LIGHTER_PAUSE_MS;
+      pausedUntil = now + REDUCTION_PAUSE_MS;
     } else {
       resolutionLevel = previousLevel;
-      probeBlocked = true;
-      nextProbeAt = now + TRIAL.againAfterMs;
+      isTrialBlocked = true;
+      nextTrialAt = now + TRIAL.intervalMs;
     }
   }
 
-  function endTrial({ ms, frames, before, previousLevel }: NonNullable<typeof trial>, now: number): void {
-    resolutionGain = 1 - ms / frames / before;
-    const pays = resolutionGain >= TRIAL.minGain;
-    probeBlocked = !pays;
-    if (!pays) resolutionLevel = previousLevel;
-    trial = probe = undefined;
+  function endTrial({ ms, frames, baselineMs, previousLevel }: NonNullable<typeof trial>, now: number): void {
+    resolutionGain = 1 - ms / frames / baselineMs;
+    const isWorthwhile = resolutionGain >= TRIAL.minGain;
+    isTrialBlocked = !isWorthwhile;
+    if (!isWorthwhile) resolutionLevel = previousLevel;
+    trial = baseline = undefined;
     slowMs = goodMs = 0;
     apply();
-    pausedUntil = now + LIGHTER_PAUSE_MS;
-    nextProbeAt = now + TRIAL.againAfterMs;
+    pausedUntil = now + REDUCTION_PAUSE_MS;
+    nextTrialAt = now + TRIAL.intervalMs;
   }
 
-  function followMode(next: DisplayMode): void {
+  function onModeChange(next: DisplayMode): void {
     mode = next;
     level = resolutionLevel = START_LEVEL;
-    probe = trial = undefined;
-    lastKey = lastSample = undefined;
+    baseline = trial = undefined;
+    lastMeasurementKey = lastFrameAt = undefined;
     resolutionGain = null;
-    nextProbeAt = pausedUntil = 0;
-    probeBlocked = false;
+    nextTrialAt = pausedUntil = 0;
+    isTrialBlocked = false;
     slowMs = goodMs = 0;
-    clearWindow();
+    clearMeasurement();
     apply();
   }
 
-  function applyAnew(): void {
+  function resetAndApply(): void {
     reset();
     apply();
   }
 
-  const life = new AbortController();
-  onVisibilityChange(reset, life.signal, document);
-  const unsubscribe = settings.subscribe((state) => followMode(state.mode)); // answers at once: the first profile
+  const lifetime = new AbortController();
+  onVisibilityChange(reset, lifetime.signal, document);
+  // calls back at once, which sets the first profile
+  const unsubscribe = settings.subscribe((state) => onModeChange(state.mode));
 
   return {
     get profile(): RenderProfile {
       return profile!;
     },
-    bindFrameBudget(bound: Pick<FrameScheduler, 'setFPS' | 'hurry'>): void {
+    bindFrameBudget(bound: Pick<FrameScheduler, 'setFPS' | 'forceNextFrame'>): void {
       scheduler = bound;
       bound.setFPS(profile!.fps);
     },
-    resize: applyAnew,
+    resize: resetAndApply,
     observe,
     dispose(): void {
-      life.abort();
-      device?.dispose();
+      lifetime.abort();
+      deviceLoad?.dispose();
       unsubscribe();
     },
   };

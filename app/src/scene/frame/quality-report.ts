@@ -1,6 +1,6 @@
 import type { QualityStatus } from './quality-governor';
 
-/** Tells the page how the scene is drawn now, and the app how that went on this device. */
+/** Publishes how the scene is rendered: to the page as an event, and to the app for its diagnostics. */
 export function reportQualityStatus(
   status: QualityStatus,
   { canvas, events = window }: { canvas: HTMLCanvasElement; events?: EventTarget },

@@ -32,14 +32,14 @@ function setUp(options: Partial<FrameSchedulerOptions> = {}) {
   return { scheduler, rendered, requests, events, display, setHidden };
 }
 
-test('a cap of 30 draws every second frame of a 60 Hz display; a late frame does not shift the rhythm', () => {
+test('a limit of 30 draws every second frame of a 60 Hz display, and a late frame does not shift the others', () => {
   const { scheduler, rendered, display } = setUp({ fps: 30 });
   scheduler.start();
   display(0, 16.7, 33.3, 50, 80, 96.7, 100, 116.7, 133.3);
   expect(rendered).toEqual([0, 33.3, 80, 100, 133.3]);
 });
 
-test('only caps from 15 on count; without one every display frame is drawn', () => {
+test('limits below 15 are ignored; without a limit every display frame is drawn', () => {
   const { scheduler, rendered, display } = setUp({ fps: 5 });
   expect(scheduler.fps).toBe(60);
   scheduler.setFPS(10);
@@ -50,7 +50,7 @@ test('only caps from 15 on count; without one every display frame is drawn', () 
   expect(rendered).toEqual([0, 4, 8]);
 });
 
-test('nothing is asked of the display while nobody can see the page', () => {
+test('no display frames are requested while the page is hidden', () => {
   const { scheduler, rendered, requests, events, display, setHidden } = setUp({ fps: 15 });
   scheduler.start();
   display(0);
@@ -63,13 +63,13 @@ test('nothing is asked of the display while nobody can see the page', () => {
   expect(requests.size).toBe(0);
   events.dispatchEvent(new Event('pageshow'));
   display(2);
-  expect(rendered).toEqual([0, 1, 2]); // each return draws at once
+  expect(rendered).toEqual([0, 1, 2]); // a frame is drawn at once when the page becomes visible
   scheduler.dispose();
   setHidden(false);
   expect(requests.size).toBe(0);
 });
 
-test('frames go on after a failure, which is told once until one succeeds', () => {
+test('frames continue after an error, which is reported once until a frame succeeds', () => {
   const onError = vi.fn();
   let broken = true;
   const render = vi.fn(() => {
@@ -87,7 +87,7 @@ test('frames go on after a failure, which is told once until one succeeds', () =
   expect(render).toHaveBeenCalledTimes(4);
 });
 
-test('where pictures take long, each is shown once it is drawn, and the next begins after that', async () => {
+test('where drawing takes long, each frame is shown when it is complete, and the next one is drawn after that', async () => {
   const drawn: (() => void)[] = [];
   const done: (string | number)[] = [];
   const { scheduler, display } = setUp({
@@ -104,10 +104,10 @@ test('where pictures take long, each is shown once it is drawn, and the next beg
   await undefined;
   display(300, 316, 333);
   expect(done).toEqual([0, 'shown', 316]);
-  scheduler.hurry(); // the canvas is empty
+  scheduler.forceNextFrame(); // the canvas has been cleared
   display(350, 366);
   expect(done.slice(3)).toEqual([350, 'shown']);
-  drawn[1]!(); // the picture from before the canvas was emptied
+  drawn[1]!(); // the frame from before the canvas was cleared
   await undefined;
   display(383);
   expect(done.slice(5)).toEqual([]);

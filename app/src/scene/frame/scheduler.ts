@@ -2,16 +2,16 @@ import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visib
 import type { BesideCanvas } from '../render/beside-canvas';
 
 const MIN_FPS = 15;
-/** Display timestamps may come a hair before their slot. */
+/** Tolerance for timestamps that are slightly before a frame is due. */
 const EARLY_MS = 0.1;
 
 export type FrameSchedulerOptions = {
   render(now: number): void;
-  /** Cap on the frame rate; none for the display's own rate. */
+  /** Maximum frame rate, or null for the display's own. */
   fps?: number | null;
   /**
-   * Where a picture takes long and is drawn beside the canvas. It is shown once it is done, and the next one begins in a
-   * later display frame: pictures that queue would hold up whatever else the page shows.
+   * For devices without a graphics card, where drawing takes long and happens outside the canvas. A frame is shown when
+   * it is complete, and the next one is drawn only after that, because waiting frames would block the page.
    */
   beside?: BesideCanvas | undefined;
   document?: Document;
@@ -22,7 +22,7 @@ export type FrameSchedulerOptions = {
 };
 export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
 
-/** Calls `render` from the display's own frames, no faster than the cap, and never while nobody can see the page. */
+/** Calls `render` for the display's frames, at most at the maximum rate, and never while the page is hidden. */
 export function createFrameScheduler({
   render,
   fps = 60,
@@ -33,119 +33,120 @@ export function createFrameScheduler({
   cancel = (id) => cancelAnimationFrame(id),
   onError = (error) => console.error('Scene frame failed', error),
 }: FrameSchedulerOptions) {
-  let cap = isCap(fps) ? fps : 60;
+  let maxFps = isValidMaxFps(fps) ? fps : 60;
   let running = false;
   let suspended = false;
-  /** Drawn beside the canvas and not yet shown. */
-  let picture: { isDone: boolean } | undefined;
+  /** The frame that was drawn outside the canvas and is not shown yet. */
+  let drawnFrame: { isDone: boolean } | undefined;
   let isCanvasEmpty = false;
-  let pending: number | undefined;
-  let dueMs: number | undefined;
-  let reported = false;
+  let requestId: number | undefined;
+  let nextFrameAt: number | undefined;
+  let isErrorReported = false;
 
-  const hidden = () => !isPageVisible(document);
+  const isHidden = () => !isPageVisible(document);
 
-  function ask(): void {
-    if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
+  function requestNextFrame(): void {
+    if (running && !suspended && !isHidden() && requestId === undefined) requestId = request(onFrame);
   }
-  function drop(): void {
-    if (pending !== undefined) cancel(pending);
-    pending = undefined;
+  function cancelNextFrame(): void {
+    if (requestId !== undefined) cancel(requestId);
+    requestId = undefined;
   }
-  function askAfresh(): void {
-    dueMs = undefined;
-    ask();
+  function restartFrames(): void {
+    nextFrameAt = undefined;
+    requestNextFrame();
   }
 
   function onFrame(now: number): void {
-    pending = undefined;
-    if (!running || suspended || hidden()) return;
-    if (picture?.isDone) {
-      picture = undefined;
+    requestId = undefined;
+    if (!running || suspended || isHidden()) return;
+    if (drawnFrame?.isDone) {
+      drawnFrame = undefined;
       beside?.show();
-    } else if (!picture && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
-      dueMs = nextDue(now, dueMs, cap);
+    } else if (!drawnFrame && (maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt)) {
+      nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
       try {
         render(now);
-        reported = false;
+        isErrorReported = false;
       } catch (error) {
-        if (!reported) onError(error);
-        reported = true;
+        if (!isErrorReported) onError(error);
+        isErrorReported = true;
       }
-      if (beside) awaitPicture(beside);
+      if (beside) waitUntilDrawn(beside);
     }
-    ask(); // in every display frame, so that whoever copies the canvas can come right after
+    requestNextFrame(); // requested for every display frame, so that code that copies the canvas can run directly after it
   }
 
-  function awaitPicture({ show, untilDrawn }: BesideCanvas): void {
-    if (isCanvasEmpty) show(); // however long it takes: the screen would flash
+  function waitUntilDrawn({ show, untilDrawn }: BesideCanvas): void {
+    if (isCanvasEmpty) show(); // even if it takes long, because otherwise the screen would flash
     isCanvasEmpty = false;
-    const begun = { isDone: false };
-    picture = begun;
-    const end = () => void (begun.isDone = true); // of this one alone: `hurry` may have called for the next
-    untilDrawn().then(end, end);
+    const frame = { isDone: false };
+    drawnFrame = frame;
+    // refers to this frame only: meanwhile `forceNextFrame` can have started another one
+    const markDone = () => void (frame.isDone = true);
+    untilDrawn().then(markDone, markDone);
   }
 
-  function onVisibility(): void {
-    if (hidden()) drop();
-    else askAfresh();
+  function onVisibilityChanged(): void {
+    if (isHidden()) cancelNextFrame();
+    else restartFrames();
   }
-  function onLeave(): void {
+  function onPageHide(): void {
     suspended = true;
-    dueMs = undefined;
-    drop();
+    nextFrameAt = undefined;
+    cancelNextFrame();
   }
-  function onReturn(): void {
+  function onPageShow(): void {
     suspended = false;
-    askAfresh();
+    restartFrames();
   }
   function stop(): void {
     running = false;
-    drop();
+    cancelNextFrame();
   }
 
-  const life = new AbortController();
-  onVisibilityChange(onVisibility, life.signal, document);
-  events.addEventListener('pagehide', onLeave);
-  events.addEventListener('pageshow', onReturn);
+  const lifetime = new AbortController();
+  onVisibilityChange(onVisibilityChanged, lifetime.signal, document);
+  events.addEventListener('pagehide', onPageHide);
+  events.addEventListener('pageshow', onPageShow);
 
   return {
     start(): void {
       running = true;
-      askAfresh();
+      restartFrames();
     },
     stop,
-    /** Anything but a rate of at least 15 or null is ignored. */
+    /** Ignores rates below 15 and anything that is neither a number nor null. */
     setFPS(next: number | null): void {
-      if (!isCap(next) || next === cap) return;
-      cap = next;
-      dueMs = undefined;
+      if (!isValidMaxFps(next) || next === maxFps) return;
+      maxFps = next;
+      nextFrameAt = undefined;
     },
-    /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
-    hurry(): void {
-      dueMs = undefined;
-      picture = undefined;
+    /** Draws the next display frame regardless of the maximum rate, because the canvas has been cleared. */
+    forceNextFrame(): void {
+      nextFrameAt = undefined;
+      drawnFrame = undefined;
       isCanvasEmpty = true;
     },
     get fps() {
-      return cap;
+      return maxFps;
     },
     dispose(): void {
       stop();
-      life.abort();
-      events.removeEventListener('pagehide', onLeave);
-      events.removeEventListener('pageshow', onReturn);
+      lifetime.abort();
+      events.removeEventListener('pagehide', onPageHide);
+      events.removeEventListener('pageshow', onPageShow);
     },
   };
 }
 
-/** The next slot of the cap's own rhythm; missed slots are skipped, not made up. */
-function nextDue(now: number, dueMs: number | undefined, cap: number | null): number | undefined {
-  if (cap === null) return undefined;
-  const periodMs = 1000 / cap;
-  if (dueMs === undefined) return now + periodMs;
-  return dueMs + Math.max(1, Math.floor((now - dueMs) / periodMs) + 1) * periodMs;
+/** Returns when the next frame is due. Frames that were missed are skipped. */
+function findNextFrameTime(now: number, nextFrameAt: number | undefined, maxFps: number | null): number | undefined {
+  if (maxFps === null) return undefined;
+  const periodMs = 1000 / maxFps;
+  if (nextFrameAt === undefined) return now + periodMs;
+  return nextFrameAt + Math.max(1, Math.floor((now - nextFrameAt) / periodMs) + 1) * periodMs;
 }
 
-const isCap = (fps: unknown): fps is number | null =>
+const isValidMaxFps = (fps: unknown): fps is number | null =>
   fps === null || (Number.isFinite(fps) && (fps as number) >= MIN_FPS);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createUpdateGuard } from './update-guard';
 
-test('a failing task is tried again after 1, 2, 3, 4 and then every 5 s, and told once; others go on', () => {
+test('a task that throws is retried after 1, 2, 3, 4 and then every 5 s, and reported once; others continue', () => {
   let now = 0;
   let broken = true;
   const reported: string[] = [];

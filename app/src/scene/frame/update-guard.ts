@@ -2,13 +2,13 @@ const RETRY_STEP_MS = 1000;
 const MAX_RETRY_MS = 5000;
 
 export type UpdateGuardOptions = {
-  /** Milliseconds. */
+  /** Returns milliseconds. */
   clock?: () => number;
   onError?: (name: string, error: unknown) => void;
 };
 export type UpdateGuard = ReturnType<typeof createUpdateGuard>;
 
-/** Runs the named tasks of a frame, so that a failing one pauses by itself and all others go on. */
+/** Runs the steps of a frame by name. A step that throws is paused for some seconds, and all others go on. */
 export function createUpdateGuard({
   clock = () => performance.now(),
   onError = logUpdateFailure,
@@ -16,7 +16,7 @@ export function createUpdateGuard({
   const records = new Map<string, { failures: number; retryAt: number }>();
 
   return {
-    /** Answers whether the task ran to its end. It never throws. */
+    /** Returns whether the step was run without an error. Never throws. */
     run(name: string, task: () => void): boolean {
       const now = clock();
       const record = records.get(name);
@@ -29,11 +29,11 @@ export function createUpdateGuard({
         const failures = (record?.failures ?? 0) + 1;
         const retryAt = now + Math.min(MAX_RETRY_MS, failures * RETRY_STEP_MS);
         records.set(name, { failures, retryAt });
-        if (!record) onError(name, error); // once for each run of failures
+        if (!record) onError(name, error); // reported once, until the step succeeds again
         return false;
       }
     },
-    /** The tasks that fail now, the longest-failing first. */
+    /** Names of the steps that are failing, the one that has failed longest first. */
     get failed(): string[] {
       return [...records.keys()];
     },

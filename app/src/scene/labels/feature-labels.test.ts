@@ -30,7 +30,7 @@ test.each<[feature: Partial<SceneFeature>, markup: string | undefined, type?: st
   if (heightM) expect(label!.position.toArray()).toEqual([30, heightM, -40]);
 });
 
-test('Taichung names its terminals first, then places, then the rest', () => {
+test('Taichung labels its terminals first, then places, then everything else', () => {
   const context = openTestScene(
     [
       { id: 'F1', kind: 'facility', center: [0, 0], ref: '消防隊' },

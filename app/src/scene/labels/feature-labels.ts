@@ -5,8 +5,8 @@ import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 
-/** Shorter, or better known, than the building's id. */
-const CODES: Partial<Record<string, string>> = {
+/** Replace the ids of these buildings in labels, because they are shorter or better known. */
+const LABEL_CODES: Partial<Record<string, string>> = {
   T3N: 'D11–18',
   T3S: 'S01–08',
   TOWER: 'ATC',
@@ -15,24 +15,24 @@ const CODES: Partial<Record<string, string>> = {
 };
 const NUMBERED_CAR_PARK = /^[1-4]號停車場$/;
 
-const ABOVE_ROOF_M = 20;
-const GATE_M = { bus: 3.5, bridge: 18 };
+const HEIGHT_ABOVE_ROOF_M = 20;
+const GATE_HEIGHT_M = { bus: 3.5, bridge: 18 };
 
-/** The names of buildings, gates, runways, car parks and bus stops. */
+/** Adds labels for buildings, gates, runways, car parks and bus stops. */
 export function addFeatureLabels(context: SceneContext): void {
   const { data, featureIndex, traits, selection } = context;
-  const add = ({ id, center: [x, z] }: SceneFeature, { markup, type, heightM }: FeatureLabel) =>
+  const addLabel = ({ id, center: [x, z] }: SceneFeature, { markup, type, heightM }: FeatureLabel) =>
     selection.addMapLabel(id, markup, type, new Vector3(x, heightM, z));
 
-  const { buildings, labelOf: ownLabelOf } = traits.labels;
-  for (const id of buildings(data.features)) {
+  const { labelledBuildings, customLabel } = traits.labels;
+  for (const id of labelledBuildings(data.features)) {
     const feature = featureIndex.get(id);
-    if (feature) add(feature, { ...buildingLabel(context, feature), ...ownLabelOf?.(feature) });
+    if (feature) addLabel(feature, { ...buildingLabel(context, feature), ...customLabel?.(feature) });
   }
-  for (const labelOf of [runwayLabel, busStopLabel, standLabel, carParkLabel]) {
+  for (const createLabel of [runwayLabel, busStopLabel, standLabel, carParkLabel]) {
     for (const feature of data.features) {
-      const label = labelOf(feature);
-      if (label) add(feature, label);
+      const label = createLabel(feature);
+      if (label) addLabel(feature, label);
     }
   }
 }
@@ -42,9 +42,9 @@ function buildingLabel({ model }: SceneContext, feature: SceneFeature): FeatureL
   const name = id === 'MFB' ? '桃機公司總部' : featureDisplayName(model, feature).replace('登機', '');
   const planned = status === 'planned' ? '<i class="planned"></i>' : '';
   return {
-    markup: `<b>${escapeHtml(CODES[id] ?? id)}</b>${escapeHtml(name)}${planned}`,
+    markup: `<b>${escapeHtml(LABEL_CODES[id] ?? id)}</b>${escapeHtml(name)}${planned}`,
     type: label_category ?? (kind === 'parking' ? 'parking' : 'building'),
-    heightM: label_height ?? (focus_height ?? height + base_height) + ABOVE_ROOF_M,
+    heightM: label_height ?? (focus_height ?? height + base_height) + HEIGHT_ABOVE_ROOF_M,
   };
 }
 
@@ -58,9 +58,9 @@ const busStopLabel = ({ kind, ref, name, label_height }: SceneFeature): FeatureL
 
 function standLabel({ kind, ref, boarding_type }: SceneFeature): FeatureLabel | undefined {
   if (kind !== 'gate' && kind !== 'stand') return undefined;
-  const byBus = boarding_type === 'bus';
-  const text = kind === 'stand' ? `機位 ${ref}` : byBus ? `${ref} · 接駁` : ref;
-  return { markup: escapeHtml(text), type: 'gate', heightM: byBus ? GATE_M.bus : GATE_M.bridge };
+  const isBusGate = boarding_type === 'bus';
+  const text = kind === 'stand' ? `機位 ${ref}` : isBusGate ? `${ref} · 接駁` : ref;
+  return { markup: escapeHtml(text), type: 'gate', heightM: isBusGate ? GATE_HEIGHT_M.bus : GATE_HEIGHT_M.bridge };
 }
 
 const carParkLabel = ({ kind, name = '', height = 0 }: SceneFeature): FeatureLabel | undefined =>

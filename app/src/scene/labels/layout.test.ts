@@ -6,7 +6,7 @@ import { findFreeDetailRect, pickVisibleLabels } from './room';
 
 const rect = (left: number, top: number, right: number, bottom: number) => ({ left, top, right, bottom });
 
-test('the free area lies above a sheet and beside panels, and needs some room', () => {
+test('the free area is above sheets and beside panels, and undefined if it would be too small', () => {
   const phone = { width: 400, height: 800 };
   const desktop = { width: 1400, height: 900 };
   const sheet = rect(10, 440, 390, 790);
@@ -19,7 +19,7 @@ test('the free area lies above a sheet and beside panels, and needs some room', 
   expect(findFreeDetailRect({ width: 400, height: 300, obstacles: [rect(0, 110, 400, 300)] })).toBeUndefined();
 });
 
-test('the selected label stays, then the more important, then the earlier', () => {
+test('of overlapping labels, the selected one stays, then the more important one, then the first one', () => {
   const at = (element: string, left: number, priority: number, selected = false) => ({
     element,
     order: left,
@@ -81,13 +81,13 @@ function targetY(): number {
   return (0.5 - new Vector3().project(camera).y / 2) * 800;
 }
 
-test('an open card moves the view until its centre stands in the free area, and a closed one gives it back', () => {
+test('an open card shifts the view until its centre is in the free area, and closing it undoes that', () => {
   draw(0);
   expect(camera.view?.enabled ?? false).toBe(false);
 
   document.getElementById('detail')!.hidden = false;
   layout.invalidate();
-  draw(0); // lays the page out
+  draw(0); // triggers a layout
   draw(0);
   const wanted = (12 + 428) / 2;
   expect(targetY()).toBeCloseTo(400 + (wanted - 400) * 0.2);
@@ -101,7 +101,7 @@ test('an open card moves the view until its centre stands in the free area, and 
   expect(targetY()).toBeCloseTo(400);
 });
 
-test('a page with few pictures moves its view aside as soon as any other', () => {
+test('the view shifts as fast on a slow page as on a fast one', () => {
   draw(1000);
   document.getElementById('detail')!.hidden = false;
   layout.invalidate();
@@ -110,16 +110,16 @@ test('a page with few pictures moves its view aside as soon as any other', () =>
   expect(targetY()).toBeCloseTo((12 + 428) / 2, 0);
 });
 
-test('a name under a panel is hidden until the panel goes, and nothing works after the page was left', async () => {
+test('a label under a panel is hidden until the panel closes; after `dispose` nothing changes', async () => {
   const isObscured = (id: string) => document.getElementById(id)!.hasAttribute('data-map-obscured');
   draw(0);
   expect([isObscured('gate'), isObscured('train')]).toEqual([true, false]);
 
   document.getElementById('operations-bar')!.hidden = true;
-  await Promise.resolve(); // the page tells of the change after the script
+  await Promise.resolve(); // observers are called after the script
   draw(100);
   expect(isObscured('gate')).toBe(true);
-  camera.position.z = 4600; // trains are too many from here
+  camera.position.z = 4600; // trains have no labels from this distance
   draw(150);
   expect([isObscured('gate'), isObscured('train')]).toEqual([false, true]);
 

@@ -2,7 +2,7 @@ import type { PerspectiveCamera, Vector3 } from 'three';
 import { createLayoutReader } from '../../runtime/page/after-layout';
 import { findFreeDetailRect, type LabelCandidate, pickVisibleLabels, type ScreenRect } from './room';
 
-const OBSTACLES = [
+const PANELS = [
   '.topbar',
   '.scene-tools',
   '.scene-status',
@@ -12,27 +12,27 @@ const OBSTACLES = [
   '#boarding-announcement',
   '.map-footer',
 ];
-/** These hide names, too, but the view does not make room for them. */
-const COVERS = '.tool-panel, .scene-corner, #follow-status';
+/** These elements hide labels as well, but the view is not shifted to make room for them. */
+const LABEL_COVERS = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
-const OBSCURING_INTERVAL_MS = 150;
+const LABEL_CHECK_INTERVAL_MS = 150;
 const EASING = { perFrame: 0.2, frameMs: 1000 / 60, snapsBelowPx: 0.25 };
 const PRIORITIES: readonly [classNames: string[], priority: number][] = [
   [['building', 'runway'], 3],
   [['metro-station', 'apm-station', 'TRA', 'THSR'], 2],
 ];
-/** From farther away these are too many, unless selected. */
-const FAR_M: readonly [classNames: string[], distance: number][] = [
+/** Maximum camera distances, metres. Labels of these kinds are too many from farther away. Selected ones stay. */
+const MAX_DISTANCES_M: readonly [classNames: string[], distance: number][] = [
   [['metro-train', 'wenhu-train', 'apm-train'], 4500],
   [['metro-station', 'wenhu-station'], 7000],
 ];
 
 export type LabelLayout = {
-  /** Before a frame is drawn: moves the view beside the open detail card. */
+  /** Shifts the view so that its centre is visible beside an open detail card. Call it before a frame is drawn. */
   prepare(nowMs: number): void;
-  /** After all labels have their places: hides those that collide. */
+  /** Hides labels that overlap others or lie under a panel. Call it after all labels have been placed. */
   labels(nowMs: number): void;
-  /** The panels are measured again. */
+  /** Measures the panels again in the next frame. */
   invalidate(): void;
   dispose(): void;
 };
@@ -40,7 +40,7 @@ export type LabelLayout = {
 export type LabelLayoutOptions = {
   camera: PerspectiveCamera;
   canvas: HTMLCanvasElement;
-  /** The orbit target. */
+  /** Point that the camera looks at. */
   focus: Vector3;
   document?: Document;
   ResizeObserver?: typeof globalThis.ResizeObserver;
@@ -50,14 +50,14 @@ type Measurement = {
   canvas: { left: number; top: number };
   width: number;
   height: number;
-  /** What no name may lie under. */
+  /** Areas in which labels are hidden. */
   obstacles: ScreenRect[];
   bounds: ScreenRect;
-  /** The area in which the view's centre is to be seen while the detail card is open. */
-  free: ScreenRect | undefined;
+  /** Area for the view's centre while the detail card is open. */
+  freeArea: ScreenRect | undefined;
 };
 
-/** Keeps what the camera looks at, and the names around it, clear of the page's panels. */
+/** Keeps the centre of the view and the labels clear of the page's panels. */
 export function createLabelLayout({
   camera,
   canvas,
@@ -69,33 +69,34 @@ export function createLabelLayout({
   const window = document.defaultView!;
   const labelRoot = document.getElementById('labels');
   const detail = document.getElementById('detail');
-  const panels = OBSTACLES.map((selector) => document.querySelector<HTMLElement>(selector)).filter(
+  const panels = PANELS.map((selector) => document.querySelector<HTMLElement>(selector)).filter(
     (panel) => panel !== null && (panel !== detail || !panel.closest('.app-map-detail-shell')),
   ) as HTMLElement[];
-  const covers = [...document.querySelectorAll<HTMLElement>(COVERS)];
+  const covers = [...document.querySelectorAll<HTMLElement>(LABEL_COVERS)];
   const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
 
-  let measured: Measurement | undefined;
-  let isStale = false;
+  let measurement: Measurement | undefined;
+  let arePanelsStale = false;
   const offset = { x: 0, y: 0 };
-  const applied = { x: 0, y: 0, width: 0, height: 0 };
-  let preparedAt = 0;
-  let lastObscuring = -Infinity;
-  let areNamesDue = false;
+  const appliedOffset = { x: 0, y: 0, width: 0, height: 0 };
+  let lastPreparedAt = 0;
+  let lastLabelCheckAt = -Infinity;
+  let isLabelCheckDue = false;
   let isDisposed = false;
 
   const invalidate = () => {
-    isStale = true;
+    arePanelsStale = true;
   };
-  const sizes = new ResizeObserver(invalidate);
-  for (const element of [canvas, ...panels, ...covers]) sizes.observe(element);
-  const changes = new window.MutationObserver(invalidate);
-  for (const panel of [...panels, ...covers]) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
-  changes.observe(root, { attributeFilter: ['style', 'class'] });
-  const places = createLayoutReader(lookAround, document, ResizeObserver);
-  const listening = new AbortController();
+  const resizeObserver = new ResizeObserver(invalidate);
+  for (const element of [canvas, ...panels, ...covers]) resizeObserver.observe(element);
+  const mutationObserver = new window.MutationObserver(invalidate);
+  for (const panel of [...panels, ...covers])
+    mutationObserver.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
+  mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
+  const layoutReader = createLayoutReader(readLayout, document, ResizeObserver);
+  const listeners = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
-    window.addEventListener(type, invalidate, { signal: listening.signal });
+    window.addEventListener(type, invalidate, { signal: listeners.signal });
   }
 
   function safeTop(): number {
@@ -106,7 +107,7 @@ export function createLabelLayout({
 
   function measure(): Measurement {
     const { left, top, width, height } = canvas.getBoundingClientRect();
-    const highest = safeTop();
+    const safeTopPx = safeTop();
     const rectsOf = (elements: HTMLElement[]) =>
       elements
         .filter(({ hidden }) => !hidden)
@@ -119,25 +120,25 @@ export function createLabelLayout({
       width,
       height,
       obstacles: [...obstacles, ...rectsOf(covers)],
-      bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, highest), right: width - EDGE_PX, bottom: height - EDGE_PX },
-      free: isDetailOpen ? findFreeDetailRect({ width, height, top: highest, obstacles }) : undefined,
+      bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, safeTopPx), right: width - EDGE_PX, bottom: height - EDGE_PX },
+      freeArea: isDetailOpen ? findFreeDetailRect({ width, height, top: safeTopPx, obstacles }) : undefined,
     };
   }
 
-  function ease(current: number, wanted: number, frames: number): number {
-    const rest = wanted - current;
-    const isThere = reducedMotion.matches || Math.abs(rest) < EASING.snapsBelowPx;
-    return isThere ? wanted : wanted - rest * (1 - EASING.perFrame) ** frames;
+  function easeTowards(current: number, wanted: number, frames: number): number {
+    const remaining = wanted - current;
+    const isFinished = reducedMotion.matches || Math.abs(remaining) < EASING.snapsBelowPx;
+    return isFinished ? wanted : wanted - remaining * (1 - EASING.perFrame) ** frames;
   }
 
   function shiftView({ width, height }: Measurement): void {
     const isSame =
-      applied.width === width &&
-      applied.height === height &&
-      Math.abs(applied.x - offset.x) < 0.01 &&
-      Math.abs(applied.y - offset.y) < 0.01;
+      appliedOffset.width === width &&
+      appliedOffset.height === height &&
+      Math.abs(appliedOffset.x - offset.x) < 0.01 &&
+      Math.abs(appliedOffset.y - offset.y) < 0.01;
     if (isSame) return;
-    Object.assign(applied, offset, { width, height });
+    Object.assign(appliedOffset, offset, { width, height });
     if (offset.x === 0 && offset.y === 0) clearShift();
     else camera.setViewOffset(width, height, offset.x, offset.y, width, height);
   }
@@ -146,50 +147,50 @@ export function createLabelLayout({
     if (camera.view?.enabled) camera.clearViewOffset();
   }
 
-  function prepare(now: number): void {
+  function makeRoomForDetail(now: number): void {
     if (isDisposed) return;
-    const frames = Math.max(1, (now - preparedAt) / EASING.frameMs); // a slow page makes up for those that it left out
-    preparedAt = now;
-    measured ??= measure();
-    const { width, height, free } = measured;
+    const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
+    lastPreparedAt = now;
+    measurement ??= measure();
+    const { width, height, freeArea } = measurement;
     if (width === 0 || height === 0) return;
-    offset.x = ease(offset.x, free ? (width - free.left - free.right) / 2 : 0, frames);
-    offset.y = ease(offset.y, free ? (height - free.top - free.bottom) / 2 : 0, frames);
-    shiftView(measured);
+    offset.x = easeTowards(offset.x, freeArea ? (width - freeArea.left - freeArea.right) / 2 : 0, frames);
+    offset.y = easeTowards(offset.y, freeArea ? (height - freeArea.top - freeArea.bottom) / 2 : 0, frames);
+    shiftView(measurement);
   }
 
-  function labels(now: number): void {
-    if (isDisposed || !measured) return;
-    areNamesDue = now - lastObscuring >= OBSCURING_INTERVAL_MS;
-    if (!areNamesDue && !isStale) return;
-    if (areNamesDue) lastObscuring = now;
-    places.requestRead();
+  function hideCollidingLabels(now: number): void {
+    if (isDisposed || !measurement) return;
+    isLabelCheckDue = now - lastLabelCheckAt >= LABEL_CHECK_INTERVAL_MS;
+    if (!isLabelCheckDue && !arePanelsStale) return;
+    if (isLabelCheckDue) lastLabelCheckAt = now;
+    layoutReader.requestRead();
   }
 
-  function lookAround(): void {
-    if (isStale) measured = measure();
-    isStale = false;
-    if (areNamesDue) judgeLabels();
+  function readLayout(): void {
+    if (arePanelsStale) measurement = measure();
+    arePanelsStale = false;
+    if (isLabelCheckDue) hideObscuredLabels();
   }
 
-  function judgeLabels(): void {
-    if (!measured || !labelRoot) return;
+  function hideObscuredLabels(): void {
+    if (!measurement || !labelRoot) return;
     const distance = camera.position.distanceTo(focus);
-    const shown: HTMLElement[] = [];
+    const displayed: HTMLElement[] = [];
     const candidates: LabelCandidate<HTMLElement>[] = [];
     for (const element of labelRoot.querySelectorAll<HTMLElement>('.map-label')) {
       if (element.hidden || element.style.display === 'none') continue;
-      const rect = relativeRect(element, measured.canvas);
+      const rect = relativeRect(element, measurement.canvas);
       if (!hasArea(rect)) continue;
-      shown.push(element);
+      displayed.push(element);
       const selected = element.classList.contains('selected');
-      if (!selected && distance > (valueFor(FAR_M, element) ?? Infinity)) continue;
-      const priority = valueFor(PRIORITIES, element) ?? 1;
-      candidates.push({ element, order: shown.length, selected, priority, rect });
+      if (!selected && distance > (findByClass(MAX_DISTANCES_M, element) ?? Infinity)) continue;
+      const priority = findByClass(PRIORITIES, element) ?? 1;
+      candidates.push({ element, order: displayed.length, selected, priority, rect });
     }
-    const clear = pickVisibleLabels(candidates, measured);
-    for (const element of shown) {
-      const isObscured = !clear.has(element);
+    const visibleLabels = pickVisibleLabels(candidates, measurement);
+    for (const element of displayed) {
+      const isObscured = !visibleLabels.has(element);
       if (element.hasAttribute('data-map-obscured') !== isObscured) {
         element.toggleAttribute('data-map-obscured', isObscured);
       }
@@ -197,15 +198,15 @@ export function createLabelLayout({
   }
 
   return {
-    prepare,
-    labels,
+    prepare: makeRoomForDetail,
+    labels: hideCollidingLabels,
     invalidate,
     dispose() {
       isDisposed = true;
-      sizes.disconnect();
-      places.dispose();
-      changes.disconnect();
-      listening.abort();
+      resizeObserver.disconnect();
+      layoutReader.dispose();
+      mutationObserver.disconnect();
+      listeners.abort();
       clearShift();
     },
   };
@@ -223,5 +224,5 @@ function relativeRect(element: Element, origin: { left: number; top: number }): 
 
 const hasArea = ({ left, top, right, bottom }: ScreenRect) => right > left && bottom > top;
 
-const valueFor = (table: readonly [classNames: string[], value: number][], element: Element) =>
+const findByClass = (table: readonly [classNames: string[], value: number][], element: Element) =>
   table.find(([classNames]) => classNames.some((name) => element.classList.contains(name)))?.[1];

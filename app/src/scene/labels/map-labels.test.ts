@@ -46,7 +46,7 @@ test.each([
   },
 );
 
-test('of the many hangars of Taichung only those near by and the selected one have a name', () => {
+test("of Taichung's many hangars, only close ones and the selected one have labels", () => {
   const context = openTestScene([feature('HANGAR', 'facility')], 'RCMQ');
   label(context, 'HANGAR', 'building');
   expect(seenFrom(context, 890)).toEqual(['HANGAR']);
@@ -55,7 +55,7 @@ test('of the many hangars of Taichung only those near by and the selected one ha
   expect(seenFrom(context, 910)).toEqual(['HANGAR']);
 });
 
-test('names that are too close give way to the earlier one, and all to the selected one', () => {
+test('of labels that are too close, the first one stays, and the selected one always does', () => {
   const context = openTestScene([]);
   const metresPerPixel = (2 * 1000 * Math.tan((19 * Math.PI) / 180)) / 800;
   const place = (id: string, rightPx: number, downPx: number) =>
@@ -72,7 +72,7 @@ test('names that are too close give way to the earlier one, and all to the selec
   expect(seenFrom(context, 1000)).toEqual(['B', 'C', 'D']);
 });
 
-test('switched-off categories and layers, other scenarios and what lies behind the camera have no names', () => {
+test('labels are hidden by their category or scenario, or because they are behind the camera', () => {
   const context = openTestScene([feature('T3', 'terminal', 0, { status: 'planned' }), feature('T1', 'terminal', 200)]);
   label(context, 'T3', 'building');
   label(context, 'T1', 'building');
@@ -96,7 +96,7 @@ test('switched-off categories and layers, other scenarios and what lies behind t
   expect(seenFrom(context, -1000, pass)).toEqual([]);
 });
 
-test('a still view costs nothing', () => {
+test('nothing is updated while the view does not change', () => {
   const context = openTestScene([feature('T1', 'terminal')]);
   label(context, 'T1', 'building');
   const pass = createMapLabelPass(context);
@@ -110,7 +110,7 @@ test('a still view costs nothing', () => {
   project.mockRestore();
 });
 
-test('the scale bar stands for a round length of about 70 px, and the compass turns with the view', () => {
+test('the scale bar stands for a round length of about 70 px, and the compass rotates with the view', () => {
   expect([50, 3500, 14, 16, 8000].map(scaleBarLength)).toEqual([50, 5000, 10, 20, 10_000]);
   const context = openTestScene([]);
   const pixelsToMetres = 800 / (2 * Math.tan((19 * Math.PI) / 180));

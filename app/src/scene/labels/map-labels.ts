@@ -3,7 +3,7 @@ import type { SceneFeature } from '../contracts/scene-data';
 import { createNumberWatch } from '../frame/number-watch';
 import { createMapInstruments } from '../panels/map-instruments';
 import type { SceneContext } from '../start/scene-context';
-import { isLabelWanted, LABEL_CATEGORIES, LABEL_GROUPS, type LabelView, labelWidth } from './rules';
+import { isLabelAllowed, LABEL_CATEGORIES, LABEL_GROUPS, type LabelView, labelWidth } from './rules';
 import { type LabelBox, terminalLabelSlot } from './terminal-label-slot';
 
 export type MapLabelEntry = {
@@ -11,27 +11,34 @@ export type MapLabelEntry = {
   type: string;
   element: HTMLElement;
   position: Vector3;
-  /** A train of the national railways. */
+  /** Whether it belongs to a train of the national railways. */
   train?: boolean;
 };
 
 const HEIGHT_PX = 20;
-const CLOSENESS = { ofMeanWidth: 0.6, heightPx: 24 }; // nearer than this, the later label gives way
+// within these distances, labels count as overlapping and the later one is hidden
+const MIN_SPACING = { ofMeanWidth: 0.6, heightPx: 24 };
 const FLIGHT_LIFT_M = 26;
-/** Below the anchor: a train's label stands over it, its station's under it. */
+/** Vertical shift: labels of trains stand above the point that they mark, those of railway stations below it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
-/** A label as it was written last, and its room on the screen: centred where the airport wants it, else from its left top corner. */
-type Drawn = { isShown: boolean | undefined; left: number; top: number; box: LabelBox };
+/**
+ * State of a label after the last pass, and its box on the screen. With `comparesCentres`, `x` and `y` of the box are
+ * its centre, otherwise its top left corner.
+ */
+type LabelState = { isShown: boolean | undefined; left: number; top: number; box: LabelBox };
 
-/** The pass over all registered labels, once a frame; it rests while nothing changed. */
+/**
+ * Creates the function that places all labels in each frame. It does nothing while neither the camera nor a setting has
+ * changed.
+ */
 export function createMapLabelPass(context: SceneContext): () => void {
   const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
-  const { areCentred, facilitiesWithinM = Number.POSITIVE_INFINITY } = traits.labels;
+  const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
   const updateInstruments = createMapInstruments(context);
-  const drawn: Drawn[] = [];
-  const placed: LabelBox[] = [];
-  const anchor = new Vector3();
+  const labelStates: LabelState[] = [];
+  const placedBoxes: LabelBox[] = [];
+  const projected = new Vector3();
   const view: LabelView = { distanceM: 0, selectedId: undefined };
   const settings = createNumberWatch(8);
   let lastSelected: string | undefined;
@@ -40,14 +47,14 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   const followedTrain = () => (follow.target?.kind === 'nationalTrain' ? follow.target.id : undefined);
 
-  function notice(): void {
-    while (drawn.length < mapLabels.length) {
-      hasFlights ||= mapLabels[drawn.length]!.type === 'flight';
-      drawn.push({ isShown: undefined, left: 0, top: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
+  function addNewLabels(): void {
+    while (labelStates.length < mapLabels.length) {
+      hasFlights ||= mapLabels[labelStates.length]!.type === 'flight';
+      labelStates.push({ isShown: undefined, left: 0, top: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
     }
   }
 
-  function settingsChanged(): boolean {
+  function haveSettingsChanged(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
     let bits = labelsShown ? 1 : 0;
     for (const name of LABEL_CATEGORIES) bits = bits * 2 + (labelCategories[name] === false ? 0 : 1);
@@ -67,26 +74,26 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return changed;
   }
 
-  /** Its room on the screen goes into `box`; false when there is none. */
-  function findRoom(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+  /** Writes the label's place on the screen into `box`. Returns false if there is no free place. */
+  function findPlace(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
-    if (isFacility && label.position.distanceTo(camera.position) > facilitiesWithinM) return false;
-    anchor.copy(label.position);
-    if (label.type === 'flight') anchor.y += FLIGHT_LIFT_M;
-    anchor.project(camera);
-    if (Math.abs(anchor.z) > 1) return false;
+    if (isFacility && label.position.distanceTo(camera.position) > maxFacilityDistanceM) return false;
+    projected.copy(label.position);
+    if (label.type === 'flight') projected.y += FLIGHT_LIFT_M;
+    projected.project(camera);
+    if (Math.abs(projected.z) > 1) return false;
     const { width, height } = viewport;
     const shift = label.train ? SHIFT_PX.train : feature?.rail_system ? SHIFT_PX.station : 0;
-    const x = (anchor.x * 0.5 + 0.5) * width;
-    const y = (0.5 - anchor.y * 0.5) * height + shift;
+    const x = (projected.x * 0.5 + 0.5) * width;
+    const y = (0.5 - projected.y * 0.5) * height + shift;
     if (x < 0 || x > width || y < 0 || y > height) return false;
 
     box.w = labelWidth(label.type);
     box.h = HEIGHT_PX;
-    box.x = areCentred ? x : x - box.w / 2;
-    box.y = areCentred ? y : y - HEIGHT_PX / 2;
-    if (areCentred && (feature?.kind === 'terminal' || feature?.transport_guide)) {
-      const slot = terminalLabelSlot(x, y, box.w, placed, viewport);
+    box.x = comparesCentres ? x : x - box.w / 2;
+    box.y = comparesCentres ? y : y - HEIGHT_PX / 2;
+    if (comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide)) {
+      const slot = terminalLabelSlot(x, y, box.w, placedBoxes, viewport);
       if (slot) Object.assign(box, slot);
       return slot !== undefined;
     }
@@ -94,50 +101,50 @@ export function createMapLabelPass(context: SceneContext): () => void {
   }
 
   function isCrowded(box: LabelBox): boolean {
-    for (const other of placed) {
-      const closeX = ((other.w + box.w) / 2) * CLOSENESS.ofMeanWidth;
-      if (Math.abs(other.x - box.x) < closeX && Math.abs(other.y - box.y) < CLOSENESS.heightPx) return true;
+    for (const other of placedBoxes) {
+      const minSpacingX = ((other.w + box.w) / 2) * MIN_SPACING.ofMeanWidth;
+      if (Math.abs(other.x - box.x) < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
     }
     return false;
   }
 
-  function layOut(index: number): void {
+  function updateLabel(index: number): void {
     const label = mapLabels[index]!;
     const { element, id } = label;
-    const last = drawn[index]!;
+    const last = labelStates[index]!;
     const feature = featureIndex.get(id);
     if (session.selection?.kind === 'feature') element.classList.toggle('selected', id === view.selectedId);
     if (label.train) setPressed(element, id !== '' && id === lastFollowed);
 
-    const isShown = isLabelWanted(context, view, label, feature) && findRoom(label, feature, last.box);
+    const isShown = isLabelAllowed(context, view, label, feature) && findPlace(label, feature, last.box);
     if (isShown !== last.isShown) {
       last.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
     }
     if (!isShown) return;
-    placed.push(last.box);
+    placedBoxes.push(last.box);
     const { x, y, w } = last.box;
-    const left = areCentred ? x : x + w / 2;
-    const top = areCentred ? y : y + HEIGHT_PX / 2;
+    const left = comparesCentres ? x : x + w / 2;
+    const top = comparesCentres ? y : y + HEIGHT_PX / 2;
     if (left !== last.left) element.style.left = `${(last.left = left)}px`;
     if (top !== last.top) element.style.top = `${(last.top = top)}px`;
   }
 
   return function layoutMapLabels() {
-    notice();
-    const moved = context.cameraChange.changed();
-    if (!settingsChanged() && !moved && !hasFlights) return;
+    addNewLabels();
+    const hasCameraMoved = context.cameraChange.changed();
+    if (!haveSettingsChanged() && !hasCameraMoved && !hasFlights) return;
     view.distanceM = camera.position.distanceTo(controls.target);
     view.selectedId = session.selection?.id;
-    placed.length = 0;
-    const first = view.selectedId ? indexOf(mapLabels, view.selectedId) : -1;
-    if (first >= 0) layOut(first);
-    for (let index = 0; index < mapLabels.length; index += 1) if (index !== first) layOut(index);
+    placedBoxes.length = 0;
+    const selectedIndex = view.selectedId ? findLabelIndex(mapLabels, view.selectedId) : -1;
+    if (selectedIndex >= 0) updateLabel(selectedIndex);
+    for (let index = 0; index < mapLabels.length; index += 1) if (index !== selectedIndex) updateLabel(index);
     updateInstruments(view.distanceM);
   };
 }
 
-function indexOf(labels: readonly MapLabelEntry[], id: string): number {
+function findLabelIndex(labels: readonly MapLabelEntry[], id: string): number {
   for (let index = 0; index < labels.length; index += 1) if (labels[index]!.id === id) return index;
   return -1;
 }

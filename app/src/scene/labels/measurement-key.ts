@@ -4,18 +4,18 @@ import { createNumberWatch } from '../frame/number-watch';
 export type MeasurementKeyOptions = {
   camera: PerspectiveCamera;
   viewport(): { width: number; height: number };
-  /** Geometries that the renderer holds. */
+  /** Number of geometries in the renderer's memory. */
   geometries(): number;
   flights(): number;
   parked(): number;
 };
 
-const POSITION_STEPS = 100; // centimetres
-const TURN_STEPS = 10_000;
+const POSITION_STEPS = 100; // steps per metre: movements below a centimetre are ignored
+const ROTATION_STEPS = 10_000;
 
 /**
- * A text that stays the same while frames can be compared: the view stands still and nothing joins the scene. It is
- * asked for in every frame, so it is written anew only when a number in it has changed.
+ * Returns a function that describes everything on which frame times depend: the view and the number of objects. Frames
+ * are comparable while its text stays the same. It runs in every frame, so it creates a new text only after a change.
  */
 export function createMeasurementKey({
   camera,
@@ -33,10 +33,10 @@ export function createMeasurementKey({
     numbers.note(Math.round(position.x * POSITION_STEPS));
     numbers.note(Math.round(position.y * POSITION_STEPS));
     numbers.note(Math.round(position.z * POSITION_STEPS));
-    numbers.note(Math.round(quaternion.x * TURN_STEPS));
-    numbers.note(Math.round(quaternion.y * TURN_STEPS));
-    numbers.note(Math.round(quaternion.z * TURN_STEPS));
-    numbers.note(Math.round(quaternion.w * TURN_STEPS));
+    numbers.note(Math.round(quaternion.x * ROTATION_STEPS));
+    numbers.note(Math.round(quaternion.y * ROTATION_STEPS));
+    numbers.note(Math.round(quaternion.z * ROTATION_STEPS));
+    numbers.note(Math.round(quaternion.w * ROTATION_STEPS));
     numbers.note(zoom);
     numbers.note(width);
     numbers.note(height);

@@ -1,14 +1,17 @@
-/** Page geometry in CSS pixels, relative to the canvas. */
+/** A rectangle in CSS pixels, relative to the canvas. */
 export type ScreenRect = { left: number; top: number; right: number; bottom: number };
 
 const EDGE_PX = 12;
-/** Shares of the view's size: what lies below like a sheet, wide or in the middle, and what stands at a side. */
-const SHEET = { width: 0.55, top: 0.2 };
-const PANEL = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
+/**
+ * Shares of the canvas by which panels are classified: sheets are wide and cover the lower part, other panels cover one
+ * side.
+ */
+const SHEET_SHARES = { width: 0.55, top: 0.2 };
+const SIDE_PANEL_SHARES = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
 const MIN_PX = { width: 80, height: 100 };
 const LABEL_MARGIN_PX = 5;
 
-/** The area beside the page's panels in which the scene's centre is still seen; none when there is no room. */
+/** Returns the area that the page's panels leave free, or undefined if it is too small. */
 export function findFreeDetailRect({
   width,
   height,
@@ -22,13 +25,13 @@ export function findFreeDetailRect({
 }): ScreenRect | undefined {
   const free = { left: EDGE_PX, top: Math.max(EDGE_PX, top), right: width - EDGE_PX, bottom: height - EDGE_PX };
   for (const box of obstacles) {
-    const isWide = box.right - box.left >= width * SHEET.width;
-    const isAcross = isWide || (box.left < width / 2 && box.right > width / 2);
-    if (isAcross && box.top > height * SHEET.top) {
+    const isWide = box.right - box.left >= width * SHEET_SHARES.width;
+    const coversCentre = isWide || (box.left < width / 2 && box.right > width / 2);
+    if (coversCentre && box.top > height * SHEET_SHARES.top) {
       free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
-    } else if (!isWide && box.bottom - box.top >= height * PANEL.height) {
-      if (box.left >= width * PANEL.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
-      else if (box.right <= width * PANEL.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
+    } else if (!isWide && box.bottom - box.top >= height * SIDE_PANEL_SHARES.height) {
+      if (box.left >= width * SIDE_PANEL_SHARES.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
+      else if (box.right <= width * SIDE_PANEL_SHARES.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
     }
   }
   const hasRoom = free.right - free.left >= MIN_PX.width && free.bottom - free.top >= MIN_PX.height;
@@ -43,14 +46,14 @@ const isInside = (inner: ScreenRect, outer: ScreenRect) =>
 
 export type LabelCandidate<Label> = {
   element: Label;
-  /** In the document. */
+  /** Position among all labels in the document. */
   order: number;
   selected: boolean;
   priority: number;
   rect: ScreenRect;
 };
 
-/** The labels that keep clear of panels and of one another; the more important one stays. */
+/** Returns the labels that overlap neither panels nor more important labels. */
 export function pickVisibleLabels<Label>(
   candidates: readonly LabelCandidate<Label>[],
   { bounds, obstacles }: { bounds: ScreenRect; obstacles: readonly ScreenRect[] },
@@ -58,11 +61,11 @@ export function pickVisibleLabels<Label>(
   const ranked = [...candidates].sort(
     (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.order - b.order,
   );
-  const taken = [...obstacles];
+  const occupied = [...obstacles];
   const visible = new Set<Label>();
   for (const { element, rect } of ranked) {
-    if (!isInside(rect, bounds) || taken.some((other) => rectsOverlap(rect, other, LABEL_MARGIN_PX))) continue;
-    taken.push(rect);
+    if (!isInside(rect, bounds) || occupied.some((other) => rectsOverlap(rect, other, LABEL_MARGIN_PX))) continue;
+    occupied.push(rect);
     visible.add(element);
   }
   return visible;

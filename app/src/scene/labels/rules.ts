@@ -1,47 +1,49 @@
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 
-/** The categories and groups by which the user shows and hides labels, apart from those of the railways. */
+/**
+ * Label categories that the user can switch, without those of the railways, and the model's groups that can be hidden.
+ */
 export const LABEL_CATEGORIES = ['bus', 'parking', 'gate', 'flight', 'runway', 'road', 'building', 'river'] as const;
 export const LABEL_GROUPS = ['bus', 'roads', 'gates', 'aircraft', 'airfield', 'buildings', 'terrain'] as const;
 
-/** Distances from the camera to what it looks at, metres. A selected label shows from any distance. */
+/** Limits for the distance between the camera and its target, metres. Selected labels ignore `maxDistanceM`. */
 type LabelRule = {
   group?: (typeof LABEL_GROUPS)[number];
-  nearerThanM?: number;
-  fartherThanM?: number;
-  /** The room that it is given on the screen, whatever it says. */
+  maxDistanceM?: number;
+  minDistanceM?: number;
+  /** Width that is reserved on the screen, whatever the text. */
   widthPx?: number;
 };
 
-const RAILWAY: LabelRule = { nearerThanM: 5000, widthPx: 135 };
+const RAILWAY: LabelRule = { maxDistanceM: 5000, widthPx: 135 };
 const RULES: Readonly<Partial<Record<string, LabelRule>>> = {
   TRA: RAILWAY,
   THSR: RAILWAY,
-  bus: { group: 'bus', nearerThanM: 3000, widthPx: 200 },
-  parking: { group: 'roads', nearerThanM: 2200 },
-  gate: { group: 'gates', nearerThanM: 1350 },
+  bus: { group: 'bus', maxDistanceM: 3000, widthPx: 200 },
+  parking: { group: 'roads', maxDistanceM: 2200 },
+  gate: { group: 'gates', maxDistanceM: 1350 },
   flight: { group: 'aircraft', widthPx: 65 },
-  runway: { group: 'airfield', fartherThanM: 900 },
-  road: { group: 'roads', nearerThanM: 6000, widthPx: 135 },
+  runway: { group: 'airfield', minDistanceM: 900 },
+  road: { group: 'roads', maxDistanceM: 6000, widthPx: 135 },
   building: { group: 'buildings', widthPx: 135 },
   river: { group: 'terrain' },
 };
 const NO_RULE: LabelRule = {};
-const USUAL_WIDTH_PX = 35;
-const TOWER_NEARER_THAN_M = 2200;
+const DEFAULT_WIDTH_PX = 35;
+const MAX_TOWER_DISTANCE_M = 2200;
 
 const isRailway = (type: string): boolean => RULES[type] === RAILWAY;
-export const labelWidth = (type: string): number => RULES[type]?.widthPx ?? USUAL_WIDTH_PX;
+export const labelWidth = (type: string): number => RULES[type]?.widthPx ?? DEFAULT_WIDTH_PX;
 
 export type LabelView = { distanceM: number; selectedId: string | undefined };
-type RuledLabel = { id: string; type: string; element: HTMLElement; train?: boolean };
+type CheckedLabel = { id: string; type: string; element: HTMLElement; train?: boolean };
 
-/** Whether a label may show at all, before it is known whether it has room. */
-export function isLabelWanted(
+/** Whether the user's settings and the distance allow a label. It can still be hidden for lack of room. */
+export function isLabelAllowed(
   { session, model, layers }: SceneContext,
   { distanceM, selectedId }: LabelView,
-  { id, type, element, train }: RuledLabel,
+  { id, type, element, train }: CheckedLabel,
   feature: SceneFeature | undefined,
 ): boolean {
   if (!session.labelsShown || session.labelCategories[type] === false) return false;
@@ -50,9 +52,9 @@ export function isLabelWanted(
   if (train && !element.textContent) return false;
   if (type === 'flight' && !layers.traffic?.flights.get(id.slice('FLIGHT-'.length))?.object.visible) return false;
 
-  const { group, nearerThanM = Infinity, fartherThanM = 0 } = RULES[type] ?? NO_RULE;
+  const { group, maxDistanceM = Infinity, minDistanceM = 0 } = RULES[type] ?? NO_RULE;
   if (group && !model.groups[group]?.visible) return false;
-  if (fartherThanM > 0 && distanceM <= fartherThanM) return false;
+  if (minDistanceM > 0 && distanceM <= minDistanceM) return false;
   if (id === selectedId || feature?.transport_guide) return true;
-  return distanceM < nearerThanM && !(id === 'TOWER' && distanceM > TOWER_NEARER_THAN_M);
+  return distanceM < maxDistanceM && !(id === 'TOWER' && distanceM > MAX_TOWER_DISTANCE_M);
 }

@@ -1,12 +1,15 @@
-/** A label's room on the screen, CSS pixels. */
+/** Place of a label on the screen, CSS pixels. */
 export type LabelBox = { x: number; y: number; w: number; h: number };
 
 const HEIGHT_PX = 24;
 const SHIFTS_PX = [0, -28, 28, -56, 56];
-const EDGE_PX = { side: 4, end: 14 };
+const EDGE_PX = { side: 4, vertical: 14 };
 const GAP_PX = { x: 5, y: 26 };
 
-/** The place nearest to (x, y) where a terminal's label touches no other one; none when all are taken. */
+/**
+ * Returns the free place nearest to (x, y), directly above or below it, for the label of a terminal. Undefined if there
+ * is none.
+ */
 export function terminalLabelSlot(
   x: number,
   y: number,
@@ -16,8 +19,8 @@ export function terminalLabelSlot(
 ): LabelBox | undefined {
   if (x - width / 2 < EDGE_PX.side || x + width / 2 > view.width - EDGE_PX.side) return undefined;
   const isFree = (top: number) =>
-    top >= EDGE_PX.end &&
-    top <= view.height - EDGE_PX.end &&
+    top >= EDGE_PX.vertical &&
+    top <= view.height - EDGE_PX.vertical &&
     !placed.some((box) => Math.abs(box.x - x) < (box.w + width) / 2 + GAP_PX.x && Math.abs(box.y - top) < GAP_PX.y);
   const shift = SHIFTS_PX.find((pixels) => isFree(y + pixels));
   return shift === undefined ? undefined : { x, y: y + shift, w: width, h: HEIGHT_PX };

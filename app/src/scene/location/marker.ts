@@ -12,27 +12,29 @@ import {
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
 import { frameSteadyMs } from '../../runtime/page/frame-time';
-import { USELESS_FROM_M } from './panel';
+import { MAX_SHOWN_ERROR_M } from './panel';
 
 const MARKUP =
   '<i class="user-location-arrow" hidden></i><i class="user-location-dot"></i><span class="user-location-caption">您在這裡</span>';
 const COLOR = 0x2789fa;
 const SEGMENTS = 48;
-const JUMP = { minM: 150, ofAccuracy: 2, afterS: 2 };
-const GLIDE = { perS: 10, maxStepS: 0.1 };
-const AHEAD_M = 100;
+const JUMP_FROM = { minM: 150, ofAccuracy: 2, afterS: 2 };
+const SMOOTHING = { perS: 10, maxStepS: 0.1 };
+const ARROW_M = 100;
 
 export type LocationMarkerOptions = {
   document: Document;
   scene: Scene;
   camera: PerspectiveCamera;
   viewport(): { width: number; height: number };
-  /** Of the scene's frame, degrees. */
+  /** Heading of the scene's +x, degrees. */
   frameBearingDeg: number;
   clock?: () => number;
 };
 
-/** "You are here" on the map, and on the ground the disc within which the device says that it is. */
+/**
+ * Creates the marker for the user's position, and a disc on the ground whose radius is the accuracy of that position.
+ */
 export function createLocationMarker({
   document,
   scene,
@@ -41,12 +43,12 @@ export function createLocationMarker({
   frameBearingDeg,
   clock = frameSteadyMs,
 }: LocationMarkerOptions) {
-  const element = createMark(document);
+  const element = createMarkerElement(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;
   document.getElementById('labels')!.append(element);
 
-  const disc = createFlat(new CircleGeometry(1, SEGMENTS), 0.12, 2000);
-  const rim = createFlat(new RingGeometry(0.985, 1, SEGMENTS), 0.65, 2001);
+  const disc = createGroundMesh(new CircleGeometry(1, SEGMENTS), 0.12, 2000);
+  const rim = createGroundMesh(new RingGeometry(0.985, 1, SEGMENTS), 0.65, 2001);
   const root = new Group();
   root.name = 'Device location accuracy overlay';
   root.visible = false;
@@ -54,71 +56,73 @@ export function createLocationMarker({
   scene.add(root);
 
   const target = new Vector3();
-  const shown = new Vector3();
+  const shownPosition = new Vector3();
   const projected = new Vector3();
-  const ahead = new Vector3();
-  const drawn = { x: Number.NaN, y: Number.NaN, turn: Number.NaN };
-  let steppedAt: number | undefined;
+  const arrowTip = new Vector3();
+  const lastDrawn = { x: Number.NaN, y: Number.NaN, turn: Number.NaN };
+  let lastMovedAt: number | undefined;
 
-  function jump(): void {
-    shown.copy(target);
-    root.position.copy(shown);
+  function jumpToTarget(): void {
+    shownPosition.copy(target);
+    root.position.copy(shownPosition);
   }
 
-  /** One step towards the newest fix. */
-  function glide(): void {
+  /** Moves the marker a little towards the newest position. */
+  function moveTowardsTarget(): void {
     const now = clock();
-    const dt = steppedAt === undefined ? 0 : (now - steppedAt) / 1000;
-    steppedAt = now;
-    if (dt > JUMP.afterS) jump();
+    const dt = lastMovedAt === undefined ? 0 : (now - lastMovedAt) / 1000;
+    lastMovedAt = now;
+    if (dt > JUMP_FROM.afterS) jumpToTarget();
     else if (dt > 0) {
-      shown.lerp(target, 1 - Math.exp(-GLIDE.perS * Math.min(GLIDE.maxStepS, dt)));
-      root.position.copy(shown);
+      shownPosition.lerp(target, 1 - Math.exp(-SMOOTHING.perS * Math.min(SMOOTHING.maxStepS, dt)));
+      root.position.copy(shownPosition);
     }
   }
 
-  function place([x, y, z]: readonly [number, number, number], accuracyM: number, isFirst: boolean): void {
+  function setPosition([x, y, z]: readonly [number, number, number], accuracyM: number, isFirst: boolean): void {
     target.set(x, y, z);
-    if (isFirst || shown.distanceTo(target) > Math.max(JUMP.minM, JUMP.ofAccuracy * accuracyM)) {
-      jump();
-      steppedAt = clock();
+    if (isFirst || shownPosition.distanceTo(target) > Math.max(JUMP_FROM.minM, JUMP_FROM.ofAccuracy * accuracyM)) {
+      jumpToTarget();
+      lastMovedAt = clock();
     }
-    root.position.copy(shown);
+    root.position.copy(shownPosition);
     root.scale.setScalar(Math.max(0.1, accuracyM));
-    root.visible = accuracyM <= USELESS_FROM_M;
+    root.visible = accuracyM <= MAX_SHOWN_ERROR_M;
   }
 
   function hide(): void {
     root.visible = false;
-    steppedAt = undefined;
+    lastMovedAt = undefined;
     setHidden(element, true);
   }
 
   function draw(course: Course | undefined): void {
-    glide();
+    moveTowardsTarget();
     const { width, height } = viewport();
-    projected.copy(shown).project(camera);
+    projected.copy(shownPosition).project(camera);
     const x = (projected.x * 0.5 + 0.5) * width;
     const y = (0.5 - projected.y * 0.5) * height;
-    const isSeen = Math.abs(projected.z) <= 1 && x >= 0 && x <= width && y >= 0 && y <= height;
-    setHidden(element, !isSeen);
-    if (!isSeen) return;
-    if (x !== drawn.x || y !== drawn.y) {
-      drawn.x = x;
-      drawn.y = y;
+    const isOnScreen = Math.abs(projected.z) <= 1 && x >= 0 && x <= width && y >= 0 && y <= height;
+    setHidden(element, !isOnScreen);
+    if (!isOnScreen) return;
+    if (x !== lastDrawn.x || y !== lastDrawn.y) {
+      lastDrawn.x = x;
+      lastDrawn.y = y;
       element.style.translate = `${x}px ${y}px`;
     }
     setHidden(arrow, !course);
-    if (course) turnArrow(course.bearing, width, height);
+    if (course) rotateArrow(course.bearing, width, height);
   }
 
-  function turnArrow(bearingDeg: number, width: number, height: number): void {
-    const turn = MathUtils.degToRad(bearingDeg - frameBearingDeg); // from the scene's +x towards +z
-    ahead.set(shown.x + Math.cos(turn) * AHEAD_M, shown.y, shown.z + Math.sin(turn) * AHEAD_M).project(camera);
-    const onScreen = Math.atan2((ahead.x - projected.x) * width, (ahead.y - projected.y) * height);
-    if (onScreen === drawn.turn) return;
-    drawn.turn = onScreen;
-    arrow.style.rotate = `${MathUtils.radToDeg(onScreen)}deg`;
+  function rotateArrow(bearingDeg: number, width: number, height: number): void {
+    const turn = MathUtils.degToRad(bearingDeg - frameBearingDeg); // angle from the scene's +x towards +z
+    arrowTip
+      .set(shownPosition.x + Math.cos(turn) * ARROW_M, shownPosition.y, shownPosition.z + Math.sin(turn) * ARROW_M)
+      .project(camera);
+    const screenAngle = Math.atan2((arrowTip.x - projected.x) * width, (arrowTip.y - projected.y) * height);
+    if (screenAngle === lastDrawn.turn) return;
+    lastDrawn.turn = screenAngle;
+    arrow.style.rotate = `${MathUtils.radToDeg(screenAngle)}deg`;
   }
 
   function dispose(): void {
@@ -130,10 +134,20 @@ export function createLocationMarker({
     }
   }
 
-  return { root, element, target, shown, place, hide, glide, draw, dispose };
+  return {
+    root,
+    element,
+    target,
+    shownPosition,
+    setPosition,
+    hide,
+    moveTowardsTarget,
+    draw,
+    dispose,
+  };
 }
 
-function createMark(document: Document): HTMLElement {
+function createMarkerElement(document: Document): HTMLElement {
   const element = document.createElement('div');
   element.className = 'user-location-marker';
   element.hidden = true;
@@ -146,7 +160,7 @@ function setHidden(part: HTMLElement, hidden: boolean): void {
   if (part.hidden !== hidden) part.hidden = hidden;
 }
 
-function createFlat(geometry: CircleGeometry | RingGeometry, opacity: number, renderOrder: number) {
+function createGroundMesh(geometry: CircleGeometry | RingGeometry, opacity: number, renderOrder: number) {
   const material = new MeshBasicMaterial({
     color: COLOR,
     opacity,

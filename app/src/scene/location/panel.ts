@@ -17,9 +17,9 @@ export const STATUS_TEXTS: Record<LocationStatus, string> = {
 };
 
 const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
-const ROUGH_FROM_M = 100;
-/** From here on the error is as large as an airport, and its disc would only hide the map. */
-export const USELESS_FROM_M = 2000;
+const MIN_ROUGH_ERROR_M = 100;
+/** With a larger error, the disc of the accuracy would be as large as an airport and only hide the map. */
+export const MAX_SHOWN_ERROR_M = 2000;
 
 const TIME = new Intl.DateTimeFormat('zh-TW', {
   hour: '2-digit',
@@ -28,10 +28,10 @@ const TIME = new Intl.DateTimeFormat('zh-TW', {
   hourCycle: 'h23',
 });
 
-/** The app's switch; a plain browser has none. */
-export type ServiceState = LocationSwitchState | undefined;
+/** State of the location switch in the app's settings. Undefined in a browser. */
+export type AppLocationState = LocationSwitchState | undefined;
 
-function locationStatusText({ status, waiting }: LocationState, service: ServiceState): string {
+function locationStatusText({ status, waiting }: LocationState, service: AppLocationState): string {
   if (service?.busy) return '正在確認位置權限…';
   if (service?.error) return service.error;
   if (service && status === 'idle') return '定位已關閉';
@@ -51,12 +51,12 @@ export const accuracyText = (metres: number): string =>
 
 function qualityText(status: LocationStatus, accuracy: number): string {
   if (status === 'outside') return '目前位置不在此機場的已建模地圖範圍內。';
-  if (accuracy > USELESS_FROM_M) return '定位精確度較低；誤差範圍過大，僅顯示估計位置。';
-  if (accuracy > ROUGH_FROM_M) return '定位精確度較低；藍點為估計位置，圓圈為裝置回報的誤差範圍。';
+  if (accuracy > MAX_SHOWN_ERROR_M) return '定位精確度較低；誤差範圍過大，僅顯示估計位置。';
+  if (accuracy > MIN_ROUGH_ERROR_M) return '定位精確度較低；藍點為估計位置，圓圈為裝置回報的誤差範圍。';
   return '精確度依裝置與收訊環境而定；無法判斷所在樓層。';
 }
 
-/** The locate button of the map and the readings in the settings dialog. */
+/** Binds the map's locate button and the section for locations in the settings dialog. */
 export function createLocationPanel(document: Document) {
   const find = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
   const panel = find('location-panel');
@@ -73,7 +73,7 @@ export function createLocationPanel(document: Document) {
     time: find('location-time'),
   };
 
-  function showFix(status: LocationStatus, { latitude, longitude, accuracy, timestamp }: TrackerFix): void {
+  function showReadings(status: LocationStatus, { latitude, longitude, accuracy, timestamp }: TrackerFix): void {
     setText(readings.latitude, `${latitude.toFixed(6)}°`);
     setText(readings.longitude, `${longitude.toFixed(6)}°`);
     setText(readings.accuracy, accuracyText(accuracy));
@@ -81,7 +81,7 @@ export function createLocationPanel(document: Document) {
     setText(quality, qualityText(status, accuracy));
   }
 
-  function render(state: LocationState, service: ServiceState): void {
+  function render(state: LocationState, service: AppLocationState): void {
     const { status, active, fix } = state;
     setText(find('location-status'), locationStatusText(state, service));
     setText(find('location-heading'), headingText(state));
@@ -100,7 +100,7 @@ export function createLocationPanel(document: Document) {
       retry.setAttribute('aria-busy', String(service.busy));
       follow.disabled = !service.enabled;
     }
-    if (fix) showFix(status, fix);
+    if (fix) showReadings(status, fix);
     else if (service) for (const element of [...Object.values(readings), quality]) setText(element, '');
   }
 

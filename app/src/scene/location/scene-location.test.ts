@@ -93,7 +93,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('the locate button asks, starts and shows the place with its error and its direction', async () => {
+test('the locate button asks for permission, starts tracking and shows position, accuracy and direction', async () => {
   const { layer, locate, focused } = open(createSwitch());
   expect($('location-status').textContent).toBe('定位已關閉');
   $('locate-me').click();
@@ -117,14 +117,14 @@ test('the locate button asks, starts and shows the place with its error and its 
   expect([layer.root.visible, focused.length]).toEqual([false, 1]);
 });
 
-test('a user who says no is left alone', async () => {
+test('nothing happens if the user refuses permission', async () => {
   const { layer, toasts } = open(createSwitch(false));
   $('locate-me').click();
   await settle();
   expect([layer.controller.state.status, toasts]).toEqual(['idle', []]);
 });
 
-test('the marker glides to a near place and jumps to a far one, and the camera comes along', async () => {
+test('the marker moves smoothly to a close position and jumps to a distant one, and the camera follows', async () => {
   const { layer, locate, camera } = open(createSwitch());
   $('locate-me').click();
   await settle();
@@ -145,7 +145,7 @@ test('the marker glides to a near place and jumps to a far one, and the camera c
   expect(northOf()).toBeCloseTo(400);
 });
 
-test('leaving the map is said once, and the place is no longer drawn', async () => {
+test('leaving the map is reported once, and the marker disappears', async () => {
   const { layer, locate, toasts } = open(createSwitch());
   $('locate-me').click();
   await settle();
@@ -157,7 +157,7 @@ test('leaving the map is said once, and the place is no longer drawn', async () 
   expect([layer.marker.hidden, layer.root.visible, $('location-fields').hidden]).toEqual([true, false, false]);
 });
 
-test('a place that does not come, or that is lost for two minutes, is told on the map', async () => {
+test('a message tells if no position arrives, or none for two minutes', async () => {
   const { layer, locate, lose, toasts } = open(createSwitch());
   $('locate-me').click();
   await settle();
@@ -171,7 +171,7 @@ test('a place that does not come, or that is lost for two minutes, is told on th
   expect(toasts.slice(1)).toEqual(['定位已逾時，請重新定位']);
 });
 
-test('switching off from the system notice ends the tracking', async () => {
+test("switching tracking off in the system's notification ends it", async () => {
   const service = createSwitch();
   const { layer, locate } = open(service);
   $('location-retry').click();
@@ -182,7 +182,7 @@ test('switching off from the system notice ends the tracking', async () => {
   expect($('location-retry').getAttribute('aria-checked')).toBe('false');
 });
 
-test('a browser tab tracks again after it was loaded anew, and rests while it is hidden', () => {
+test('a browser tab resumes tracking after a reload, and pauses while it is hidden', () => {
   const first = open();
   expect($('location-status').textContent).toBe('尚未啟用定位');
   $('location-retry').click();
@@ -197,7 +197,7 @@ test('a browser tab tracks again after it was loaded anew, and rests while it is
   expect(layer.controller.state.status).toBe('locating');
 });
 
-test('accuracy and direction are written as people say them', () => {
+test('accuracy and direction are written in words', () => {
   expect([0.2, 999.6, 1000].map(accuracyText)).toEqual(['約 ±1 公尺', '約 ±1000 公尺', '約 ±1.0 公里']);
   const heading = (bearing: number) =>
     headingText({ status: 'inside', active: true, fix: { course: { bearing, source: 'gps' } } as never });

@@ -30,12 +30,12 @@ export type DeviceLocationLayer = {
 };
 
 export type DeviceLocationOptions = {
-  /** The app's positions; without them the browser's own. */
+  /** Positions from the app. By default those of the browser. */
   geolocation: AppGeolocation | undefined;
-  /** The app's switch and its questions; a plain browser has none. */
+  /** The app's location switch and its permission dialog. Undefined in a browser. */
   service?: LocationSettings | undefined;
   data: Pick<AirportSceneData, 'meta'>;
-  /** Wider land whose bounds also count as on the map. */
+  /** Data of the airport's surroundings. The map also includes their bounds. */
   context: unknown;
   scene: Scene;
   camera: PerspectiveCamera;
@@ -53,13 +53,13 @@ export type DeviceLocationOptions = {
 
 const TRACKING_KEY = 'airport-location-enabled-session-v1';
 const ABOVE_GROUND_M = 1;
-const FOCUS_M = { min: 240, max: 3000, ofAccuracy: 3 };
-const CAMERA_GLIDE = { perS: 6, maxStepS: 0.1 };
-const NOT_RETRIED: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
-/** The marker is missing, or gone, while the user wants to see it. */
-const WITHOUT_PLACE: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
+const FOCUS_DISTANCE_M = { min: 240, max: 3000, ofAccuracy: 3 };
+const CAMERA_SMOOTHING = { perS: 6, maxStepS: 0.1 };
+const FINAL_STATUSES: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
+/** States in which the marker is hidden although the user has switched it on. A message tells the reason. */
+const HIDDEN_STATUSES: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
 
-/** Shows where the user is, and keeps the camera there while he wants it. */
+/** Shows where the user is, and lets the camera follow if the user wants it. */
 export function createDeviceLocationLayer({
   geolocation,
   service = currentRuntime()?.location,
@@ -94,9 +94,9 @@ export function createDeviceLocationLayer({
     frameBearingDeg: data.meta.bearing,
     ...(clock && { clock }),
   });
-  const { follow } = panel;
+  const { follow: followSwitch } = panel;
   const settings = document.getElementById('display-settings') as HTMLDialogElement | null;
-  const listening = new AbortController();
+  const listeners = new AbortController();
   let isDisposed = false;
   let hasShownFix = false; // since the last start
   let isLocating = false;
@@ -119,25 +119,28 @@ export function createDeviceLocationLayer({
   function render(state = tracker.state): void {
     const { status, fix, point } = state;
     panel.render(state, service?.state);
-    if (NOT_RETRIED.has(status)) forgetTracking();
-    if (status === 'inside' && fix && point) showPlace(point, fix.accuracy);
+    if (FINAL_STATUSES.has(status)) forgetTracking();
+    if (status === 'inside' && fix && point) showPosition(point, fix.accuracy);
     else marker.hide();
-    if (status !== lastStatus && WITHOUT_PLACE.has(status)) toast(STATUS_TEXTS[status]);
+    if (status !== lastStatus && HIDDEN_STATUSES.has(status)) toast(STATUS_TEXTS[status]);
     lastStatus = status;
   }
 
-  function showPlace([x, z]: [number, number], accuracyM: number): void {
+  function showPosition([x, z]: [number, number], accuracyM: number): void {
     const isFirst = !hasShownFix;
     hasShownFix = true;
-    marker.place([x, height(x, z) + ABOVE_GROUND_M, z], accuracyM, isFirst);
-    if (isFirst && follow.checked) focus();
+    marker.setPosition([x, height(x, z) + ABOVE_GROUND_M, z], accuracyM, isFirst);
+    if (isFirst && followSwitch.checked) moveCameraToUser();
   }
 
-  function focus(): void {
+  function moveCameraToUser(): void {
     const { fix } = tracker.state;
     if (!isInside() || !fix) return;
     const { x, y, z } = marker.target;
-    onFocus([x, y, z], Math.min(FOCUS_M.max, Math.max(FOCUS_M.min, FOCUS_M.ofAccuracy * fix.accuracy)));
+    onFocus(
+      [x, y, z],
+      Math.min(FOCUS_DISTANCE_M.max, Math.max(FOCUS_DISTANCE_M.min, FOCUS_DISTANCE_M.ofAccuracy * fix.accuracy)),
+    );
   }
 
   async function startTracking(): Promise<void> {
@@ -162,13 +165,13 @@ export function createDeviceLocationLayer({
   async function stopTracking(): Promise<void> {
     forgetTracking();
     if (service) {
-      follow.checked = false;
+      followSwitch.checked = false;
       await service.setEnabled(false);
     }
     if (!isDisposed && isTracking(tracker.state)) tracker.stop();
   }
 
-  function clearMap(): void {
+  function closeAllPanels(): void {
     onOpen();
     hidePanels();
     const detail = document.getElementById('detail');
@@ -184,10 +187,10 @@ export function createDeviceLocationLayer({
         return;
       }
     }
-    clearMap();
-    follow.checked = true;
+    closeAllPanels();
+    followSwitch.checked = true;
     const { status } = tracker.state;
-    if (status === 'inside') focus();
+    if (status === 'inside') moveCameraToUser();
     else if (status === 'outside') toast(STATUS_TEXTS.outside);
     else if (status !== 'locating') await startTracking();
   }
@@ -208,17 +211,17 @@ export function createDeviceLocationLayer({
   }
 
   function onLocateInBrowser(): void {
-    follow.checked = true;
-    clearMap();
+    followSwitch.checked = true;
+    closeAllPanels();
     if (settings && !settings.open) settings.showModal();
     panel.panel.scrollIntoView({ block: 'start' });
     if (isInside()) {
-      focus();
+      moveCameraToUser();
       settings?.close();
     } else if (tracker.state.status !== 'locating') void startTracking();
   }
 
-  function onService({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
+  function onAppSettingChange({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
     if (enabled) {
       if (!isPageVisible()) wantsTracking = true;
       if (isPageVisible() && !tracker.state.active) void startTracking();
@@ -226,41 +229,41 @@ export function createDeviceLocationLayer({
       return;
     }
     forgetTracking();
-    if (!busy) follow.checked = false;
+    if (!busy) followSwitch.checked = false;
     if (isTracking(tracker.state)) tracker.stop();
     else render();
   }
 
-  function onVisibility(): void {
+  function onVisibilityChanged(): void {
     if (!isPageVisible()) tracker.pause();
     else if (wantsTracking) void startTracking();
     else tracker.resume();
   }
 
-  const on = (target: EventTarget, name: string, listener: () => void) =>
-    target.addEventListener(name, listener, { signal: listening.signal });
-  on(panel.locate, 'click', () => (service ? void onLocateInApp(service) : onLocateInBrowser()));
-  on(panel.focus, 'click', () => {
-    follow.checked = true;
-    focus();
+  const listen = (target: EventTarget, name: string, listener: () => void) =>
+    target.addEventListener(name, listener, { signal: listeners.signal });
+  listen(panel.locate, 'click', () => (service ? void onLocateInApp(service) : onLocateInBrowser()));
+  listen(panel.focus, 'click', () => {
+    followSwitch.checked = true;
+    moveCameraToUser();
     settings?.close();
   });
-  on(panel.retry, 'click', () => {
+  listen(panel.retry, 'click', () => {
     const isOn = service ? service.state.enabled : tracker.state.active;
     void (isOn ? stopTracking() : startTracking());
   });
-  on(follow, 'change', () => {
-    if (follow.checked) focus();
+  listen(followSwitch, 'change', () => {
+    if (followSwitch.checked) moveCameraToUser();
   });
-  onVisibilityChange(onVisibility, listening.signal);
-  on(events, 'pagehide', tracker.pause);
-  on(events, 'pageshow', () => {
-    if (isPageVisible()) onVisibility();
+  onVisibilityChange(onVisibilityChanged, listeners.signal);
+  listen(events, 'pagehide', tracker.pause);
+  listen(events, 'pageshow', () => {
+    if (isPageVisible()) onVisibilityChanged();
   });
 
-  if (service) follow.checked = false;
+  if (service) followSwitch.checked = false;
   render();
-  const unsubscribe = service?.subscribe(onService);
+  const unsubscribe = service?.subscribe(onAppSettingChange);
   if (wantsTracking && isPageVisible() && !tracker.state.active) void startTracking();
 
   return {
@@ -268,16 +271,16 @@ export function createDeviceLocationLayer({
     root: marker.root,
     marker: marker.element,
     get following() {
-      return follow.checked && isInside();
+      return followSwitch.checked && isInside();
     },
     pauseFollow() {
-      if (tracker.state.active) follow.checked = false;
+      if (tracker.state.active) followSwitch.checked = false;
     },
     followCamera({ target }, dt) {
-      if (!follow.checked || !isInside()) return;
-      marker.glide();
-      const share = 1 - Math.exp(-CAMERA_GLIDE.perS * Math.min(CAMERA_GLIDE.maxStepS, Math.max(0, dt)));
-      moveTogether(camera.position, target, marker.shown, share);
+      if (!followSwitch.checked || !isInside()) return;
+      marker.moveTowardsTarget();
+      const share = 1 - Math.exp(-CAMERA_SMOOTHING.perS * Math.min(CAMERA_SMOOTHING.maxStepS, Math.max(0, dt)));
+      moveCameraAndTarget(camera.position, target, marker.shownPosition, share);
     },
     update() {
       if (isInside()) marker.draw(tracker.state.fix?.course);
@@ -286,14 +289,14 @@ export function createDeviceLocationLayer({
       isDisposed = true;
       unsubscribe?.();
       tracker.dispose();
-      listening.abort();
+      listeners.abort();
       marker.dispose();
     },
   };
 }
 
-/** The view keeps its angle and distance while its target comes nearer to the goal. */
-function moveTogether(position: Vector3, target: Vector3, goal: Vector3, share: number): void {
+/** Moves the target towards `goal`, and the camera by the same distance, so that the view's angle stays the same. */
+function moveCameraAndTarget(position: Vector3, target: Vector3, goal: Vector3, share: number): void {
   position.addScaledVector(goal, share).addScaledVector(target, -share);
   target.lerp(goal, share);
 }

@@ -1,28 +1,28 @@
-import type { ModelTexts } from '../contracts/airport';
+import type { ModelParagraphs } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { countBuildings } from './count-in-text';
 
 /** What the data alone tell. The surroundings are counted when they stand. */
 export function firstStatistics(inputs: SceneInputs): string {
-  const { figures, bridges = '座空橋模型', note } = inputs.traits.words ?? {};
-  if (figures) return figures(inputs);
+  const { statistics, bridgeNoun = '座空橋模型', note } = inputs.traits.modelTexts ?? {};
+  if (statistics) return statistics(inputs);
   const { data } = inputs;
-  return `${data.features.length} 個設施 · ${data.context.length} 棟周邊白模 · ${data.taxiways.length} 段滑行道 · ${data.bridges.length} ${bridges}。${note ?? data.meta.note ?? ''}`;
+  return `${data.features.length} 個設施 · ${data.context.length} 棟周邊白模 · ${data.taxiways.length} 段滑行道 · ${data.bridges.length} ${bridgeNoun}。${note ?? data.meta.note ?? ''}`;
 }
 
 type Stage = {
   /** Whether that stands of which the stage tells. */
   stands(context: SceneContext): unknown;
   /** Corrects and extends the texts as they are, once. */
-  tell(texts: ModelTexts, context: SceneContext): void;
+  tell(texts: ModelParagraphs, context: SceneContext): void;
 };
 
 /** In the order in which they are told; some parts of a model join long after the first. */
 export const STATISTICS_STAGES: readonly Stage[] = [
   {
     stands: ({ model }) => model.surroundings || model.city,
-    tell: (texts, context) => context.traits.words?.tellSurroundings?.(texts, context),
+    tell: (texts, context) => context.traits.modelTexts?.describeSurroundings?.(texts, context),
   },
   {
     stands: ({ model }) => model.parkingLighting,

@@ -1,11 +1,11 @@
-import type { ModelTexts } from '../contracts/airport';
+import type { ModelParagraphs } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { firstStatistics, STATISTICS_STAGES } from './model-statistics';
 import { sceneSourceLinks, sourceLinksMarkup } from './source-links';
 
 const dialogOf = () => document.getElementById('sources-dialog') as HTMLDialogElement;
-const textsOf = (dialog: HTMLElement): ModelTexts => ({
+const textsOf = (dialog: HTMLElement): ModelParagraphs => ({
   statistics: dialog.querySelector<HTMLElement>('#model-stats')!,
   introduction: dialog.querySelector<HTMLElement>('p')!,
   note: dialog.querySelector<HTMLElement>('.model-note')!,
@@ -16,7 +16,7 @@ export function describeSceneInputs(inputs: SceneInputs): void {
   const { traits, arriving } = inputs;
   const { statistics, introduction } = textsOf(dialogOf());
   statistics.textContent = firstStatistics(inputs);
-  const own = traits.words?.introduction?.(inputs);
+  const own = traits.modelTexts?.introduction?.(inputs);
   if (own) introduction.textContent = own;
   // Only Taoyuan waits for sources that come late.
   void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {

@@ -44,7 +44,7 @@ test('detail hides beyond its distance, comes back a little nearer, and stays in
 });
 
 test('what is thinner than a pixel hides by its distance from the camera, wherever the view looks', () => {
-  const { focus, seenFrom, view } = setUp({ seenWithin: 1000 }, { surroundings: true });
+  const { focus, seenFrom, view } = setUp({ maxCameraDistance: 1000 }, { surroundings: true });
   expect(focus.length()).toBe(0); // the view looks straight at it
   expect([1100, 1140, 1030, 1010].map((height) => seenFrom(0, height, 0))).toEqual([true, false, false, true]);
   seenFrom(0, 5000, 0);
@@ -53,9 +53,9 @@ test('what is thinner than a pixel hides by its distance from the camera, wherev
 });
 
 test('its plain form takes over exactly when something hides, and never in high quality', () => {
-  const { culling, mesh, root, seenFrom, view } = setUp({ seenWithin: 1000 });
+  const { culling, mesh, root, seenFrom, view } = setUp({ maxCameraDistance: 1000 });
   const plain = new Mesh(new SphereGeometry(20));
-  plain.userData = { seenBeyond: 1000 } satisfies DistanceFlags;
+  plain.userData = { minCameraDistance: 1000 } satisfies DistanceFlags;
   plain.visible = false;
   root.add(plain);
   culling.refresh();
@@ -72,7 +72,7 @@ test('its plain form takes over exactly when something hides, and never in high 
 test('what lies flat over kilometres is as far away as its nearest part may be', () => {
   const { culling, root, seenFrom } = setUp({});
   const paint = new Mesh(new BoxGeometry(8000, 0, 8000));
-  paint.userData = { seenWithin: 1000 } satisfies DistanceFlags;
+  paint.userData = { maxCameraDistance: 1000 } satisfies DistanceFlags;
   root.add(paint);
   culling.refresh();
   seenFrom(3000, 900, 0);

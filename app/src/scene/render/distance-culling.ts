@@ -66,7 +66,7 @@ export function createDistanceCulling({
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       known.add(object);
-      if (!object.visible && !flags.seenBeyond) return;
+      if (!object.visible && !flags.minCameraDistance) return;
       entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: !object.visible });
     });
     lastUpdate = -Infinity;
@@ -155,16 +155,18 @@ function setHidden(entry: Entry, hidden: boolean): void {
 }
 
 /** What stands in for something from afar comes just as the other goes, and the other way round. */
-function isOutOfBounds({ flags: { seenWithin, seenBeyond }, hidden }: Entry, away: number): boolean {
+function isOutOfBounds({ flags: { maxCameraDistance, minCameraDistance }, hidden }: Entry, away: number): boolean {
   return Boolean(
-    (seenWithin && isBeyond(seenWithin, away, hidden)) || (seenBeyond && !isBeyond(seenBeyond, away, !hidden)),
+    (maxCameraDistance && isBeyond(maxCameraDistance, away, hidden)) ||
+      (minCameraDistance && !isBeyond(minCameraDistance, away, !hidden)),
   );
 }
 
 const isBeyond = (metres: number, away: number, wasBeyond: boolean): boolean =>
   away > metres * (wasBeyond ? 1 : 1 + LINGER);
 
-const isBounded = ({ seenWithin, seenBeyond }: DistanceFlags): boolean => Boolean(seenWithin || seenBeyond);
+const isBounded = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
+  Boolean(maxCameraDistance || minCameraDistance);
 
 function worldBox(mesh: Mesh): Box3 {
   const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;

@@ -16,7 +16,7 @@ export function openTestSelection(sources: readonly EntitySource[]) {
       followed = null;
     },
     moveCamera() {},
-    nameView() {},
+    setViewName() {},
     leaveEmptySky() {},
     asRuntimeChange: (action) => action(),
   };

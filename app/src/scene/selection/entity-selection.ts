@@ -19,7 +19,7 @@ export type SelectionMotion = {
   stopFollow(): void;
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
   /** Writes a name into the page's top bar, by default the airport's. */
-  nameView(name?: string): void;
+  setViewName(name?: string): void;
   leaveEmptySky(): void;
   /** Marks changes that the program makes. Unlike the user's own, they do not stop the flight tour. */
   asRuntimeChange(action: () => void): void;
@@ -114,7 +114,7 @@ export function createEntitySelection({
     const isAgain = isSameEntity(selected, entity) && card.isKept;
     if (isAgain) card.show();
     if (!isAgain || !selected?.keepsCard?.()) take(entity);
-    if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName()); // otherwise the camera stays
+    if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName()); // otherwise the camera stays
     goTo(entity);
     syncFollow();
   }
@@ -129,7 +129,7 @@ export function createEntitySelection({
   }
 
   function sayGone(gone: SceneEntity): void {
-    motion.nameView();
+    motion.setViewName();
     showToast(`${gone.followName()} 已無畫面位置`);
   }
 

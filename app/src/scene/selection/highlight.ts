@@ -1,6 +1,6 @@
 import { Group, type InstancedMesh, type Mesh, MeshBasicMaterial, type Object3D, type Scene } from 'three';
 import { addShaderPatch } from '../blocks/geometry/shader-patch';
-import { isShown } from '../contracts/drawing';
+import { isVisibleWithParents } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const AFTER_THE_SCENE = 10;
@@ -40,7 +40,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   function visibleParts(): Mesh[] {
     const parts: Mesh[] = [];
-    if (!source || !isShown(source)) return parts;
+    if (!source || !isVisibleWithParents(source)) return parts;
     source.traverseVisible((part) => {
       if ((part as Mesh).isMesh && !part.userData['skipSelection']) parts.push(part as Mesh);
     });

@@ -1,6 +1,6 @@
 import { type Intersection, type Object3D, Raycaster, Vector2 } from 'three';
 import { TAP_LAYER } from '../blocks/geometry/mesh-batch';
-import { isShown } from '../contracts/drawing';
+import { isVisibleWithParents } from '../contracts/drawing';
 import type { SceneContext } from '../start/scene-context';
 
 /** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
@@ -44,7 +44,7 @@ function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Rayc
 function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersection[] {
   const hits: Intersection[] = [];
   for (const object of objects) {
-    if (isShown(object)) object.traverseVisible((part) => raycaster.intersectObject(part, false, hits));
+    if (isVisibleWithParents(object)) object.traverseVisible((part) => raycaster.intersectObject(part, false, hits));
   }
   return hits.sort((a, b) => a.distance - b.distance);
 }

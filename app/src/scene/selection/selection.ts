@@ -151,7 +151,7 @@ export function createSelection(
     if (!feature) return;
     const distance = focusDistance(feature, camera.aspect);
     motion.moveCamera(focusPoint(feature).toArray(), distance, false, false, feature.focus_direction);
-    motion.nameView(featureDisplayName(model, feature));
+    motion.setViewName(featureDisplayName(model, feature));
   }
 
   function addMapLabel(id: string, markup: string, type: string, position: Vector3, extraClasses = ''): void {

@@ -59,20 +59,23 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
   const startedAt = performance.now();
-  const optional = <Value>(request: Promise<Value>) =>
+  const loadOptional = <Value>(request: Promise<Value>) =>
     withTimeout(request, { timeout: Math.max(0, OPTIONAL_MS - (performance.now() - startedAt)) }).catch((cause) => {
       console.warn('Part of the surroundings is missing', cause);
       status.missingSurroundings();
       return undefined;
     });
 
-  const nationalRail = optional(loadNationalRail(airport, load));
+  const nationalRail = loadOptional(loadNationalRail(airport, load));
   const required = Promise.all([
     loadAirportSceneData(capabilities, load),
     loadTowerSound(airport),
-    optional(load(`/static/data/context-facade-tags-${AIRPORT_FACTS[airport].reviewName}.json`)),
+    loadOptional(load(`/static/data/context-facade-tags-${AIRPORT_FACTS[airport].reviewName}.json`)),
     loadBusNetwork(airport, load),
-    openAirport().then(async ({ airport: traits }) => ({ traits, own: await traits.load({ load, optional }) })),
+    openAirport().then(async ({ airport: traits }) => ({
+      traits,
+      own: await traits.loadInputs({ load, loadOptional }),
+    })),
   ]);
   const [{ data, metroData }, towerSound, review, busNetwork, { traits, own }] = await withTimeout(required, {
     timeout: REQUIRED_MS,
@@ -96,7 +99,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     towerSound,
     arriving: { ...own.arriving, nationalRail },
   };
-  traits.join?.(inputs);
+  traits.mergeInputs?.(inputs);
   return inputs;
 }
 

@@ -8,9 +8,9 @@ import { getDisplaySettings } from '../../runtime/settings/display-settings';
 import { finishInSlices } from '../blocks/geometry/sliced-build';
 import { sceneFramingPoints } from '../camera/framing';
 import { updateGestureHint } from '../camera/gestures';
-import { chooseBuilder } from '../composition/builders';
+import { createModelBuilder } from '../composition/builders';
 import { composeScene } from '../composition/compose-scene';
-import { releaseOnLeave } from '../composition/leaving';
+import { disposeOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
@@ -58,7 +58,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     onReset: () => silenceTower(context),
   });
   await font;
-  const build = chooseBuilder(inputs);
+  const build = createModelBuilder(inputs);
   const featureIndex = indexSceneFeatures(inputs);
   const flightCount = document.getElementById('flight-count');
   if (flightCount) flightCount.textContent = '讀取位置觀測…';
@@ -92,7 +92,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
 
   context.layers.coaches?.openRoads(); // nobody waits for the coaches
   window.addEventListener('pagehide', status.dispose, { once: true });
-  if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
+  if (context.layers.trainLabels) disposeOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
   buildLater(context)

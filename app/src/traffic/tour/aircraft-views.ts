@@ -1,6 +1,6 @@
 import { MathUtils, type Object3D, type PerspectiveCamera, Quaternion, Vector3 } from 'three';
 import { isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
-import { fitCameraDistance, profileOf } from '../../scene/camera/framing';
+import { findAircraftProfile, fitCameraDistance } from '../../scene/camera/framing';
 import type { SceneControls } from '../../scene/camera/orbit-controls';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { addAircraftViewPanel } from './aircraft-view-panel';
@@ -203,7 +203,7 @@ export function createAircraftViewPresets({
     if (outwards.length() < 1) writeNoseDirection(aircraft, outwards);
     outwards.normalize();
 
-    const { height = USUAL_M.height, span = USUAL_M.span } = profileOf(aircraft) ?? {};
+    const { height = USUAL_M.height, span = USUAL_M.span } = findAircraftProfile(aircraft) ?? {};
     pose.position.copy(place).addScaledVector(outwards, fittingDistance(aircraft));
     pose.position.y += Math.max(4, 0.5 * height, 0.2 * span);
     pose.target.copy(centre);
@@ -228,7 +228,7 @@ export function createAircraftViewPresets({
     fitted.direction.copy(outwards);
     fitted.orientation.copy(orientation);
     const seen = { direction: outwards, target: place, viewport: { width, height }, fraction: AIRPORT_VIEW.fill, fov };
-    const { length, span } = profileOf(aircraft) ?? USUAL_M;
+    const { length, span } = findAircraftProfile(aircraft) ?? USUAL_M;
     fitted.distance = fitCameraDistance(aircraft, seen) ?? Math.max(length, span) * 4;
     return fitted.distance;
   }

@@ -26,7 +26,7 @@ export function createParkedCoaches(parent: Object3D, placements: readonly Parke
       if (key === 'paint') mesh.setColorAt(index, paint.setHex(color));
     });
     mesh.computeBoundingSphere();
-    if (SEEN_M[key]) Object.assign(mesh.userData, { seenWithin: SEEN_M[key] } satisfies DistanceFlags);
+    if (SEEN_M[key]) Object.assign(mesh.userData, { maxCameraDistance: SEEN_M[key] } satisfies DistanceFlags);
     mesh.castShadow = true;
     mesh.receiveShadow = true;
     group.add(mesh);

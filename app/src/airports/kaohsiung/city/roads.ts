@@ -67,7 +67,7 @@ export function* buildCityRoadsInSlices(
     look: LOOK,
     pave(surfaces, dashes, tile) {
       const markings = addMergedCityMesh(group, dashes, paint, `City dashed road markings ${tile}`);
-      if (markings) Object.assign(markings.userData, { seenWithin: MARKINGS_SEEN_M } satisfies DistanceFlags);
+      if (markings) Object.assign(markings.userData, { maxCameraDistance: MARKINGS_SEEN_M } satisfies DistanceFlags);
       return addMergedCityMesh(group, surfaces, asphalt, `City road tile ${tile}`);
     },
   });

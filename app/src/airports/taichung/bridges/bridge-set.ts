@@ -41,7 +41,7 @@ export type TaichungBridgeRecord = Record<'tunnel' | 'cabin' | 'support', Mesh> 
 const CABIN = { toTunnelM: 1.5, gapM: 0.15, minHeightM: 2 };
 const TUNNEL_AXIS_M = 1.4;
 const MIN_SUPPORT_M = 0.5;
-const MOVING_PARTS = { seenWithin: 4000 } satisfies DistanceFlags;
+const MOVING_PARTS = { maxCameraDistance: 4000 } satisfies DistanceFlags;
 
 /** The eight bridges of both terminals. They rest at home until `sync` hands them aircraft. */
 export function buildTaichungBridges(

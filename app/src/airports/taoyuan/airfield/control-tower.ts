@@ -65,8 +65,8 @@ export function* buildControlTowerInSlices(group: Object3D, feature: SceneFeatur
     mesh.receiveShadow = false;
     mesh.userData.featureId = feature.id;
     const flags = mesh.userData as DistanceFlags;
-    if (mesh.material === mats.lattice) flags.maxDistance = flags.seenWithin = LATTICE_VISIBLE_M;
-    if (mesh.material === mats.cabFrame) flags.maxDistance = flags.seenWithin = CAB_FRAME_VISIBLE_M;
+    if (mesh.material === mats.lattice) flags.maxDistance = flags.maxCameraDistance = LATTICE_VISIBLE_M;
+    if (mesh.material === mats.cabFrame) flags.maxDistance = flags.maxCameraDistance = CAB_FRAME_VISIBLE_M;
   }
 
   yield;

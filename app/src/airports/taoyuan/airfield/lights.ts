@@ -77,7 +77,8 @@ export function* addAirfieldNightLightsInSlices({
     );
     switches.push(masts.night);
     for (const part of masts.root.children) {
-      if (part instanceof Mesh) Object.assign(part.userData, { seenWithin: MAST_VISIBLE_M } satisfies DistanceFlags);
+      if (part instanceof Mesh)
+        Object.assign(part.userData, { maxCameraDistance: MAST_VISIBLE_M } satisfies DistanceFlags);
     }
     yield;
   }

@@ -73,13 +73,16 @@ function addMerged(
   parts: BufferGeometry[],
   material: MeshStandardMaterial,
   name: string,
-  seenWithin?: number,
+  maxCameraDistance?: number,
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
   const mesh = new Mesh(mergeAndDispose(parts), material);
   mesh.name = name;
   mesh.receiveShadow = true;
-  Object.assign(mesh.userData, { closeContextRoad: true, ...(seenWithin && { seenWithin }) } satisfies DistanceFlags);
+  Object.assign(mesh.userData, {
+    closeContextRoad: true,
+    ...(maxCameraDistance && { maxCameraDistance }),
+  } satisfies DistanceFlags);
   group.add(mesh);
   return mesh;
 }

@@ -55,6 +55,6 @@ export function addInteriorFloors(
   });
   if (lamps.length === 0) return;
   const bars = new Mesh(mergeAndDispose(lamps), lampMaterial);
-  Object.assign(bars.userData, { seenWithin: LAMP.visibleM } satisfies DistanceFlags);
+  Object.assign(bars.userData, { maxCameraDistance: LAMP.visibleM } satisfies DistanceFlags);
   group.add(bars);
 }

@@ -67,7 +67,7 @@ export function* buildT1TerminalInSlices(featureId: string): SlicedBuild<Group> 
     mesh.receiveShadow = !unshaded.has(mesh.material);
     mesh.userData.featureId = featureId;
     const flags = mesh.userData as DistanceFlags;
-    if (fine.has(mesh.material)) flags.maxDistance = flags.seenWithin = FINE_DETAIL_M;
+    if (fine.has(mesh.material)) flags.maxDistance = flags.maxCameraDistance = FINE_DETAIL_M;
   }
 
   Object.assign(root.userData, {

@@ -1,6 +1,6 @@
 import { type Camera, Group, MathUtils, type Object3D, SpotLight, Vector3 } from 'three';
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
-import { isShown } from '../../contracts/drawing';
+import { isVisibleWithParents } from '../../contracts/drawing';
 import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
 
@@ -76,7 +76,7 @@ export function createApronFloodlights({
 
   function updateRank(candidate: Candidate): boolean {
     const { source, lamp, aim } = candidate;
-    if (!isShown(source.node)) return false;
+    if (!isVisibleWithParents(source.node)) return false;
     updatePositions(candidate);
     const distance = aim.distanceTo(focus);
     if (distance > MAX_DISTANCE_M.fromFocus || lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera)
@@ -128,7 +128,7 @@ export function createApronFloodlights({
     }
     const fade = 1 - Math.exp(-FADE_RATE * step);
     for (const slot of slots) {
-      if (slot.source && !isShown(slot.source.node)) {
+      if (slot.source && !isVisibleWithParents(slot.source.node)) {
         slot.source = null;
         slot.light.intensity = 0;
       }

@@ -215,9 +215,9 @@ function addPosts(
 /** Adds the meshes of a tile's railings and empties the batch. `suffix` is added to the names of the meshes. */
 export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, suffix: string): void {
   const { parapets = [], rails = [], posts = [] } = batch;
-  const add = (mesh: Mesh, name: string, seenWithin: number) => {
+  const add = (mesh: Mesh, name: string, maxCameraDistance: number) => {
     mesh.name = `${name} ${suffix}`;
-    Object.assign(mesh.userData, { closeContextRoad: true, seenWithin } satisfies DistanceFlags);
+    Object.assign(mesh.userData, { closeContextRoad: true, maxCameraDistance } satisfies DistanceFlags);
     group.add(mesh);
   };
   const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string, seenWithin: number) => {

@@ -171,7 +171,7 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   far.geometry = mergeAndDispose(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
   far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // their distance decides which of the two is drawn
-  Object.assign(far.userData, { seenBeyond: FAR.fromM } satisfies DistanceFlags);
+  Object.assign(far.userData, { minCameraDistance: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);
   hideBeyond(FAR.fromM, near);

@@ -64,7 +64,7 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);
   const far = createPartInstances('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
   far.name = 'Parked cars far away';
-  Object.assign(far.userData, { seenBeyond: DRAW_DISTANCE_M.paint } satisfies DistanceFlags);
+  Object.assign(far.userData, { minCameraDistance: DRAW_DISTANCE_M.paint } satisfies DistanceFlags);
   far.visible = false;
   group.add(far);
   return group;

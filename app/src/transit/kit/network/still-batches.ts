@@ -54,9 +54,9 @@ export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
 
 /** Draws the merged mesh as long as the camera is near enough for any of its members. */
 function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
-  const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).seenWithin ?? Infinity));
+  const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity));
   if (metres < Infinity) hideBeyond(metres, drawn);
-  for (const { userData } of members) delete (userData as DistanceFlags).seenWithin;
+  for (const { userData } of members) delete (userData as DistanceFlags).maxCameraDistance;
 }
 
 function bakeColours(members: readonly Mesh[]): void {

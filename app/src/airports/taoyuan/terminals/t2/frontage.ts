@@ -81,7 +81,7 @@ export function buildT2Frontage(root: Object3D): void {
   const detailMaterials = new Set<unknown>([frame, curb, soil, wood, paint, bollard, gridLines]);
   for (const mesh of tools.finish()) {
     if (detailMaterials.has(mesh.material))
-      Object.assign(mesh.userData, { seenWithin: DETAILS_VISIBLE_M } satisfies DistanceFlags);
+      Object.assign(mesh.userData, { maxCameraDistance: DETAILS_VISIBLE_M } satisfies DistanceFlags);
   }
 }
 

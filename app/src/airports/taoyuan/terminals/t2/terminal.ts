@@ -101,7 +101,7 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
     if (!(object instanceof Mesh)) return;
     object.userData.featureId = 'T2';
     if (DETAIL_MATERIALS.has(object.name))
-      Object.assign(object.userData, { seenWithin: DETAILS_VISIBLE_M } satisfies DistanceFlags);
+      Object.assign(object.userData, { maxCameraDistance: DETAILS_VISIBLE_M } satisfies DistanceFlags);
   });
   return { root, original, expansion };
 }
