@@ -2,26 +2,29 @@ import { asRecord, type Fields, isFiniteNumber } from '../../core/readers';
 import { pageNow } from '../../runtime/requests/page-clock';
 
 const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-mixed-guidance-v1' };
-const KEPT_MS = 12 * 3_600_000;
-const LONGEST = 2_000_000;
+const MAX_AGE_MS = 12 * 3_600_000;
+const MAX_TEXT_LENGTH = 2_000_000;
 
-/** Whether a guidance may go on after a reload; `read` tells whose it is and whether it still holds. */
-export function hasKeptGuidance(): boolean {
+/** Whether session storage holds a guidance. Its owner and its expiry are checked only by `read`. */
+export function hasSavedGuidance(): boolean {
   try {
     return Object.values(KEYS).some((key) => sessionStorage.getItem(key) !== null);
   } catch {
-    return false; // a forbidden storage, of which the record warns
+    return false; // storage is blocked; the first access to the record logs that
   }
 }
 
-/** Lets a guidance outlive a reload. A storage that is full, broken or forbidden only means that it does not. */
-export function createKeptRecord(kind: keyof typeof KEYS, storage?: Storage) {
+/**
+ * Saves a guidance in session storage, so that it can continue after a reload. If storage fails, it only logs a
+ * warning.
+ */
+export function createSessionRecord(kind: keyof typeof KEYS, storage?: Storage) {
   const key = KEYS[kind];
-  let hasWarned = false; // it is written every few seconds
+  let hasWarned = false; // one warning is enough, because the record is written every few seconds
 
-  function attempt<Result>(work: (storage: Storage) => Result): Result | null {
+  function tryStorage<Result>(access: (storage: Storage) => Result): Result | null {
     try {
-      return work(storage ?? sessionStorage);
+      return access(storage ?? sessionStorage);
     } catch (cause) {
       if (!hasWarned) console.warn('The guidance will not survive a reload', cause);
       hasWarned = true;
@@ -31,15 +34,15 @@ export function createKeptRecord(kind: keyof typeof KEYS, storage?: Storage) {
 
   return {
     write(record: object, owner: string): void {
-      const text = JSON.stringify({ schema: 1, owner, expires: pageNow() + KEPT_MS, ...record });
-      if (text.length < LONGEST) attempt((own) => own.setItem(key, text));
+      const text = JSON.stringify({ schema: 1, owner, expires: pageNow() + MAX_AGE_MS, ...record });
+      if (text.length < MAX_TEXT_LENGTH) tryStorage((session) => session.setItem(key, text));
     },
-    /** None of another owner, and none that has expired. */
+    /** Returns null if the record has expired or belongs to another owner. */
     read(owner: string): Fields | null {
-      const record = asRecord(attempt((own) => JSON.parse(own.getItem(key) ?? 'null')));
+      const record = asRecord(tryStorage((session) => JSON.parse(session.getItem(key) ?? 'null')));
       const isCurrent = isFiniteNumber(record.expires) && record.expires > pageNow();
       return record.schema === 1 && record.owner === owner && isCurrent ? record : null;
     },
-    clear: (): void => void attempt((own) => own.removeItem(key)),
+    clear: (): void => void tryStorage((session) => session.removeItem(key)),
   };
 }

@@ -14,7 +14,7 @@ import { networkSegmentForLeg, offlineMetroNetwork } from '../../journeys/transi
 import type { TransitLeg } from '../../journeys/transit/responses';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { enter, settle, tap, texts } from '../page/page-fixture.node';
-import { transportParts } from '../page/whole-page';
+import { transportPartFactories } from '../page/whole-page';
 
 const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -44,7 +44,7 @@ const TRIPS = PLACES.flatMap(([airport, terminal, out, stations]) =>
 
 /** `place` is a station, or where a mixed journey begins. */
 async function begin(airport: string, terminal: string, way: Way, place: string | GeoPoint, locationSource: string) {
-  const page = await startPhone(transportParts, locationSource);
+  const page = await startPhone(transportPartFactories, locationSource);
   let preview: JourneyPreview | undefined;
   page.server.tamper = ({ pathname }, answer: JourneyPreview) =>
     void (pathname.endsWith('journeys/preview') && (preview = answer));
@@ -251,7 +251,7 @@ test.each<[kind: string, trip: Trip, press: string]>([
     leavePage();
     sessionStorage.clear();
     if (!isLate) bringBack();
-    const page = await startPhone(transportParts);
+    const page = await startPhone(transportPartFactories);
     page.runtime.restoreTransport!(capture);
     bringBack();
     const detail = { owner: 'guest', initial: true };

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { PlannedRide } from './planned-way';
-import { createEstimate } from './whereabouts';
+import { createWhereaboutsEstimator } from './whereabouts';
 
 type Place = [eastM: number, northM: number];
 
@@ -15,10 +15,10 @@ const LINES: [Place, Place][] = [
 ];
 const RIDES = LINES.map(
   ([from, to], index): PlannedRide => ({
-    ride: 2 * index + 1,
+    legIndex: 2 * index + 1,
     line: [offsetGeoPoint(...from), offsetGeoPoint(...to)],
-    detour: 1.05,
-    seconds: 600,
+    detourRatio: 1.05,
+    durationS: 600,
   }),
 );
 const [STOP, CHANGE, NEXT_STOP] = [LINES[0]![0], LINES[0]![1], LINES[1]![0]];
@@ -28,7 +28,7 @@ afterEach(() => void vi.useRealTimers());
 
 /** Sends a position each second, and follows the estimate as the page does. A poor phone strays and tells no speed. */
 function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } = {}) {
-  const estimate = createEstimate();
+  const estimate = createWhereaboutsEstimator();
   const rides = RIDES.map((ride) => ({ ...ride, seconds, detour }));
   let plan = {};
   let here = start;
@@ -40,9 +40,9 @@ function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } =
     if (!isAwake) return;
     const strayM = isPoor ? 25 * Math.sin(Date.now() / 40_000) : 0;
     const fix = fixAt(offsetGeoPoint(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
-    const place = estimate.observe({ plan, rides: () => rides, leg, isRiding }, fix);
+    const place = estimate.observe({ plan, getRides: () => rides, legIndex: leg, isRiding }, fix);
     if (!place) return;
-    leg = place.ride + Number(place.stage === 'after');
+    leg = place.legIndex + Number(place.stage === 'after');
     isRiding = place.stage === 'on';
   }
 
@@ -75,7 +75,8 @@ function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } =
       return me;
     },
     press: (next: number, rides: boolean) => ([leg, isRiding] = [next, rides]) && me,
-    shown: () => (isRiding ? `rides ${leg}` : `before ${RIDES.find(({ ride }) => ride >= leg)?.ride ?? 'the end'}`),
+    shown: () =>
+      isRiding ? `rides ${leg}` : `before ${RIDES.find(({ legIndex: ride }) => ride >= leg)?.legIndex ?? 'the end'}`,
   };
   return me;
 }

@@ -4,7 +4,7 @@ import { SOURCE_CARDS } from '../../home/more/data-source-cards';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { NOW, parsed } from '../../journeys/transit/transit.fixture';
 import { resolvePlanningTime } from '../page/planning-time';
-import { openingState } from '../page/state';
+import { createOpeningState } from '../page/state';
 import {
   guideItem,
   liveTerminalId,
@@ -26,7 +26,7 @@ const flightItem = (flight: object, ageS = 0, more = {}): JourneyFlightItem => (
   ...more,
 });
 const stateAt = (airport: string, more = {}) => ({
-  ...openingState(null, { airport, inputMode: 'manual' }, false),
+  ...createOpeningState(null, { airport, inputMode: 'manual' }, false),
   ...more,
 });
 

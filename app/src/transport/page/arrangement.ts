@@ -2,32 +2,35 @@ import type { TransportChoice } from '../../journeys/journey-state';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { TransportState } from './state';
 
-const textOf = (track: string, choice: TransportChoice | null | undefined): string =>
+const serializeChoice = (trackKey: string, choice: TransportChoice | null | undefined): string =>
   JSON.stringify([
-    track,
+    trackKey,
     ...[choice?.airport, choice?.entry, choice?.terminal, choice?.terminalAnnounced === true],
     ...[choice?.place, choice?.mode],
   ]);
 
-/** Saves what the user has arranged with the trip, while the page's flight is one. The trips tell of a failure. */
-export function createArrangementSaver(): (state: TransportState | null) => void {
-  let underWay: string | undefined;
+/**
+ * Saves the user's transport choice with the flight, if the user follows that flight. The journeys module reports
+ * failures to the user.
+ */
+export function createTransportChoiceSaver(): (state: TransportState | null) => void {
+  let pendingChoice: string | undefined;
 
   return (state) => {
     const runtime = currentRuntime();
-    const track = state?.item && runtime?.journeyTransportItem?.(state.item.flight)?.t;
-    if (!state?.entry || !track) return;
+    const trackedFlight = state?.item && runtime?.journeyTransportItem?.(state.item.flight)?.t;
+    if (!state?.entry || !trackedFlight) return;
     const { airport, entry, terminal, manualTerminal, mode } = state;
     const choice: TransportChoice = { airport, entry, terminal, place: entry === 'drive' ? state.place : '', mode };
     if (terminal && !manualTerminal) choice.terminalAnnounced = true;
-    const text = textOf(track.key, choice);
-    if (text === (underWay ?? textOf(track.key, track.transport))) return;
-    underWay = text;
+    const serializedChoice = serializeChoice(trackedFlight.key, choice);
+    if (serializedChoice === (pendingChoice ?? serializeChoice(trackedFlight.key, trackedFlight.transport))) return;
+    pendingChoice = serializedChoice;
     runtime
-      ?.saveJourneyTransport?.(track.key, choice)
+      ?.saveJourneyTransport?.(trackedFlight.key, choice)
       .catch((cause) => console.warn('The arrangement was not saved', cause))
       .finally(() => {
-        if (underWay === text) underWay = undefined;
+        if (pendingChoice === serializedChoice) pendingChoice = undefined;
       });
   };
 }

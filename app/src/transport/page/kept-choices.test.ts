@@ -18,7 +18,7 @@ import {
   tap,
   texts,
 } from './page-fixture.node';
-import { transportParts } from './whole-page';
+import { transportPartFactories } from './whole-page';
 
 /** What the user has planned and chosen stays, and what belonged to something else does not. */
 
@@ -84,7 +84,7 @@ test('who leaves at once keeps the plan after midnight', async () => {
 });
 
 test('the map shows what was asked for last: a bus, then the planned way, and nothing of a closed page', async () => {
-  const { openAt, navigation } = await startTransportPage(transportParts);
+  const { openAt, navigation } = await startTransportPage(transportPartFactories);
   await openAt('RCKH', 'INT', 'from');
   await showBus();
   expect(mapKind()).toBe('道路路線預覽');
@@ -156,7 +156,7 @@ test('a trip keeps to the terminal that the user chose, but follows the schedule
 });
 
 test('who returns to a guidance has chosen no terminal by that', async () => {
-  const { runtime, navigation } = await startTransportPage(transportParts);
+  const { runtime, navigation } = await startTransportPage(transportPartFactories);
   const item = flightItem({ terminal: '1' });
   navigation.openFlightDetail();
   runtime.openTransport!(item);
@@ -164,13 +164,13 @@ test('who returns to a guidance has chosen no terminal by that', async () => {
   await planFrom('TYMC:A8');
   await act('start');
   navigation.closeContextPage();
-  runtime.transportGuidance!.resume();
+  runtime.transportGuidance!.resumeGuidance();
   runtime.updateTransportFlight!({ ...item, flight: { ...item.flight, terminal: '2' } });
   expect(terminal()).toBe('T2');
 });
 
 test('Taichung, which has no metro, shows the planner only where it can plan a whole journey', async () => {
-  const { openAt, runtime } = await startTransportPage(transportParts);
+  const { openAt, runtime } = await startTransportPage(transportPartFactories);
   const offered = () => [isShown('[data-rail-planner]'), isShown('[data-rail-action="reload"]')];
   await openAt('RCMQ', 'INT', 'to');
   expect(offered()).toEqual([true, false]);
@@ -187,7 +187,7 @@ type Row = { type: string; text?: string; children?: Row[] };
 const flat = (rows: Row[]): Row[] => rows.flatMap((row) => [row, ...flat(row.children ?? [])]);
 
 test('the native page has the bus guide below the planner, and reads a station apart from its caption', async () => {
-  const { openAt } = await startTransportPage(transportParts);
+  const { openAt } = await startTransportPage(transportPartFactories);
   const page = find('#app-transport-page');
   const rows = () =>
     flat(sheetRows(page, createRowReader(createControlRegistry(page)), { hasAirport: true, notice: '' }) as Row[]);

@@ -41,7 +41,7 @@ function flightIdentity(flight: JourneyFlight): string {
   return `<div class="app-transport-flight-identity">${runtime?.airlineTailBadge?.(flight) ?? ''}<span><strong>${escapeHtml(flight.code || flight.operating_code || '航班')}</strong><small>${escapeHtml(airline)}</small></span></div>`;
 }
 
-function otherEnd(flight: JourneyFlight): string {
+function describeOtherAirport(flight: JourneyFlight): string {
   const { route_place: route, announcement_destination: announced, other = '' } = flight;
   const names = [
     route?.city,
@@ -57,7 +57,7 @@ function otherEnd(flight: JourneyFlight): string {
   return [...new Set([names.find(Boolean) ?? '地點未提供', iata])].filter(Boolean).join(' · ');
 }
 
-/** `terminalSummary` stands for the terminal while the schedule names none. */
+/** `terminalSummary` replaces the terminal's name while the schedule has none. */
 export function selectedFlightMarkup(state: TransportState, flight: JourneyFlight, terminalSummary: string): string {
   const { airport, terminal, mode, homeEntry } = state;
   const plan = [
@@ -70,6 +70,6 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
   return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentity(flight)}${reselect}</div>
-<div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(otherEnd(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
+<div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(describeOtherAirport(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
 <p>${escapeHtml(plan.filter(Boolean).join(' · '))}</p>${warning && `<p role="alert">${warning}</p>`}</section>`;
 }

@@ -10,7 +10,7 @@ import { createTestLocation, withoutMotion } from '../../journeys/transit/transi
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { bindTransportPage, type TransportPageOptions } from './transport-page';
 
-/** The transport page in the real home page's navigation, on the host's answers and a fake clock. */
+/** Runs the transport page in the home page's real navigation, with responses from the host and a fake clock. */
 
 export const TEN_PAST = Date.parse('2026-12-30T10:05:00+08:00');
 
@@ -26,7 +26,7 @@ export const isShown = (selector: string): boolean => Boolean(find(selector) && 
 export const texts = (selector: string): string[] =>
   [...document.querySelectorAll(selector)].map((one) => one.textContent!.trim());
 
-/** Lets answers arrive: reading a body takes turns of the real event loop. */
+/** Waits until responses have arrived, which takes several turns of the real event loop. */
 export async function settle(ms = 0): Promise<void> {
   await vi.advanceTimersByTimeAsync(ms);
   for (let turn = 0; turn < 5; turn += 1) await new Promise((done) => setImmediate(done));
@@ -83,11 +83,11 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
   const device = createTestLocation(false);
   const server = {
     asked: [] as URL[],
-    /** May change an answer, hold it back, or give a response in its place. */
+    /** May change a response, delay it, or return another one instead. */
     tamper,
-    /** Finds every flight at every airport: the host needs seconds for the boards of a day. */
+    /** Finds every requested flight without asking the host, which takes seconds to build a day's schedules. */
     findsEveryFlight: false,
-    /** How far its clock is ahead of the device's. */
+    /** How far the server's clock is ahead of the device's. */
     aheadMs: 0,
   };
   async function fetch(address: RequestInfo | URL, init?: RequestInit): Promise<Response> {

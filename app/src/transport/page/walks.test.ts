@@ -19,7 +19,7 @@ import {
   startTransportPage,
   stopTransportPage,
 } from './page-fixture.node';
-import { transportParts } from './whole-page';
+import { transportPartFactories } from './whole-page';
 import { contradiction, createMemory, isPlanHidden, seen, UNDRAWN } from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
@@ -101,7 +101,7 @@ async function walk(number: number): Promise<string[]> {
   });
   vi.stubGlobal('getComputedStyle', getComputedStyle); // a real one takes half the time
   const { runtime, navigation, device, server, openAt } = await startTransportPage({
-    ...transportParts,
+    ...transportPartFactories,
     createNativeTransportMap: (page, options) => createNativeTransportMap(page, { ...options, api }),
   });
   server.findsEveryFlight = true;

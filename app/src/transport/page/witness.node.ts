@@ -1,9 +1,9 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** What somebody who uses the transport page sees there, and remembers to have chosen. */
+/** Reads from the transport page what a user sees there, and remembers what the user has chosen. */
 
-/** What the style sheets hide, which no test loads. */
+/** Elements hidden by style sheets, which tests don't load. */
 export const UNDRAWN =
   '[data-rail-view="input"] > .app-rail-routes, [data-rail-view="routes"] > :is(.app-rail-station-card, .app-rail-next)';
 const UNSEEN = `[hidden], [inert], details:not([open]) > :not(summary), ${UNDRAWN}`;
@@ -15,7 +15,10 @@ const railActions = (...names: string[]) => names.map((name) => `[data-rail-acti
 
 // ── Map and sheet ──
 
-/** What the map should show, by the sheet: a preview, a guidance, a planned way with its ends, or nothing of these. */
+/**
+ * Names what the sheet shows, and therefore the map should: a preview, the guidance, a planned route with its ends, or
+ * only inputs.
+ */
 function wordOfSheet(): string {
   const says = (selector: string, text: RegExp) => seen(selector).some((one) => text.test(one.textContent));
   if (says('[data-road-action="query"]', /更新路線/)) return 'road';
@@ -44,16 +47,16 @@ function wordOfNativeMap({ map: { sections } }: NativeTransportPage): string {
 
 function agree(sheet: string, map: string): boolean {
   const isPreview = ['bus', 'stops', 'road', 'preview'].includes(map);
-  if (sheet === 'stops') return map === sheet || map === ''; // the native map draws lines only
+  if (sheet === 'stops') return map === sheet || map === ''; // the native map draws only lines
   if (sheet === 'road' || sheet === 'bus') return map === sheet || map === 'preview';
   if (sheet === 'inputs') return !isPreview;
   if (sheet === 'guidance') return !isPreview && map !== '';
   if (!sheet.startsWith('rail ')) return sheet === map;
-  // A way that begins with a walk has no mark at its start.
+  // A route that begins with a walk has no marker at its start.
   return map.startsWith('rail ') && map.split(' ').every((name) => sheet.split(' ').includes(name));
 }
 
-/** Empty while the map shows what the sheet speaks of. */
+/** Returns a description if map and sheet show different things, otherwise an empty string. */
 export function contradiction(native: NativeTransportPage | undefined): string {
   const [sheet, map] = [wordOfSheet(), native ? wordOfNativeMap(native) : wordOfMap()];
   return agree(sheet, map) ? '' : `the sheet speaks of "${sheet}", the map shows "${map}"`;
@@ -95,11 +98,11 @@ type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const TAB = '[data-transport-input-mode]';
-/** The tabs share one plan and one map. */
+/** Choices that both tabs share. */
 const NOT_OF_A_TAB: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
 const TO_PLANS = railActions('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
-/** Whoever uses one of these wants something else than was chosen there before. */
+/** Controls, and the choices that may change when the user operates them. */
 const OVERTAKES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
   [
     `${TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
@@ -121,7 +124,7 @@ const OVERTAKES: readonly (readonly [selector: string, keys: readonly Key[]])[] 
 
 export type Memory = ReturnType<typeof createMemory>;
 
-/** Remembers each choice until it is overtaken. */
+/** Remembers each choice until another control may have changed it. */
 export function createMemory() {
   let chosen = new Map<Key, string>();
   let ofOtherTab = new Map<Key, string>();
@@ -131,7 +134,7 @@ export function createMemory() {
       chosen = new Map();
       ofOtherTab = new Map();
     },
-    /** The user has just used this control. */
+    /** Call this after the user has operated a control. */
     note(control: HTMLInputElement, wasChosen: boolean): void {
       if (wasChosen && !control.matches(TO_PLANS)) return;
       const before = new Map(chosen);
@@ -148,7 +151,7 @@ export function createMemory() {
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
     },
-    /** What the page shows otherwise than it was chosen; each is told once. */
+    /** Describes every choice that the page no longer shows. Each is reported once. */
     lost(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
         const now = CHOICES[key].read();
@@ -160,7 +163,7 @@ export function createMemory() {
   };
 }
 
-/** A plan was asked for or picked, and the route of a card stands before it. */
+/** Whether the user asked for a plan or selected one, but the map still shows the route of a card. */
 export const isPlanHidden = (control: Element | undefined): boolean =>
   control?.matches(TO_PLANS) === true &&
   ['bus', 'stops', 'road'].includes(wordOfSheet()) &&

@@ -1,6 +1,6 @@
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { drawOnce, elementFromMarkup } from '../page/elements';
+import { elementFromMarkup, writeMarkupIfChanged } from '../page/elements';
 import { attachTransportFooter, detachTransportFooter } from '../page/footer';
 import { arrange, type StationCard } from './station-card';
 import './planner.css';
@@ -33,7 +33,7 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
   return {
     element,
     drawResults,
-    drawBoard: (markup: string) => drawOnce(board, markup),
+    drawBoard: (markup: string) => writeMarkupIfChanged(board, markup),
     /** Without a caption there is no card of departures. */
     draw(caption: string): void {
       element.classList.add('is-map-first');

@@ -15,7 +15,7 @@ import {
   tap,
   texts,
 } from '../page/page-fixture.node';
-import { transportParts } from '../page/whole-page';
+import { transportPartFactories } from '../page/whole-page';
 
 afterEach(stopTransportPage);
 
@@ -28,9 +28,9 @@ async function start() {
     currentPosition: () => null,
   } as TransportRouteMap;
   const page = await startTransportPage({
-    ...transportParts,
-    createBusRoutePreview: (options) => transportParts.createBusRoutePreview!({ ...options, map }),
-    createRoadRoutePreview: (options) => transportParts.createRoadRoutePreview!({ ...options, map }),
+    ...transportPartFactories,
+    createBusRoutePreview: (options) => transportPartFactories.createBusRoutePreview!({ ...options, map }),
+    createRoadRoutePreview: (options) => transportPartFactories.createRoadRoutePreview!({ ...options, map }),
   });
   return { ...page, seen };
 }

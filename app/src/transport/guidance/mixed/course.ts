@@ -13,9 +13,9 @@ import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
 import type { PlannedRide } from '../planned-way';
 
-/** One mixed journey under guidance, and what follows from it. */
+/** A journey with several means of transport, as the guidance follows it. */
 
-const AT_THE_STOP_M = 150;
+const SAME_STOP_RADIUS_M = 150;
 
 type MixedPhase = Exclude<GuidancePhase, 'walking'>;
 
@@ -27,126 +27,134 @@ const PHASE_LABELS: Readonly<Record<MixedPhase, string>> = {
   complete: '引導完成',
 };
 
-export type Course = {
+export type MixedTrip = {
   context: MixedGuidanceContext;
   owner: string;
   journey: JourneyPreview;
   alternative: number;
-  /** The number of legs, once the journey is done. */
+  /** Index of the current leg. Equals the number of legs once the journey is complete. */
   leg: number;
   boarded: boolean;
-  /** Of the ride taken last, epoch ms; 0 before the first. */
+  /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
-  shown: boolean;
-  /** Loaded from storage after a reload. It began with the user's consent to plan this trip. */
-  restored: boolean;
+  isShown: boolean;
+  /** Whether the trip was loaded from storage after a reload. The user had agreed to its planning before that. */
+  isRestored: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
   gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
   overshot: boolean;
   lastReliableFix: PositionFix | null;
-  /** Tells of the last change that the guidance made by itself. */
+  /** Explains the last change that the guidance made by itself. */
   message: string;
-  /** The way that the present one replaced, as its ride had left. */
-  missed: Way | null;
+  /** The route before the last automatic change, which happened because its ride seemed missed. */
+  replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
-  replanTries: number;
-  /** Epoch ms. */
+  replanCount: number;
+  /** No replanning before this time, epoch ms. */
   nextReplanAt: number;
 };
 
-export type Way = Pick<Course, 'journey' | 'alternative' | 'leg'>;
+export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternative' | 'leg'>;
 
-export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey' | 'alternative'>): Course => ({
+export const createMixedTrip = (
+  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternative'>,
+): MixedTrip => ({
   ...given,
   leg: 0,
   boarded: false,
   boardedAt: 0,
-  shown: true,
-  restored: false,
+  isShown: true,
+  isRestored: false,
   trackingApproved: false,
   consentPending: false,
   gpsStatus: '',
   overshot: false,
   lastReliableFix: null,
   message: '',
-  missed: null,
+  replacedRoute: null,
   dueReminder: null,
-  replanTries: 0,
+  replanCount: 0,
   nextReplanAt: 0,
 });
 
-export const legsOf = ({ journey, alternative }: Way): readonly JourneyLeg[] => journey.alternatives[alternative]!.legs;
-export const legOf = (course: Course): JourneyLeg | undefined => legsOf(course)[course.leg];
-export const firstRideFrom = (way: Way, index: number): JourneyLeg | undefined =>
-  legsOf(way).slice(index).find(isRideLeg);
+export const legsOf = ({ journey, alternative }: ChosenRoute): readonly JourneyLeg[] =>
+  journey.alternatives[alternative]!.legs;
+export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
+export const findRideFrom = (route: ChosenRoute, index: number): JourneyLeg | undefined =>
+  legsOf(route).slice(index).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
-export const noticeKeyOf = ({ journey, alternative, leg }: Course, index: number | string = leg): string =>
+export const noticeKeyOf = ({ journey, alternative, leg }: MixedTrip, index: number | string = leg): string =>
   journeyNoticeKey(journey, alternative, index);
 
-export function phaseOf(course: Course): MixedPhase {
-  const leg = legOf(course);
+export function phaseOf(trip: MixedTrip): MixedPhase {
+  const leg = currentLegOf(trip);
   if (!leg) return 'complete';
   if (leg.mode === 'walk') return 'approach';
   if (leg.mode === 'transfer') return 'transfer';
-  return isRideLeg(leg) && course.boarded ? 'riding' : 'waiting';
+  return isRideLeg(leg) && trip.boarded ? 'riding' : 'waiting';
 }
 
-const DETOUR = 1.5; // nearly all metros, between their stations
-const BUS_MPS = 6.5; // with its halts, where it is fast: a ride that takes longer goes round about
+// path length between two stations as a multiple of their distance; few metros have more
+const METRO_DETOUR_RATIO = 1.5;
+const FAST_BUS_MPS = 6.5; // a fast bus, including its stops; a ride that takes longer than this allows makes a detour
 
-export const plannedRides = (course: Course): PlannedRide[] =>
-  legsOf(course).flatMap((leg, ride) => {
+export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
+  legsOf(trip).flatMap((leg, legIndex) => {
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
     const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
-    const seconds = leg.duration_seconds;
-    const detour = segment ? DETOUR : Math.max(DETOUR, (BUS_MPS * seconds) / haversineMeters(leg.from, leg.to));
-    return { ride, line, detour, seconds, isBus: leg.mode === 'bus' };
+    const durationS = leg.duration_seconds;
+    const detourRatio = segment
+      ? METRO_DETOUR_RATIO
+      : Math.max(METRO_DETOUR_RATIO, (FAST_BUS_MPS * durationS) / haversineMeters(leg.from, leg.to));
+    return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
-/** Between the same stops. */
-export const isOtherLine = (ride: JourneyLeg, other: JourneyLeg): boolean =>
+/** Whether the two rides are of different lines, but between the same stops. */
+export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyLeg): boolean =>
   serviceNameOf(ride) !== serviceNameOf(other) &&
-  (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= AT_THE_STOP_M);
+  (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
 
-export type NextRide = { index: number; leg: JourneyLeg };
+export type BoardableRide = { index: number; leg: JourneyLeg };
 
-/** The ride that could be boarded from where the current leg leads, even if its arrival has not been noticed. */
-export function nextRideOf(course: Course): NextRide | null {
-  const legs = legsOf(course);
-  const index = legs.findIndex((leg, at) => at >= course.leg && isRideLeg(leg));
+/** The next ride, if it starts where the current leg ends. It can be boarded even if that arrival was not noticed. */
+export function findBoardableRide(trip: MixedTrip): BoardableRide | null {
+  const legs = legsOf(trip);
+  const index = legs.findIndex((leg, at) => at >= trip.leg && isRideLeg(leg));
   const ride = legs[index];
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
-  const passed = legs
-    .slice(course.leg, index)
+  const stopsBeforeRide = legs
+    .slice(trip.leg, index)
     .flatMap(({ mode, from, to }, step) => (step === 0 && mode === 'walk' ? [to] : [from, to]));
-  return passed.every((point) => haversineMeters(point, ride.from) <= AT_THE_STOP_M) ? { index, leg: ride } : null;
+  return stopsBeforeRide.every((point) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M)
+    ? { index, leg: ride }
+    : null;
 }
 
-function boardingReminderOf(course: Course, index: number): BoardingReminder | null {
-  const leg = legsOf(course)[index]!;
-  const [segment, later] = [networkSegmentForLeg(leg), firstRideFrom(course, index + 1)];
+function boardingReminderOf(trip: MixedTrip, index: number): BoardingReminder | null {
+  const leg = legsOf(trip)[index]!;
+  const [segment, later] = [networkSegmentForLeg(leg), findRideFrom(trip, index + 1)];
   if (!segment || !later) return null;
   return {
-    key: noticeKeyOf(course, index),
+    key: noticeKeyOf(trip, index),
     station: leg.to.name,
     offsetSeconds: secondsToLastChance(segment),
     nextService: serviceNameOf(later),
   };
 }
 
-export function mixedSummaryOf(
-  course: Course,
+export function summarizeMixedTrip(
+  trip: MixedTrip,
   estimate: NextStationView | null,
   trackingRevision: number,
 ): GuidanceSummary {
-  const { context, journey, gpsStatus, overshot } = course;
-  const [legs, leg, phase, noticeKey] = [legsOf(course), legOf(course), phaseOf(course), noticeKeyOf(course)];
-  const ride = rideOfLeg(legs, course.leg);
-  const named = ride ?? leg;
-  const boarding = course.boarded ? null : nextRideOf(course);
-  const firstLater = boarding ? boarding.index + 1 : course.leg + Number(course.boarded);
+  const { context, journey, gpsStatus, overshot } = trip;
+  const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
+  const ride = rideOfLeg(legs, trip.leg);
+  const describedLeg = ride ?? leg;
+  const boardableRide = trip.boarded ? null : findBoardableRide(trip);
+  const firstLaterIndex = boardableRide ? boardableRide.index + 1 : trip.leg + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
     ...context,
@@ -159,24 +167,24 @@ export function mixedSummaryOf(
             from: leg.from,
             to: leg.to,
             name: leg.to.name || '目的地',
-            purpose: walkPurposeOf(legs, course.leg),
+            purpose: walkPurposeOf(legs, trip.leg),
           }
         : null,
-    boardingTarget: boarding && { ...boarding.leg, key: noticeKeyOf(course, boarding.index) },
-    boardingReminder: boarding && boardingReminderOf(course, boarding.index),
+    boardingTarget: boardableRide && { ...boardableRide.leg, key: noticeKeyOf(trip, boardableRide.index) },
+    boardingReminder: boardableRide && boardingReminderOf(trip, boardableRide.index),
     laterRides: legs.flatMap((later, index) => {
-      if (!isRideLeg(later) || index < firstLater) return [];
+      if (!isRideLeg(later) || index < firstLaterIndex) return [];
       const { from, to } = later;
-      return { key: noticeKeyOf(course, index), from, to, reminder: boardingReminderOf(course, index) };
+      return { key: noticeKeyOf(trip, index), from, to, reminder: boardingReminderOf(trip, index) };
     }),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
-    trackingApproved: course.trackingApproved && leg !== undefined,
-    lastReliableFixAt: course.lastReliableFix?.timestamp ?? 0,
+    trackingApproved: trip.trackingApproved && leg !== undefined,
+    lastReliableFixAt: trip.lastReliableFix?.timestamp ?? 0,
     phase,
     label: PHASE_LABELS[phase],
-    originName: named?.from.name || journey.origin.label || '',
-    destinationName: named?.to.name || journey.destination.label || '',
-    targetName: (phase === 'waiting' ? named?.from.name : leg?.to.name) ?? null,
+    originName: describedLeg?.from.name || journey.origin.label || '',
+    destinationName: describedLeg?.to.name || journey.destination.label || '',
+    targetName: (phase === 'waiting' ? describedLeg?.from.name : leg?.to.name) ?? null,
     nextStation: estimate?.nextName ?? null,
     nextStationEstimated: estimate !== null,
     transportSystem: ride ? transitSystemIdentity(ride) : null,

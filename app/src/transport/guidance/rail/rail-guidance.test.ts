@@ -185,7 +185,7 @@ test('in the background the native side notices the boarding and reminds; a tap 
   await page.journeys.tapNotification();
   const { state } = page.journeys.plugin.methods;
   expect([await state!({}), await state!({})]).toMatchObject([{ pendingTransport: true }, { pendingTransport: false }]);
-  page.runtime.transportGuidance!.resume();
+  page.runtime.transportGuidance!.resumeGuidance();
   await settle(3000);
   expect([mainButton(), texts('.app-guidance-estimate-basis')]).toEqual(['我已下車', ['定位推估']]);
   expect(['善導寺', '台北車站']).toContain(nextStation()); // on time: at the last stop but one
@@ -408,7 +408,7 @@ test('a reload brings back leg and phase, and tracking without a question', asyn
   expect(page.summary()).toMatchObject({ phase: 'waiting', targetName: '台北車站', paused: true });
   const ask = vi.spyOn(page.device.location, 'requestGuidanceTracking');
   await page.device.location.setEnabled(true);
-  page.runtime.transportGuidance!.resume();
+  page.runtime.transportGuidance!.resumeGuidance();
   expect([texts('.app-guidance-station span'), page.device.watches.size > 0, ask.mock.calls]).toEqual([
     ['A1'],
     true,
@@ -435,7 +435,7 @@ test.each<[string, (page: Page) => Promise<Page>]>([
   ],
 ])('after %s the guidance has its route on the map again', async (_, leave) => {
   const page = await leave(await trip());
-  page.runtime.transportGuidance!.resume();
+  page.runtime.transportGuidance!.resumeGuidance();
   expect(texts('[data-map-kind]')).toEqual(['所選路線 · 官方座標']);
   expect(document.querySelectorAll('.app-transport-map-line').length).toBeGreaterThan(1);
 });
@@ -471,7 +471,7 @@ test.each([
   await press('board-now');
   expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toMatchObject({ cancel: false });
   page.navigation.closeContextPage();
-  page.runtime.transportGuidance!.resume();
+  page.runtime.transportGuidance!.resumeGuidance();
   await end();
   page.navigation.closeContextPage(); // the planner locates for itself
   await settle(900_000);
