@@ -1,6 +1,6 @@
 import { createNotice } from '../journeys/notice';
 import { currentRuntime } from '../runtime/runtime-object';
-import { hasSavedGuidance } from './guidance/kept-record';
+import { hasSavedGuidance } from './guidance/session-record';
 import { takeEntryClick } from './page/entry-button';
 import type { PageContext } from './page/session';
 

@@ -1,10 +1,10 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
-import { createTransportChoiceSaver } from './arrangement';
 import { applyTimeChange, resolvePlanningTime, type TimeChange } from './planning-time';
 import { draftKey, type PageContext } from './session';
 import { createEmptyTabState, createTabState, type InputMode, pickTabState, type TabState } from './state';
+import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
 
 export type PageChoices = ReturnType<typeof createPageChoices>;

@@ -2,7 +2,7 @@ import type { NextStationView } from '../../../journeys/guidance/next-station';
 import { guidanceTripCardMarkup } from '../../../journeys/routes/journey-cards';
 import { isRideLeg } from '../../../journeys/transit/identity';
 import { actionRow, alertLine, joinMarkup, statusLine } from '../common';
-import { currentLegOf, type MixedTrip, phaseOf } from './course';
+import { currentLegOf, type MixedTrip, phaseOf } from './trip';
 
 const NEXT_LABELS = {
   approach: '已抵達，繼續',

@@ -24,6 +24,9 @@ import {
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedCardMarkup } from './card';
+import { createReplanning } from './replanning';
+import { createMixedTripStore } from './store';
+import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
@@ -35,10 +38,7 @@ import {
   phaseOf,
   serviceNameOf,
   summarizeMixedTrip,
-} from './course';
-import { createReplanning } from './replanning';
-import { createMixedTripStore } from './store';
-import { createTracking } from './tracking';
+} from './trip';
 
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;

@@ -16,7 +16,7 @@ import {
   legsOf,
   type MixedTrip,
   noticeKeyOf,
-} from './course';
+} from './trip';
 
 const MISSED_AFTER_MS = 120_000;
 const MAX_EARLY_BOARDING_MS = 120_000; // boarding times are only estimated, and no vehicle leaves earlier than this

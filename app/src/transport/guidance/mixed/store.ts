@@ -7,8 +7,8 @@ import {
 import { instantOf } from '../../../journeys/transit/clock';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceContext } from '../../page/parts';
-import { createSessionRecord } from '../kept-record';
-import { createMixedTrip, currentLegOf, legsOf, type MixedTrip } from './course';
+import { createSessionRecord } from '../session-record';
+import { createMixedTrip, currentLegOf, legsOf, type MixedTrip } from './trip';
 
 const MAX_OVERDUE_MS = 3_600_000;
 

@@ -1,6 +1,6 @@
 import { asRecord, type Fields, isArrayWithLength, isRecord } from '../../../core/readers';
 import { type GuidanceContext, type GuidanceState, guidancePhases } from '../../../journeys/guidance/state';
-import { createSessionRecord } from '../kept-record';
+import { createSessionRecord } from '../session-record';
 
 const CONTEXT_KEYS = [
   'airport',
