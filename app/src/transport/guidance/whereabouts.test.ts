@@ -29,7 +29,7 @@ afterEach(() => void vi.useRealTimers());
 /** Sends a position each second, and follows the estimate as the page does. A poor phone strays and tells no speed. */
 function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } = {}) {
   const estimate = createWhereaboutsEstimator();
-  const rides = RIDES.map((ride) => ({ ...ride, seconds, detour }));
+  const rides = RIDES.map((ride) => ({ ...ride, durationS: seconds, detourRatio: detour }));
   let plan = {};
   let here = start;
   let isAwake = true;

@@ -3,7 +3,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import { createPicker, type Picker } from './picker';
 
-const ROW_PX = 44; // as in pickers.css
+const ROW_PX = 44; // must match pickers.css
 const WHEELS = { hour: { name: '時', count: 24 }, minute: { name: '分', count: 60 } };
 type Part = keyof typeof WHEELS;
 const PARTS = Object.keys(WHEELS) as Part[];
@@ -18,7 +18,7 @@ function wheelMarkup(part: Part): string {
   return `<section><h3>${name}</h3><div class="app-time-wheel" role="listbox" tabindex="0" aria-label="${name}" data-time-wheel="${part}">${rows.join('')}</div></section>`;
 }
 
-/** Two wheels in the place of a time field. What they show counts only when it is confirmed. */
+/** Replaces a time field with two wheels for hours and minutes. The value changes only when the user confirms. */
 export function attachTimePicker(input: HTMLInputElement, { title = '選擇時間' } = {}): Picker {
   const pending = { hour: 0, minute: 0 };
   const pendingText = () => `${twoDigits(pending.hour)}:${twoDigits(pending.minute)}`;

@@ -22,7 +22,7 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   });
   const here = fixAt(offsetGeoPoint(0, 0));
   location.requestTracking = async () => {
-    follower.sync(); // the switch reports while it is still off
+    follower.startOrStopWatch(); // the switch reports while it is still off
     await location.setEnabled(true);
     send(here); // the device has a position before the question is answered
     return { confirmed: true, enabled: true };
@@ -42,7 +42,7 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   expect(fixes).toEqual(['true true', 'true false', 'true false', 'false false', 'true true']);
 
   active = false;
-  follower.sync();
+  follower.startOrStopWatch();
   expect(watches.size).toBe(0);
 });
 

@@ -2,7 +2,7 @@ import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { guideItem, transportMapQuery } from '../guide/access-guide';
-import { outsideMapURL } from '../guide/controls';
+import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
 import type { PageChoices } from './choices';
@@ -96,7 +96,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     },
     place({ state, item }) {
       const query = transportMapQuery(item, state.terminal, state.place);
-      if (query) openExternal(outsideMapURL('search', { query }));
+      if (query) openExternal(externalMapURL('search', { query }));
     },
     route({ state, item }) {
       const query = transportMapQuery(item, state.terminal, state.place);
@@ -104,7 +104,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       const endpoints: Record<string, string> =
         state.mode === 'from' ? { origin: query, destination: getDestination(state) } : { destination: query };
       if (endpoints.destination)
-        openExternal(outsideMapURL('dir', { ...endpoints, travelmode: item.travel_mode ?? 'transit' }));
+        openExternal(externalMapURL('dir', { ...endpoints, travelmode: item.travel_mode ?? 'transit' }));
       else askForDestination('請輸入想前往的地址、車站或地點。');
     },
     scene: ({ state }) => openAirportPage(state.airport),

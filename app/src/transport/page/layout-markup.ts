@@ -5,12 +5,12 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import {
   guideTerminal,
   isPublicEntry,
-  listedItems,
+  selectableItems,
   transportAirports,
   transportModeLabels,
 } from '../guide/access-guide';
 import { transportButton, transportIcon } from '../guide/controls';
-import { listedTitle } from '../guide/item-markup';
+import { selectableTitle } from '../guide/item-markup';
 import type { TransportState } from './state';
 
 const SHORT_NAMES: Readonly<Record<string, string>> = { RCTP: '桃園', RCSS: '松山', RCKH: '高雄', RCMQ: '臺中' };
@@ -24,13 +24,13 @@ export function airportTabsMarkup(allowed: readonly string[], chosen: string): s
 }
 
 export const methodTabsMarkup = ({ airport, entry }: TransportState): string =>
-  listedItems(airport)
+  selectableItems(airport)
     .map((item) => {
       const isPressed = item.id === entry || [item.id, entry].every(isPublicEntry);
       const content =
         item.id === 'drive'
           ? `${transportIcon('driving')}開車`
-          : transportIcon(item.icon) + escapeHtml(listedTitle(item));
+          : transportIcon(item.icon) + escapeHtml(selectableTitle(item));
       return transportButton('item', content, `data-item="${item.id}" aria-pressed="${isPressed}"`);
     })
     .join('');

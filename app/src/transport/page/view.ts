@@ -7,7 +7,7 @@ import {
   guideItem,
   guideTerminal,
   isPublicEntry,
-  listedItems,
+  selectableItems,
   transportAirports,
   transportAirportsForFlight,
   transportPlace,
@@ -53,7 +53,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
 }
 
 const findPublicTransportEntry = (airport: string): string | undefined =>
-  listedItems(airport).find(({ id }) => isPublicEntry(id))?.id;
+  selectableItems(airport).find(({ id }) => isPublicEntry(id))?.id;
 
 /** Selects a default means of transport and an only terminal, and drops a car park of another terminal. */
 function completeChoices(state: TransportState): void {

@@ -4,7 +4,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-responses';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
-import { createPreviewTurns } from '../map/preview-turns';
+import { sharePreviewMap } from '../map/preview-turns';
 import {
   enter,
   find,
@@ -251,7 +251,7 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
 
 test('two cards share one map: the newer route shows, and only who drew it takes it away', () => {
   const shown: string[] = [];
-  const mapFor = createPreviewTurns({
+  const mapFor = sharePreviewMap({
     preview: (route) => void shown.push(route?.source ?? ''),
   } as TransportRouteMap);
   const [bus, road] = ['bus', 'road'].map((name) => mapFor(() => shown.push(`${name} lost`)));

@@ -9,7 +9,7 @@ import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import { pageNow } from '../../../runtime/requests/page-clock';
-import { outsideMapURL } from '../../guide/controls';
+import { externalMapURL } from '../../guide/controls';
 import { actionRow, joinMarkup } from '../common';
 import { boardingStop, type Stop } from './trip';
 
@@ -62,7 +62,7 @@ export function stationAccessURL(leg: TransitLeg, mode = 'walking'): string | nu
   const [stop, name] = [boardingStop(leg), leg.boarding_name?.trim()];
   if (!Object.hasOwn(ACCESS_LABELS, mode) || (!stop && !name)) return null;
   const destination = stop ? `${stop.latitude},${stop.longitude}` : `${name} 捷運站`;
-  return outsideMapURL('dir', { destination, travelmode: mode });
+  return externalMapURL('dir', { destination, travelmode: mode });
 }
 
 export function walkingSummaryText(summary: RoadRouteSummary | null | undefined): string {
