@@ -120,7 +120,7 @@ export function createJourneyController(
 
   function onState({ pending, pendingTransport, tracks }: JourneyState): void {
     flight.openHandoff();
-    if (pendingTransport) currentRuntime()?.transportGuidance?.resumeGuidance();
+    if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
     if (!pending) return;
     if (pending.startsWith(AIRPORT_MAP)) navigation.openAirportMap(pending.slice(AIRPORT_MAP.length));
     else if (tracks.some(({ key }) => key === pending)) {

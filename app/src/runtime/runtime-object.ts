@@ -89,7 +89,7 @@ export interface AirportAppRuntime {
     readonly summary: GuidanceSummary | null;
     adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
     /** Opens the transport page on the guidance in progress. */
-    resumeGuidance(): void;
+    resume(): void;
     end(): void;
   };
   captureTransport?: () => Captured | null;

@@ -48,7 +48,7 @@ export async function bindTransport(
   runtime.transportGuidance = {
     summary: null,
     adoptNativeProgress: () => false,
-    resumeGuidance: () => void loadPageAndRun(() => runtime.transportGuidance!.resumeGuidance()),
+    resume: () => void loadPageAndRun(() => runtime.transportGuidance!.resume()),
     end() {},
   };
 

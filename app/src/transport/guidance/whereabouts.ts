@@ -44,10 +44,10 @@ type State = {
    * away.
    */
   buttonPressPoint?: FlatPoint;
-  /** The traveller left the first stop of the current ride at this time or earlier. 0 if never seen there. */
+  /** Latest time at which the traveller can have left the first stop of the current ride. 0 if never seen there. */
   leftStartBefore: number;
-  /** The traveller was last near the end of the current ride at this time or later. 0 if never seen there. */
-  reachedEndAfter: number;
+  /** Time of the last fix before the traveller was seen near the end of the current ride. 0 if never seen there. */
+  seenBeforeEndAt: number;
   /** Observations since `shownStep` last changed: those of the last minute and one before it, newest last. */
   observations: readonly Observation[];
 };
@@ -83,7 +83,7 @@ const MAX_LINE_DISTANCE_M = 60; // from the path of a ride
 const MIN_ALONG_RATIO = 0.3; // minimum share of a passenger's movement that leads along the ride
 
 /** Metres that the traveller moved beyond what the speed `mps` allows. */
-const leadOverSpeedM = (from: Observation, to: Observation, mps: number): number =>
+const distanceBeyondSpeedM = (from: Observation, to: Observation, mps: number): number =>
   distanceBetweenM(from.point, to.point) - (mps * (to.at - from.at)) / 1000;
 
 const INITIAL_STATE: State = {
@@ -92,7 +92,7 @@ const INITIAL_STATE: State = {
   shownStep: 0,
   reportedStep: 0,
   leftStartBefore: 0,
-  reachedEndAfter: 0,
+  seenBeforeEndAt: 0,
   observations: [],
 };
 
@@ -121,7 +121,7 @@ function adoptShownProgress(state: State, shownProgress: ShownProgress): State {
   const isRiding = shownProgress.isRiding && hasKnownPath(state, shownProgress);
   const step = 2 * paths.filter(({ legIndex }) => legIndex < shownProgress.legIndex).length + Number(isRiding);
   if (step === shownStep) return state;
-  const { leftStartBefore, reachedEndAfter } = rideIndexOf(step) === rideIndexOf(shownStep) ? state : INITIAL_STATE;
+  const { leftStartBefore, seenBeforeEndAt } = rideIndexOf(step) === rideIndexOf(shownStep) ? state : INITIAL_STATE;
   const buttonPressPoint = step === reportedStep ? state.buttonPressPoint : observations.at(-1)?.point;
   return {
     ...state,
@@ -129,7 +129,7 @@ function adoptShownProgress(state: State, shownProgress: ShownProgress): State {
     reportedStep: step,
     buttonPressPoint,
     leftStartBefore,
-    reachedEndAfter,
+    seenBeforeEndAt,
     observations: observations.slice(-1),
   };
 }
@@ -139,8 +139,8 @@ const isNearStart = ({ start }: PlannedPath, { point }: Observation, movedM = 0)
   distanceBetweenM(start, point) < STATION_RADIUS_M + movedM;
 
 /**
- * Longest time that the traveller can have walked since the end of that ride, or undefined if the end was out of reach
- * since the last observation.
+ * Longest time for which the traveller can have been walking since the ride ended. Undefined if they can't have passed
+ * its end since the last observation.
  */
 function longestWalkFromEndMs({ end, mps }: PlannedPath, last: Observation, now: Observation): number | undefined {
   const ridingMs = (1000 * MIN_DURATION_RATIO * Math.max(0, distanceBetweenM(last.point, end) - STOP_RADIUS_M)) / mps;
@@ -156,13 +156,13 @@ function addFix(state: State, { coords, timestamp: at }: PositionFix): State {
   const [last, path] = [observations.at(-1) ?? now, paths[rideIndexOf(shownStep)]];
   const walkedMs = path && longestWalkFromEndMs(path, last, now);
   if (walkedMs !== undefined) now.possiblySince -= Math.min(MAX_UNOBSERVED_STAY_MS, walkedMs);
-  const lastOlderIndex = observations.findLastIndex((sight) => at - sight.at > MIN_GAP_MS);
+  const lastOlderIndex = observations.findLastIndex((observation) => at - observation.at > MIN_GAP_MS);
   return {
     ...state,
     buttonPressPoint:
       buttonPressPoint && distanceBetweenM(buttonPressPoint, point) < STOP_RADIUS_M ? buttonPressPoint : undefined,
     leftStartBefore: path && isNearStart(path, last) ? at : state.leftStartBefore,
-    reachedEndAfter: walkedMs === undefined ? state.reachedEndAfter : last.at,
+    seenBeforeEndAt: walkedMs === undefined ? state.seenBeforeEndAt : last.at,
     observations: [...observations.slice(Math.max(0, lastOlderIndex)), now],
   };
 }
@@ -192,11 +192,12 @@ function findDeparture(state: State, minMs: number): Observation | undefined {
   for (let index = observations.length - 2; index >= 0; index -= 1) {
     const [from, next] = [observations[index]!, observations[index + 1]!];
     if (next.at - from.at > MIN_GAP_MS)
-      return leadOverSpeedM(from, next, MAX_WALK_MPS) > from.accuracyM + next.accuracyM ? from : undefined;
-    const jumpM = leadOverSpeedM(from, next, Math.max(BICYCLE_MPS, next.mps ?? 0));
+      return distanceBeyondSpeedM(from, next, MAX_WALK_MPS) > from.accuracyM + next.accuracyM ? from : undefined;
+    const jumpM = distanceBeyondSpeedM(from, next, Math.max(BICYCLE_MPS, next.mps ?? 0));
     if (jumpM > next.accuracyM) receiverErrorM = Math.max(receiverErrorM, Math.min(MAX_RECEIVER_ERROR_M, jumpM));
     const isAhead =
-      leadOverSpeedM(from, now, minVehicleMps(state, from)) - receiverErrorM > Math.max(from.accuracyM, now.accuracyM);
+      distanceBeyondSpeedM(from, now, minVehicleMps(state, from)) - receiverErrorM >
+      Math.max(from.accuracyM, now.accuracyM);
     if (isAhead && now.at - from.at >= minMs) return from;
   }
   return undefined;
@@ -233,10 +234,15 @@ function hasMovedAlongRide(state: State, index: number, from: Observation): bool
  * Whether even a very slow vehicle would have left the traveller behind. `measureAdvance` returns metres that grow as a
  * vehicle drives on.
  */
-function hasStayedBehindVehicle({ observations }: State, measureAdvance: (sight: Observation) => number): boolean {
+function hasStayedBehindVehicle(
+  { observations }: State,
+  measureAdvance: (observation: Observation) => number,
+): boolean {
   const now = observations.at(-1)!;
   if ((now.mps ?? 0) > MAX_WALK_MPS) return false;
-  const lastRidingIndex = observations.findLastIndex((from) => leadOverSpeedM(from, now, MAX_WALK_MPS) > now.accuracyM);
+  const lastRidingIndex = observations.findLastIndex(
+    (from) => distanceBeyondSpeedM(from, now, MAX_WALK_MPS) > now.accuracyM,
+  );
   return observations.slice(lastRidingIndex + 1).some((from) => {
     const vehicleM = (SLOWEST_VEHICLE_MPS * (now.at - from.possiblySince)) / 1000;
     const travellerM = Math.max(-vehicleM, measureAdvance(now) - measureAdvance(from));
@@ -245,27 +251,27 @@ function hasStayedBehindVehicle({ observations }: State, measureAdvance: (sight:
 }
 
 function hasGotOff(state: State, path: PlannedPath): boolean {
-  const [now, { reachedEndAfter }] = [state.observations.at(-1)!, state];
+  const [now, { seenBeforeEndAt }] = [state.observations.at(-1)!, state];
   const isNear =
-    distanceBetweenM(path.end, now.point) < STOP_RADIUS_M + (MAX_WALK_MPS * (now.at - reachedEndAfter)) / 1000;
-  const mayHaveGotOff = reachedEndAfter > 0 && (isNear || !isOnLine(path, now));
+    distanceBetweenM(path.end, now.point) < STOP_RADIUS_M + (MAX_WALK_MPS * (now.at - seenBeforeEndAt)) / 1000;
+  const mayHaveGotOff = seenBeforeEndAt > 0 && (isNear || !isOnLine(path, now));
   return mayHaveGotOff && hasStayedBehindVehicle(state, ({ point }) => -distanceBetweenM(path.end, point));
 }
 
 function isNotOnBoard(state: State, path: PlannedPath): boolean {
-  const { observations, reachedEndAfter } = state;
+  const { observations, seenBeforeEndAt } = state;
   const now = observations.at(-1)!;
   if (distanceBetweenM(path.start, now.point) < STOP_RADIUS_M)
     return hasStayedBehindVehicle(state, ({ point }) => distanceBetweenM(path.start, point));
-  if (path.startRadiusM || reachedEndAfter) return false; // a bus may use other streets
-  const onLine = observations.findLast((sight) => isOnLine(path, sight)) ?? observations[0]!;
+  if (path.startRadiusM || seenBeforeEndAt) return false; // a bus may use other streets
+  const onLine = observations.findLast((observation) => isOnLine(path, observation)) ?? observations[0]!;
   const isOffLine = now.at - onLine.at > MIN_EVIDENCE_MS.usual;
   return isOffLine && (path.measureProgress(now.point).travelledM < 0 || hasStayedBehindVehicle(state, () => 0));
 }
 
 /** Returns the step that the observations prove, or else the one that is shown. */
 function findCurrentStep(state: State): number {
-  const { paths, shownStep, observations, buttonPressPoint, reachedEndAfter } = state;
+  const { paths, shownStep, observations, buttonPressPoint, seenBeforeEndAt } = state;
   if (buttonPressPoint) return shownStep;
   const next = rideIndexOf(shownStep);
   const path = paths[next];
@@ -273,7 +279,7 @@ function findCurrentStep(state: State): number {
   const from = findDeparture(state, MIN_EVIDENCE_MS.usual);
   if (from) {
     // nobody can change vehicles there
-    const isBetweenStops = isOnBoard(state) && !reachedEndAfter && isOnLine(path!, observations.at(-1)!);
+    const isBetweenStops = isOnBoard(state) && !seenBeforeEndAt && isOnLine(path!, observations.at(-1)!);
     const lastCandidate = isBetweenStops ? next : paths.length;
     const riddenIndex = paths.findIndex(
       (_, ride) => ride >= next && ride <= lastCandidate && hasMovedAlongRide(state, ride, from),

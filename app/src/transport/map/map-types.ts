@@ -51,5 +51,5 @@ export type TransportRouteMap = {
   dispose(): void;
   /** Only in the native map: a new key removes the preview. */
   context?(key: string): void;
-  syncLater?(): void;
+  sync?(): void;
 };

@@ -51,12 +51,12 @@ test('many changes send one record, none sends none, and leaving sends one close
   map.context!('key');
   map.clear('RCSS');
   await turns();
-  map.syncLater!();
+  map.sync!();
   await turns();
   expect(native.records.map(({ rows }) => rows[0]!.text)).toEqual(['一', '二']);
   for (const hidden of [true, true, false]) {
     page.hidden = hidden;
-    map.syncLater!();
+    map.sync!();
     await turns();
   }
   expect([native.records.length, native.closes]).toEqual([3, 1]);

@@ -127,7 +127,7 @@ export function createNativeTransportMap(
       const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
       if (answer?.presented !== false || !isActive()) return;
       lastSent = '';
-      requestAnimationFrame(syncLater); // not at once, because repeated refusals would block the page's rendering
+      requestAnimationFrame(sync); // not at once, because repeated refusals would block the page's rendering
     } catch (error) {
       lastSent = '';
       console.warn('Native transport presentation', (error as Error).message);
@@ -153,7 +153,7 @@ export function createNativeTransportMap(
   }
 
   /** Combines all changes until the next task into one message. */
-  function syncLater(): void {
+  function sync(): void {
     if (isSyncQueued || signal.aborted) return;
     isSyncQueued = true;
     setTimeout(syncNow);
@@ -168,56 +168,56 @@ export function createNativeTransportMap(
     if (action.session !== session || !isActive()) return;
     const { kind, id, point, summary = null } = action;
     if (kind === 'back') onBack?.();
-    else if (kind === 'location') void position.request().then(syncLater);
+    else if (kind === 'location') void position.request().then(sync);
     else if (kind === 'map-point') {
       if (isValidCoordinate(point)) onPointPicked?.(point);
     } else if (kind === 'route-summary') {
       saveRoadSummary(summary);
       document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail: summary }));
     } else if (id) replayAction(controls.elementOf(id), action);
-    syncLater();
+    sync();
   }
 
   function showNotice(text: string): void {
     notice = text;
     clearTimeout(noticeTimer);
     if (text) noticeTimer = setTimeout(showNotice, NOTICE_DURATION_MS, '');
-    syncLater();
+    sync();
   }
 
   root.dataset.nativeTransport = 'android';
   const listening = api.addListener('transportAction', onAction).catch(ignore);
-  const observer = new MutationObserver(syncLater);
+  const observer = new MutationObserver(sync);
   observer.observe(page, { subtree: true, childList: true, characterData: true, attributeFilter: PAGE_ATTRIBUTES });
   observer.observe(root, { attributeFilter: ['class', 'data-context-page'] });
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['open'] });
-  for (const name of ['load', 'error']) page.addEventListener(name, syncLater, { signal, capture: true });
-  for (const name of PAGE_EVENTS) document.addEventListener(name, syncLater, { signal });
-  onVisibilityChange(syncLater, signal);
+  for (const name of ['load', 'error']) page.addEventListener(name, sync, { signal, capture: true });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal });
+  onVisibilityChange(sync, signal);
   const onNotice = (event: Event) => showNotice(String(asRecord((event as CustomEvent).detail).body ?? ''));
   document.addEventListener('airport-guidance-notice', onNotice, { signal });
-  const unsubscribe = settings.subscribe(syncLater);
+  const unsubscribe = settings.subscribe(sync);
 
   return {
-    syncLater,
+    sync,
     currentPosition: position.currentPosition,
     pickPoint(callback) {
       onPointPicked = callback;
-      syncLater();
+      sync();
     },
     update(next) {
       route = next;
-      syncLater();
+      sync();
     },
     preview(next) {
       preview = next;
-      syncLater();
+      sync();
     },
     clear(airport = '') {
       route = { airport };
       preview = null;
       onPointPicked = null;
-      syncLater();
+      sync();
     },
     context(key) {
       if (key === context) return;
@@ -225,7 +225,7 @@ export function createNativeTransportMap(
       preview = null;
       onPointPicked = null;
       saveRoadSummary(null);
-      syncLater();
+      sync();
     },
     dispose() {
       listeners.abort();

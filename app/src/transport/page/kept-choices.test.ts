@@ -6,7 +6,7 @@ import { fixAt } from '../../journeys/transit/transit.fixture';
 import { createControlRegistry } from '../native/controls';
 import { createRowReader, sheetRows } from '../native/sheet-rows';
 import {
-  enter,
+  enterValue,
   find,
   flightItem,
   isShown,
@@ -14,7 +14,7 @@ import {
   settle,
   startTransportPage,
   stopTransportPage,
-  TEN_PAST,
+  TEST_START_MS,
   tap,
   texts,
 } from './page-fixture.node';
@@ -32,13 +32,13 @@ const title = () => find('#app-header-title').textContent;
 const back = () => tap('#app-header-back');
 
 async function planFrom(station: string): Promise<void> {
-  await enter('select[data-rail-station]', station);
+  await enterValue('select[data-rail-station]', station);
   await act('plan');
 }
 
 async function showBus(): Promise<void> {
   await tap('[data-bus-preview="load"]');
-  await enter('[data-bus-preview-field] select', '0');
+  await enterValue('[data-bus-preview-field] select', '0');
 }
 
 test('a plan outlives the freshness of its flight, and so does the terminal after a 3D page', async () => {
@@ -67,7 +67,7 @@ test('a flight without a time keeps its plan from one minute to the next', async
   await settle();
   await planFrom('TYMC:A8');
   await settle(60_000);
-  runtime.updateTransportFlight!({ ...item, fetched_at: new Date(TEN_PAST + 60_000).toISOString() });
+  runtime.updateTransportFlight!({ ...item, fetched_at: new Date(TEST_START_MS + 60_000).toISOString() });
   expect(title()).toBe('乘車路線');
 });
 
@@ -91,7 +91,7 @@ test('the map shows what was asked for last: a bus, then the planned way, and no
   await planFrom('KRTC:R16');
   const busStatus = () => texts('[data-bus-status]')[0];
   expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '請選擇路線與方向。']);
-  await enter('[data-bus-preview-field] select', '0');
+  await enterValue('[data-bus-preview-field] select', '0');
   expect([mapKind(), busStatus()]).toEqual(['道路路線預覽', expect.stringContaining('已顯示官方公車路線。')]);
   await act('select-route');
   expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '請選擇路線與方向。']);
@@ -120,14 +120,14 @@ test('another flight brings its own time', async () => {
   server.findsEveryFlight = true;
   runtime.openTransport!(null);
   const choose = async (code: string, date: string) => {
-    await enter('#app-transport-flight-code', code);
-    await enter('#app-transport-flight-date', date);
+    await enterValue('#app-transport-flight-code', code);
+    await enterValue('#app-transport-flight-date', date);
     find('.app-transport-flight-form').dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
     await settle();
     await tap('.app-transport-flight-result');
   };
   await choose('CI100', '2026-12-30');
-  await enter('[data-trip-time]', '06:30');
+  await enterValue('[data-trip-time]', '06:30');
   await tap('[data-transport-action="reselect-flight"]');
   await choose('CI108', '2026-12-31');
   expect(['date', 'time'].map((name) => value(`[data-trip-${name}]`))).toEqual(['2026-12-31', '11:00']);
@@ -151,7 +151,7 @@ test('a trip keeps to the terminal that the user chose, but follows the schedule
   expect(reopened()).toEqual(['T2', '']);
   expect(reopened(flightItem({ terminal: '' }))).toEqual(['T1', '']);
 
-  await enter('#app-transport-terminal', 'T1');
+  await enterValue('#app-transport-terminal', 'T1');
   expect(reopened()).toEqual(['T1', '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。']);
 });
 
@@ -164,7 +164,7 @@ test('who returns to a guidance has chosen no terminal by that', async () => {
   await planFrom('TYMC:A8');
   await act('start');
   navigation.closeContextPage();
-  runtime.transportGuidance!.resumeGuidance();
+  runtime.transportGuidance!.resume();
   runtime.updateTransportFlight!({ ...item, flight: { ...item.flight, terminal: '2' } });
   expect(terminal()).toBe('T2');
 });
@@ -174,10 +174,10 @@ test('Taichung, which has no metro, shows the planner only where it can plan a w
   const offered = () => [isShown('[data-rail-planner]'), isShown('[data-rail-action="reload"]')];
   await openAt('RCMQ', 'INT', 'to');
   expect(offered()).toEqual([true, false]);
-  await enter('#app-transport-mode', 'from');
+  await enterValue('#app-transport-mode', 'from');
   expect(offered()).toEqual([false, false]);
-  await enter('#app-transport-mode', 'to');
-  await enter('[data-trip-time]', '18:00');
+  await enterValue('#app-transport-mode', 'to');
+  await enterValue('[data-trip-time]', '18:00');
   expect(offered()).toEqual([false, false]);
   runtime.openTransport!(flightItem({ airport: 'RCMQ', terminal: '1' }));
   expect([offered(), texts('.app-transport-bus-guide h3')]).toEqual([[false, false], ['公車與客運路線']]);

@@ -32,7 +32,7 @@ export function installRuntimeMembers(
   const { navigation, session, parts } = context;
   const { guidance } = parts;
 
-  function resumeGuidance(): void {
+  function resume(): void {
     const { summary } = guidance;
     if (!guidance.active || !summary) return;
     const { airport, terminal, mode } = summary;
@@ -116,7 +116,7 @@ export function installRuntimeMembers(
         return guidance.summary;
       },
       adoptNativeProgress: guidance.adoptNativeProgress,
-      resumeGuidance,
+      resume,
       end() {
         guidance.close();
         hideGuidance();
@@ -140,7 +140,7 @@ export function installRuntimeMembers(
   function onResumeClick(event: MouseEvent): void {
     if (!(event.target as Element).closest?.('[data-guidance-resume]')) return;
     event.preventDefault();
-    resumeGuidance();
+    resume();
   }
 
   function onMemberChange(event: Event): void {

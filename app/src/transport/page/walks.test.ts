@@ -20,7 +20,7 @@ import {
   stopTransportPage,
 } from './page-fixture.node';
 import { transportPartFactories } from './whole-page';
-import { contradiction, createMemory, isPlanHidden, seen, UNDRAWN } from './witness.node';
+import { createChoiceMemory, describeMismatch, findVisible, HIDDEN_BY_STYLES, isPlanHidden } from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -96,7 +96,7 @@ async function walk(number: number): Promise<string[]> {
     closeTransportPage: async () => undefined,
   };
   const getComputedStyle = (element: Element) => ({
-    display: element.matches(UNDRAWN) ? 'none' : '',
+    display: element.matches(HIDDEN_BY_STYLES) ? 'none' : '',
     getPropertyValue: () => '',
   });
   vi.stubGlobal('getComputedStyle', getComputedStyle); // a real one takes half the time
@@ -117,7 +117,7 @@ async function walk(number: number): Promise<string[]> {
 
   // ── What the user does ──
 
-  const memory = createMemory();
+  const memory = createChoiceMemory();
   let item = flightItem();
   let last: HTMLInputElement | undefined;
   let changes = 0;
@@ -154,7 +154,7 @@ async function walk(number: number): Promise<string[]> {
     act();
     listening.abort();
     const used = [...touched].filter(Boolean);
-    for (const control of used) memory.note(control, chosenAlready.has(control));
+    for (const control of used) memory.rememberChoice(control, chosenAlready.has(control));
     last = [...touched][0];
     await settle();
     const speaks = '[data-map-action], .app-transport-flight-form *, select, input'; // they may have nothing to change
@@ -167,7 +167,7 @@ async function walk(number: number): Promise<string[]> {
   /** The web page by its controls. */
   function useControl(): Promise<void> {
     const sheet = document.querySelector('dialog[open]') ?? find('#app-transport-page');
-    const controls = seen(CONTROLS, sheet).filter(
+    const controls = findVisible(CONTROLS, sheet).filter(
       ({ disabled, readOnly, type }) => !disabled && !readOnly && type !== 'hidden',
     );
     const kinds = new Map<string, HTMLInputElement[]>(); // a calendar has forty buttons of one kind
@@ -258,9 +258,9 @@ async function walk(number: number): Promise<string[]> {
     await step();
     await settle(10); // the native page is sent after the turn
     if (!isShown('#app-transport-page')) continue;
-    for (const loss of memory.lost()) complain(loss);
+    for (const loss of memory.takeLostChoices()) complain(loss);
     if (isPlanHidden(last)) complain('a preview hides the plan');
-    const contradicted = contradiction(record);
+    const contradicted = describeMismatch(record);
     if (contradicted) complain(contradicted);
   }
   observer.disconnect();

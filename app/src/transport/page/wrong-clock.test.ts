@@ -6,7 +6,15 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
 import { createRailGuidance } from '../guidance/rail/rail-guidance';
 import { createJourneysMode } from '../planner/journeys-mode';
-import { enter, settle, startTransportPage, stopTransportPage, TEN_PAST, tap, texts } from './page-fixture.node';
+import {
+  enterValue,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+  TEST_START_MS,
+  tap,
+  texts,
+} from './page-fixture.node';
 
 const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -27,7 +35,7 @@ afterEach(() => {
 const act = (action: string) => tap(`[data-rail-action="${action}"]`);
 
 async function planFromHome(): Promise<void> {
-  await enter('[data-rail-origin-query]', '我家');
+  await enterValue('[data-rail-origin-query]', '我家');
   for (const action of ['search-origin', 'choose-origin', 'plan']) await act(action);
 }
 
@@ -35,12 +43,12 @@ async function planFromHome(): Promise<void> {
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
   const aheadMs = -phoneIsFastMinutes * 60_000;
-  vi.setSystemTime(TEN_PAST - aheadMs);
+  vi.setSystemTime(TEST_START_MS - aheadMs);
   page.server.aheadMs = aheadMs;
-  pageClock.syncTo(TEN_PAST / 1000); // as the home page's weather tells it
+  pageClock.syncTo(TEST_START_MS / 1000); // as the home page's weather tells it
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');
-  await enter('select[data-rail-station]', 'TYMC:A1');
+  await enterValue('select[data-rail-station]', 'TYMC:A1');
   await settle(1000);
   const trains = texts('.app-rail-train-row');
   await act('plan');
@@ -68,7 +76,7 @@ test('a phone that is ten minutes fast or slow shows the same trains, ways and g
 
 test('who is heard by a fast phone before the first server tells the time is followed all the same', async () => {
   const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
-  pageClock.syncTo(TEN_PAST / 1000);
+  pageClock.syncTo(TEST_START_MS / 1000);
   await page.openAt('RCTP', 'T2', 'to');
   await planFromHome();
   await act('start-journey');

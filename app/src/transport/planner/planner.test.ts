@@ -4,7 +4,7 @@ import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
 import type { TransitCatalog } from '../../journeys/transit/responses';
 import { fixAt, HOSTILE, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import {
-  enter,
+  enterValue,
   find,
   flightItem,
   isShown,
@@ -49,9 +49,9 @@ test('without a catalogue it says so and loads again; validation names its field
   expect(document.activeElement).toBe(find('select[data-rail-station][aria-invalid="true"]'));
 
   expect(texts('.app-rail-direction h4').length).toBe(2);
-  await enter('[data-rail-station]', 'KRTC:R16');
+  await enterValue('[data-rail-station]', 'KRTC:R16');
   expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
-  await enter('[data-rail-station]', 'KRTC:O1');
+  await enterValue('[data-rail-station]', 'KRTC:O1');
   expect([texts('.app-rail-direction').length, texts('.app-rail-next > p')[0]]).toEqual([
     2,
     expect.stringContaining('目的站需轉乘'),
@@ -75,7 +75,7 @@ test('broken patterns among the catalogue cost only themselves', async () => {
   };
   await openAt('RCKH', 'INT', 'from');
   expect(texts('.app-rail-direction h4').length).toBe(2);
-  await enter('[data-rail-station]', 'KRTC:R16');
+  await enterValue('[data-rail-station]', 'KRTC:R16');
   expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
 });
 
@@ -83,7 +83,7 @@ test('offline, the remembered plan and board show no times; a pattern that fails
   const { openAt, server } = await startTransportPage();
   server.tamper = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
   await openAt('RCTP', 'T2', 'from');
-  await enter('[data-rail-station]', 'TYMC:A1');
+  await enterValue('[data-rail-station]', 'TYMC:A1');
   expect(times().sort()).toEqual([expect.stringMatching(/^10:\d\d$/), '待更新']);
   server.tamper = undefined;
   await settle(90_000);
@@ -116,11 +116,11 @@ test('a plan that arrives after another station was chosen is dropped', async ()
   const { openAt, server } = await startTransportPage();
   let release = () => {};
   await openAt('RCSS', 'T1', 'from');
-  await enter('[data-rail-station]', 'TRTC:BL12');
+  await enterValue('[data-rail-station]', 'TRTC:BL12');
   server.tamper = (url) => url.pathname.endsWith('plan') && new Promise<void>((done) => (release = done));
   await act('plan');
   expect(texts('.app-transport-fixed-actions')).toEqual(['正在規劃…']);
-  await enter('[data-rail-station]', 'TRTC:BR01');
+  await enterValue('[data-rail-station]', 'TRTC:BR01');
   release();
   await settle();
   expect([texts('.app-route-compact-card'), texts('.app-transport-fixed-actions')]).toEqual([[], ['規劃行程']]);
@@ -131,7 +131,7 @@ test('one batch in 90 s, no change without a new text, and no work while the app
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T2', 'from');
   const batch = asked('departures');
-  await enter('[data-rail-station]', 'TYMC:A1');
+  await enterValue('[data-rail-station]', 'TYMC:A1');
   await act('plan');
   await act('edit-stations');
   await act('locate');
@@ -180,7 +180,7 @@ test('the position moves the suggestion along, but neither an approximate one no
   await settle(16_000);
   expect(texts('[data-origin-status]')).toEqual(['位置已過期，請更新定位']);
 
-  await enter('select[data-rail-station]', 'TYMC:A8');
+  await enterValue('select[data-rail-station]', 'TYMC:A8');
   device.send(fixAt(station('TRTC:BL18')));
   expect([boarding(), device.watches.size, find('select[data-rail-station]') === select]).toEqual([
     '上車站：長庚醫院 · 變更',
@@ -202,7 +202,7 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   await openAt('RCKH', 'INT', 'to');
   const field = find<HTMLInputElement>('[data-rail-origin-query]');
   field.focus();
-  for (const typed of ['ㄗ', '左ㄧ', '左營']) await enter('[data-rail-origin-query]', typed);
+  for (const typed of ['ㄗ', '左ㄧ', '左營']) await enterValue('[data-rail-origin-query]', typed);
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }));
   expect([document.activeElement === field, searchPlaces.mock.calls]).toEqual([true, []]);
 
@@ -210,7 +210,7 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   await act('locate');
   expect(find('[data-origin-status]').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));
   bringIntoView.mockClear();
-  await enter('[data-rail-origin-query]', '左營');
+  await enterValue('[data-rail-origin-query]', '左營');
   await act('search-origin');
   expect(texts('.app-origin-result strong')).toEqual([HOSTILE]);
   expect(find('.app-origin-result').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));
@@ -229,7 +229,7 @@ test('places that were found go when the app does, and nothing asks to choose on
     places: [{ ...offsetGeoPoint(100, 0, station('KRTC:R16')), id: 'p', name: '左營' }],
   });
   await openAt('RCKH', 'INT', 'to');
-  await enter('[data-rail-origin-query]', '左營');
+  await enterValue('[data-rail-origin-query]', '左營');
   await act('search-origin');
   expect(texts('[data-origin-status]')).toEqual(['請選擇一個地點以確認位置。']);
   setForeground(false);
@@ -244,7 +244,7 @@ test('a start without a station near it asks for the station, not for the start 
     places: [{ id: 'p', name: '新竹市', address: '', latitude: 24.807, longitude: 120.969 }],
   });
   await openAt('RCTP', 'T1', 'to');
-  await enter('[data-rail-origin-query]', '新竹市');
+  await enterValue('[data-rail-origin-query]', '新竹市');
   await act('search-origin');
   await act('choose-origin');
   await act('plan');
@@ -257,7 +257,7 @@ test('the start that was chosen stays when only the terminal changes; without a 
     places: [{ ...offsetGeoPoint(100, 0, station('TYMC:A8')), id: 'p', name: '家', address: '桃園' }],
   });
   await openAt('RCTP', 'T1', 'to');
-  await enter('[data-rail-origin-query]', '桃園的家');
+  await enterValue('[data-rail-origin-query]', '桃園的家');
   await act('search-origin');
   await act('choose-origin');
   await openAt('RCTP', 'T2', 'to');
@@ -276,13 +276,13 @@ test('the chosen stations hold for another time and terminal and after a look el
   const chosen = () =>
     ['boarding', 'station'].map((name) => find<HTMLSelectElement>(`select[data-rail-${name}]`)?.value);
   await openAt('RCTP', 'T1', 'from');
-  await enter('select[data-rail-station]', 'TYMC:A1');
-  await enter('[data-trip-time]', '18:00');
-  await enter('#app-transport-terminal', 'T2');
+  await enterValue('select[data-rail-station]', 'TYMC:A1');
+  await enterValue('[data-trip-time]', '18:00');
+  await enterValue('#app-transport-terminal', 'T2');
   expect([texts('.app-rail-anchor strong'), chosen()[1]]).toEqual([['機場第二航廈'], 'TYMC:A1']);
   await act('change-anchor');
-  await enter('select[data-rail-boarding]', 'TYMC:A8');
-  await enter('#app-transport-terminal', 'T1');
+  await enterValue('select[data-rail-boarding]', 'TYMC:A8');
+  await enterValue('#app-transport-terminal', 'T1');
   expect([texts('.app-rail-anchor strong'), chosen()[1], asked('catalog')]).toEqual([['長庚醫院'], 'TYMC:A1', 1]);
 
   await tap('#app-transport-tab-flight');
@@ -293,7 +293,7 @@ test('the chosen stations hold for another time and terminal and after a look el
     runtime.openTransport!(flightItem({ kind: 'arrival', terminal: '2', code }));
     await settle();
     expect(chosen()[1]).toBe('');
-    await enter('select[data-rail-station]', 'TYMC:A1');
+    await enterValue('select[data-rail-station]', 'TYMC:A1');
   }
 });
 
@@ -303,8 +303,8 @@ test('without a place search, the position does not move a station chosen by han
   onTestFinished(() => void delete searchTransportPlaces.available);
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T1', 'to');
-  await enter('select[data-rail-station]', 'TYMC:A8');
-  await enter('[data-trip-time]', '18:00');
+  await enterValue('select[data-rail-station]', 'TYMC:A8');
+  await enterValue('[data-trip-time]', '18:00');
   device.send(fixAt(station('TRTC:BL18')));
   expect([find<HTMLSelectElement>('select[data-rail-station]').value, device.watches.size]).toEqual(['TYMC:A8', 0]);
 });

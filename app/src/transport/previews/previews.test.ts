@@ -6,7 +6,7 @@ import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
 import { sharePreviewMap } from '../map/preview-turns';
 import {
-  enter,
+  enterValue,
   find,
   setForeground,
   settle,
@@ -76,12 +76,12 @@ test.each([
   await tap('.app-transport-sheet-handle');
   const sheet = () => find('#app-transport-page').dataset.transportSheet;
   expect(sheet()).toBe('expanded');
-  await enter('[data-bus-preview-field] select', '0');
+  await enterValue('[data-bus-preview-field] select', '0');
   expect(sheet()).toBe('half');
   expect(texts('[data-bus-status]')[0]).toContain(status);
   expect(texts('[data-bus-gap]')).toEqual([gap]);
   expect([seen.preview!.sections.length, seen.preview!.stops.length]).toEqual([lines, count]);
-  await enter('[data-bus-preview-field] select', '');
+  await enterValue('[data-bus-preview-field] select', '');
   expect([seen.preview, texts('[data-bus-gap]')]).toEqual([null, ['']]);
 });
 
@@ -90,7 +90,7 @@ test('a bus route that did not come can be chosen again', async () => {
   await openAt('RCKH', '', 'to');
   await tap('[data-bus-preview="load"]');
   const select = () => find<HTMLSelectElement>('[data-bus-preview-field] select');
-  const choose = () => enter('[data-bus-preview-field] select', '1');
+  const choose = () => enterValue('[data-bus-preview-field] select', '1');
   const state = () => [select().value, texts('[data-bus-status]')[0]];
 
   server.tamper = () => new Promise((done) => setTimeout(done, 5000));
@@ -181,7 +181,7 @@ test('two picked points give a ride and a walk, and stay through every failure',
 test('the walk previewed from a guidance brings its minutes into the access card', async () => {
   const { openAt, seen } = await start();
   await openAt('RCSS', 'T1', 'from');
-  await enter('[data-rail-station]', 'TRTC:BR10');
+  await enterValue('[data-rail-station]', 'TRTC:BR10');
   for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.includes('查看步行路線'))!.click();
   await tap('[data-road-action="origin"]');
@@ -196,7 +196,7 @@ test('the walk previewed from a guidance brings its minutes into the access card
 test('a road route that is still on its way does not cover a newer plan', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCSS', 'T1', 'from');
-  await enter('[data-rail-station]', 'TRTC:BR10');
+  await enterValue('[data-rail-station]', 'TRTC:BR10');
   for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
   await tap('[data-guidance-action="access-route"]');
   await tap('[data-road-action="origin"]');
@@ -223,7 +223,7 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
   };
   await openAt('RCTP', 'T2', 'to');
   await tap('[data-rail-action="use-rail"]');
-  await enter('select[data-rail-station]', 'TRTC:BL18');
+  await enterValue('select[data-rail-station]', 'TRTC:BL18');
   for (const action of ['plan', 'start']) await tap(`[data-rail-action="${action}"]`);
   await guide('access-route');
   watcher.observe(document.body, { childList: true, subtree: true });

@@ -42,7 +42,7 @@ import {
 
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
-const REPLAN_DELAY_MS = 30_000; // after the phone was away, a ride may only seem missed until the traveller is located
+const REPLAN_DELAY_MS = 30_000; // gives the phone time to find its position, because until then a ride may seem missed
 /** These change the trip by hand, which makes earlier observations of the native monitor invalid. */
 const MANUAL_STEP_ACTIONS = ['next', 'previous', 'set-station'];
 
@@ -122,7 +122,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    * Starts or stops the ticker and the location watch, and redraws the card. While the card is closed, the ticker only
    * serves the reminder.
    */
-  function applyState(): void {
+  function updateTickerAndWatch(): void {
     const trip = activeTrip;
     if (trip && currentLegOf(trip) && isPageVisible() && (trip.isShown || estimateNextStation(trip)))
       ticker ??= setInterval(() => tick(trip), TICK_MS);
@@ -164,7 +164,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       gpsStatus: trip.trackingApproved ? 'tracking' : '',
     } satisfies Partial<MixedTrip>);
     if (boarded) estimator.anchor(currentLegOf(trip), { now: boarding.boardedAt });
-    applyState();
+    updateTickerAndWatch();
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
@@ -217,7 +217,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (!activeTrip) return;
     activeTrip.isShown = shown;
     if (!shown) dialog.close();
-    applyState();
+    updateTickerAndWatch();
   }
 
   function start(context: MixedGuidanceContext, journey: JourneyPreview, index: number): void {
@@ -225,7 +225,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (journey.alternatives[index] && instantOf(journey.expires_at) > pageNow()) {
       close();
       activeTrip = createMixedTrip({ context, journey, alternative: index, owner: getOwner() });
-      applyState();
+      updateTickerAndWatch();
       void tracking.requestTracking(activeTrip);
     }
   }
@@ -256,7 +256,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     tracking.resetLeg();
     tracking.forget();
     lastTickSignature = '';
-    applyState();
+    updateTickerAndWatch();
     announceGuidanceChange();
   }
 
@@ -290,7 +290,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
     else tracking.concludeBoarding(activeTrip); // the native monitor starts too late to see the vehicle leave its stop
-    applyState();
+    updateTickerAndWatch();
   }
 
   function onOwnerChange(event: Event): void {

@@ -17,8 +17,8 @@ const plannedArrivalTimes = ({
 
 /** Lines without a timetable have no departure times. Theirs is calculated back from the arrival. */
 function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: number): number {
-  const { estimated_arrival_at: at, travel_seconds: run = 0 } = legs[index]!;
-  return isFiniteNumber(at) ? at - run : arrival - totalTravelS(legs.slice(index));
+  const { estimated_arrival_at: at, travel_seconds: travelS = 0 } = legs[index]!;
+  return isFiniteNumber(at) ? at - travelS : arrival - totalTravelS(legs.slice(index));
 }
 
 /**

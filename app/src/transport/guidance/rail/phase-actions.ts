@@ -31,7 +31,7 @@ function goToLeg(trip: RailTrip, index: number): void {
  * Selects the leg that the action leads to. Returns the action that applies there: getting off before another ride is a
  * transfer.
  */
-function moveToLegOf(trip: RailTrip, action: string): string {
+function selectLegForAction(trip: RailTrip, action: string): string {
   const { phase } = trip.state;
   const nextRide = nextRideIndex(trip);
   const lastIndex = legsOf(trip).length - 1;
@@ -58,7 +58,7 @@ export function createPhaseActions({
   refresh,
 }: Options) {
   function applyAction(trip: RailTrip, requestedAction: string, happenedAt = pageNow()): void {
-    const action = moveToLegOf(trip, requestedAction);
+    const action = selectLegForAction(trip, requestedAction);
     if (!applyGuidanceAction(trip.state, action)) return;
     if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
     detector.reset();
@@ -86,7 +86,7 @@ export function createPhaseActions({
   /** Puts the traveller on the awaited train, even if the arrival at its station was not noticed. */
   function boardAwaitedRide(trip: RailTrip, at?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
-    applyGuidanceAction(trip.state, moveToLegOf(trip, 'wait'));
+    applyGuidanceAction(trip.state, selectLegForAction(trip, 'wait'));
     applyAction(trip, 'board', at);
   }
 

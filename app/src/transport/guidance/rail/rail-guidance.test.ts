@@ -12,7 +12,7 @@ import { taipeiTimeFormat } from '../../../core/taipei-time';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
 import type { TransitPlan } from '../../../journeys/transit/responses';
 import { fixAt, HOSTILE, offsetGeoPoint } from '../../../journeys/transit/transit.fixture';
-import { enter, find, settle, tap, texts } from '../../page/page-fixture.node';
+import { enterValue, find, settle, tap, texts } from '../../page/page-fixture.node';
 import type { RailGuidanceOptions } from '../../page/parts';
 import { createRailGuidance } from './rail-guidance';
 
@@ -50,7 +50,7 @@ type Page = Awaited<ReturnType<typeof openPage>>;
 /** Plans between the station and Taoyuan's second terminal, reads that, and starts the first way. */
 async function startTrip(page: Page, station = CITY_HALL, mode: 'to' | 'from' = 'to', readS = 0): Promise<void> {
   await page.openAt('RCTP', 'T2', mode);
-  await enter('select[data-rail-station]', station);
+  await enterValue('select[data-rail-station]', station);
   await tap('[data-rail-action="plan"]');
   await settle(readS * 1000);
   await tap('[data-rail-action="start"]');
@@ -185,7 +185,7 @@ test('in the background the native side notices the boarding and reminds; a tap 
   await page.journeys.tapNotification();
   const { state } = page.journeys.plugin.methods;
   expect([await state!({}), await state!({})]).toMatchObject([{ pendingTransport: true }, { pendingTransport: false }]);
-  page.runtime.transportGuidance!.resumeGuidance();
+  page.runtime.transportGuidance!.resume();
   await settle(3000);
   expect([mainButton(), texts('.app-guidance-estimate-basis')]).toEqual(['我已下車', ['定位推估']]);
   expect(['善導寺', '台北車站']).toContain(nextStation()); // on time: at the last stop but one
@@ -408,7 +408,7 @@ test('a reload brings back leg and phase, and tracking without a question', asyn
   expect(page.summary()).toMatchObject({ phase: 'waiting', targetName: '台北車站', paused: true });
   const ask = vi.spyOn(page.device.location, 'requestGuidanceTracking');
   await page.device.location.setEnabled(true);
-  page.runtime.transportGuidance!.resumeGuidance();
+  page.runtime.transportGuidance!.resume();
   expect([texts('.app-guidance-station span'), page.device.watches.size > 0, ask.mock.calls]).toEqual([
     ['A1'],
     true,
@@ -435,7 +435,7 @@ test.each<[string, (page: Page) => Promise<Page>]>([
   ],
 ])('after %s the guidance has its route on the map again', async (_, leave) => {
   const page = await leave(await trip());
-  page.runtime.transportGuidance!.resumeGuidance();
+  page.runtime.transportGuidance!.resume();
   expect(texts('[data-map-kind]')).toEqual(['所選路線 · 官方座標']);
   expect(document.querySelectorAll('.app-transport-map-line').length).toBeGreaterThan(1);
 });
@@ -471,7 +471,7 @@ test.each([
   await press('board-now');
   expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toMatchObject({ cancel: false });
   page.navigation.closeContextPage();
-  page.runtime.transportGuidance!.resumeGuidance();
+  page.runtime.transportGuidance!.resume();
   await end();
   page.navigation.closeContextPage(); // the planner locates for itself
   await settle(900_000);
