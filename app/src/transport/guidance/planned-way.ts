@@ -21,7 +21,7 @@ export type PathProgress = { distanceM: number; travelledM: number };
 export type PlannedPath = ReturnType<typeof createPlannedPath>;
 
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors of their maps
-const MIN_UNKNOWN_DETOUR_M = 400; // two stops with a longer detour between them say little about the path
+const MIN_UNKNOWN_DETOUR_M = 400; // above this, the path between two stops counts as unknown
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);

@@ -4,7 +4,7 @@ import { enterValue, find, settle, startTransportPage, stopTransportPage, tap } 
 
 afterEach(stopTransportPage);
 
-test('a search that another tab ended asks to search again', async () => {
+test('asks to search again after a change of tabs has cancelled a search', async () => {
   const { runtime, server } = await startTransportPage();
   server.tamper = () => new Promise(() => undefined);
   runtime.openTransport!(null);

@@ -35,8 +35,8 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 <div class="app-time-content"><output aria-live="polite"></output><div class="app-time-wheels">${PARTS.map(wheelMarkup).join('')}</div></div>
 <button type="button" class="primary app-time-confirm" data-time-action="confirm">確定</button>`;
       const [hour = 0, minute = 0] = isClockText(input.value) ? input.value.split(':').map(Number) : [];
-      set('hour', hour);
-      set('minute', minute);
+      setPendingPart('hour', hour);
+      setPendingPart('minute', minute);
     },
     onShown() {
       turnWheels();
@@ -49,7 +49,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
   const partAt = (event: Event) =>
     (event.target as Element).closest<HTMLElement>('[data-time-wheel]')?.dataset.timeWheel as Part | undefined;
 
-  function set(part: Part, value: number): void {
+  function setPendingPart(part: Part, value: number): void {
     pending[part] = Math.min(Math.max(value, 0), WHEELS[part].count - 1);
     setText(panel.querySelector('output'), pendingText());
     for (const [index, row] of [...wheelOf(part).children].entries()) {
@@ -66,7 +66,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 
   function onScroll(event: Event): void {
     const part = partAt(event);
-    if (part && dialog.open && !isClosing()) set(part, Math.round(wheelOf(part).scrollTop / ROW_PX));
+    if (part && dialog.open && !isClosing()) setPendingPart(part, Math.round(wheelOf(part).scrollTop / ROW_PX));
   }
 
   function onKey(event: KeyboardEvent): void {
@@ -75,7 +75,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
       part && { ArrowUp: pending[part] - 1, ArrowDown: pending[part] + 1, Home: 0, End: Infinity }[event.key];
     if (!part || value === undefined) return;
     event.preventDefault();
-    set(part, value);
+    setPendingPart(part, value);
     turnWheels();
   }
 
@@ -85,7 +85,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
     if (button?.dataset.timeAction === 'close') close();
     else if (button?.dataset.timeAction === 'confirm') choose(pendingText());
     else if (button && part) {
-      set(part, Number(button.getAttribute(`data-time-${part}`)));
+      setPendingPart(part, Number(button.getAttribute(`data-time-${part}`)));
       turnWheels();
     }
   }

@@ -5,14 +5,14 @@ import type { TransportRouteMap } from './map-types';
  * called. A card can only remove its own preview.
  */
 export function sharePreviewMap(map: TransportRouteMap) {
-  let notifyOwner: (() => void) | undefined;
+  let notifyCurrentOwner: (() => void) | undefined;
 
   return (onLoss: () => void): TransportRouteMap => ({
     ...map,
     preview(route) {
-      if (!route && notifyOwner !== onLoss) return;
-      const notifyPreviousOwner = notifyOwner === onLoss ? undefined : notifyOwner;
-      notifyOwner = route ? onLoss : undefined;
+      if (!route && notifyCurrentOwner !== onLoss) return;
+      const notifyPreviousOwner = notifyCurrentOwner === onLoss ? undefined : notifyCurrentOwner;
+      notifyCurrentOwner = route ? onLoss : undefined;
       notifyPreviousOwner?.();
       map.preview(route);
     },

@@ -180,7 +180,7 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    // the message about a missing permission disappears with the next plan
+    // A new plan ends the request for the position, unless the map already follows it.
     isPositionRequested &&= locate.getAttribute('aria-pressed') === 'true';
     showPositionNote(positionNote);
     drawing.zoom('fit');

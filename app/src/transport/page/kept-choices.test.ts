@@ -20,7 +20,7 @@ import {
 } from './page-fixture.node';
 import { transportPartFactories } from './whole-page';
 
-/** What the user has planned and chosen stays, and what belonged to something else does not. */
+/** Checks that the user's plans and choices stay, except when they belong to something else. */
 
 afterEach(stopTransportPage);
 
@@ -41,7 +41,7 @@ async function showBus(): Promise<void> {
   await enterValue('[data-bus-preview-field] select', '0');
 }
 
-test('a plan outlives the freshness of its flight, and so does the terminal after a 3D page', async () => {
+test("keeps the plan when its flight's data is outdated, and the terminal after a visit to an airport page", async () => {
   const { runtime, navigation } = await startTransportPage();
   const item = flightItem({ terminal: '2' });
   navigation.openFlightDetail();
@@ -59,7 +59,7 @@ test('a plan outlives the freshness of its flight, and so does the terminal afte
   expect([terminal(), find('[data-planning-terminal-label]').textContent]).toEqual(['T2', '規劃航廈']);
 });
 
-test('a flight without a time keeps its plan from one minute to the next', async () => {
+test('keeps the plan of a flight without a time as the minutes pass', async () => {
   const { runtime, navigation } = await startTransportPage();
   const item = flightItem({ terminal: '2', scheduled: undefined });
   navigation.openFlightDetail();
@@ -71,7 +71,7 @@ test('a flight without a time keeps its plan from one minute to the next', async
   expect(title()).toBe('乘車路線');
 });
 
-test('who leaves at once keeps the plan after midnight', async () => {
+test('keeps the plan for an immediate departure after midnight', async () => {
   const { openAt, runtime } = await startTransportPage();
   setForeground(false);
   await settle(Date.parse('2026-12-30T23:59:00+08:00') - Date.now());
@@ -79,11 +79,11 @@ test('who leaves at once keeps the plan after midnight', async () => {
   await openAt('RCTP', 'T2', 'from');
   await planFrom('TYMC:A8');
   await settle(120_000);
-  runtime.transportGuidance!.end(); // draws the page anew
+  runtime.transportGuidance!.end(); // redraws the page
   expect(title()).toBe('乘車路線');
 });
 
-test('the map shows what was asked for last: a bus, then the planned way, and nothing of a closed page', async () => {
+test('shows the latest request on the map, and nothing of a closed page', async () => {
   const { openAt, navigation } = await startTransportPage(transportPartFactories);
   await openAt('RCKH', 'INT', 'from');
   await showBus();
@@ -103,7 +103,7 @@ test('the map shows what was asked for last: a bus, then the planned way, and no
   expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '']);
 });
 
-test('who plans the way home from the airport starts there, wherever the device is', async () => {
+test('plans trips from the airport from its station, wherever the device is', async () => {
   const { openAt, device } = await startTransportPage();
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T2', 'from');
@@ -115,7 +115,7 @@ test('who plans the way home from the airport starts there, wherever the device 
   expect(texts('.app-rail-anchor strong')).toEqual(['市政府']);
 });
 
-test('another flight brings its own time', async () => {
+test('takes the time from a new flight', async () => {
   const { runtime, server } = await startTransportPage();
   server.findsEveryFlight = true;
   runtime.openTransport!(null);
@@ -133,7 +133,7 @@ test('another flight brings its own time', async () => {
   expect(['date', 'time'].map((name) => value(`[data-trip-${name}]`))).toEqual(['2026-12-31', '11:00']);
 });
 
-test('a trip keeps to the terminal that the user chose, but follows the schedule where it was only announced', async () => {
+test('keeps the terminal that the user chose, but follows the schedule otherwise', async () => {
   const { runtime, navigation } = await startTransportPage();
   const [before, moved] = ['1', '2'].map((number) => flightItem({ terminal: number }));
   const track = { key: 'k', flight: before!.flight } as JourneyTrack;
@@ -155,7 +155,7 @@ test('a trip keeps to the terminal that the user chose, but follows the schedule
   expect(reopened()).toEqual(['T1', '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。']);
 });
 
-test('who returns to a guidance has chosen no terminal by that', async () => {
+test('does not count the terminal of a resumed guidance as chosen by the user', async () => {
   const { runtime, navigation } = await startTransportPage(transportPartFactories);
   const item = flightItem({ terminal: '1' });
   navigation.openFlightDetail();
@@ -169,7 +169,7 @@ test('who returns to a guidance has chosen no terminal by that', async () => {
   expect(terminal()).toBe('T2');
 });
 
-test('Taichung, which has no metro, shows the planner only where it can plan a whole journey', async () => {
+test('shows the planner in Taichung, which has no metro, only for complete journeys', async () => {
   const { openAt, runtime } = await startTransportPage(transportPartFactories);
   const offered = () => [isShown('[data-rail-planner]'), isShown('[data-rail-action="reload"]')];
   await openAt('RCMQ', 'INT', 'to');
@@ -186,7 +186,7 @@ test('Taichung, which has no metro, shows the planner only where it can plan a w
 type Row = { type: string; text?: string; children?: Row[] };
 const flat = (rows: Row[]): Row[] => rows.flatMap((row) => [row, ...flat(row.children ?? [])]);
 
-test('the native page has the bus guide below the planner, and reads a station apart from its caption', async () => {
+test('shows the bus guide below the planner on the native page, and separates a station from its label', async () => {
   const { openAt } = await startTransportPage(transportPartFactories);
   const page = find('#app-transport-page');
   const rows = () =>

@@ -35,7 +35,7 @@ export const methodTabsMarkup = ({ airport, entry }: TransportState): string =>
     })
     .join('');
 
-function flightIdentity(flight: JourneyFlight): string {
+function flightIdentityMarkup(flight: JourneyFlight): string {
   const runtime = currentRuntime();
   const airline = runtime?.chineseAirlineName?.(flight) || flight.airline_zh || flight.airline || '航空公司未辨識';
   return `<div class="app-transport-flight-identity">${runtime?.airlineTailBadge?.(flight) ?? ''}<span><strong>${escapeHtml(flight.code || flight.operating_code || '航班')}</strong><small>${escapeHtml(airline)}</small></span></div>`;
@@ -69,7 +69,7 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
   const reselect = homeEntry
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
-  return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentity(flight)}${reselect}</div>
+  return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${reselect}</div>
 <div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(describeOtherAirport(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
 <p>${escapeHtml(plan.filter(Boolean).join(' · '))}</p>${warning && `<p role="alert">${warning}</p>`}</section>`;
 }

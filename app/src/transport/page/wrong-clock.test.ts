@@ -39,13 +39,13 @@ async function planFromHome(): Promise<void> {
   for (const action of ['search-origin', 'choose-origin', 'plan']) await act(action);
 }
 
-/** What a phone shows of the next trains, of the ways to Taoyuan and of both guidances, at five past ten. */
+/** The next trains, the routes to Taoyuan and both guidances, as a phone shows them at 10:05. */
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEST_START_MS - aheadMs);
   page.server.aheadMs = aheadMs;
-  pageClock.syncTo(TEST_START_MS / 1000); // as the home page's weather tells it
+  pageClock.syncTo(TEST_START_MS / 1000); // as the home page's weather request does
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');
   await enterValue('select[data-rail-station]', 'TYMC:A1');
@@ -63,7 +63,7 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   return [trains, nearby, ways, texts('.app-guidance')];
 }
 
-test('a phone that is ten minutes fast or slow shows the same trains, ways and guidance as any other', async () => {
+test('shows the same trains, routes and guidance on a phone whose clock is ten minutes fast or slow', async () => {
   const right = await shownOn(0);
   expect(right.map((list) => list.length > 0)).toEqual([true, true, true, true]);
   expect(right[1]).toEqual(['已接近上車站']);
@@ -74,7 +74,7 @@ test('a phone that is ten minutes fast or slow shows the same trains, ways and g
   }
 });
 
-test('who is heard by a fast phone before the first server tells the time is followed all the same', async () => {
+test("follows a traveller whose phone is fast, even before the server's time is known", async () => {
   const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
   pageClock.syncTo(TEST_START_MS / 1000);
   await page.openAt('RCTP', 'T2', 'to');

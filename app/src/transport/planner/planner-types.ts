@@ -32,7 +32,7 @@ export type StationField = 'boarding' | 'destination';
 /** Fields that a validation message can refer to. The terminal's field is outside the planner. */
 export type PlannerField = StationField | 'terminal';
 
-/** Reset whenever the context changes. */
+/** The planner's state, which is reset when the context changes. */
 export type PlannerState = {
   catalog: TransitCatalog | null;
   loadingCatalog: boolean;

@@ -34,7 +34,7 @@ const act = (action: string) => tap(`[data-rail-action="${action}"]`);
 const times = () => texts('.app-rail-train-time strong');
 const refuse = () => new Response(null, { status: 503 });
 
-test('without a catalogue it says so and loads again; validation names its field', async () => {
+test('reports a missing catalogue and loads it again, and marks the invalid field', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = refuse;
   await openAt('RCKH', 'INT', 'from');
@@ -58,7 +58,7 @@ test('without a catalogue it says so and loads again; validation names its field
   ]);
 });
 
-test('a catalogue that the network kept away comes with it', async () => {
+test('loads the catalogue when the network is back', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = refuse;
   await openAt('RCKH', 'INT', 'from');
@@ -68,7 +68,7 @@ test('a catalogue that the network kept away comes with it', async () => {
   expect([texts('[data-rail-message]'), texts('.app-rail-anchor strong')]).toEqual([[''], ['高雄國際機場']]);
 });
 
-test('broken patterns among the catalogue cost only themselves', async () => {
+test('ignores invalid services in the catalogue, and keeps the rest', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = ({ pathname }, catalog: { patterns: unknown[] }) => {
     if (pathname.endsWith('catalog')) catalog.patterns.unshift(null, { id: 7, stations: ['KRTC:R4'] }, { id: 'x' });
@@ -79,7 +79,7 @@ test('broken patterns among the catalogue cost only themselves', async () => {
   expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
 });
 
-test('offline, the remembered plan and board show no times; a pattern that fails costs only its row', async () => {
+test('shows no times from cached plans and departures, and keeps the other rows if one service fails', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
   await openAt('RCTP', 'T2', 'from');
@@ -100,7 +100,7 @@ test('offline, the remembered plan and board show no times; a pattern that fails
   expect(times()).toEqual(['離線', '離線']);
 });
 
-test('the next trains stay in sight while newer times are asked for', async () => {
+test('keeps showing the next trains while newer times are requested', async () => {
   const { openAt, server } = await startTransportPage();
   await openAt('RCSS', 'T1', 'from');
   const before = times();
@@ -112,7 +112,7 @@ test('the next trains stay in sight while newer times are asked for', async () =
   expect(new Set(times())).toEqual(new Set(['離線']));
 });
 
-test('a plan that arrives after another station was chosen is dropped', async () => {
+test('ignores a plan that arrives after the user has chosen another station', async () => {
   const { openAt, server } = await startTransportPage();
   let release = () => {};
   await openAt('RCSS', 'T1', 'from');
@@ -126,7 +126,7 @@ test('a plan that arrives after another station was chosen is dropped', async ()
   expect([texts('.app-route-compact-card'), texts('.app-transport-fixed-actions')]).toEqual([[], ['規劃行程']]);
 });
 
-test('one batch in 90 s, no change without a new text, and no work while the app is away', async () => {
+test('requests departures every 90 s, redraws only changed texts, and stops in the background', async () => {
   const { openAt, asked, device } = await startTransportPage();
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T2', 'from');
@@ -162,7 +162,7 @@ test('one batch in 90 s, no change without a new text, and no work while the app
   expect(asked('departures')).toBe(before + 2 * again);
 });
 
-test('the position moves the suggestion along, but neither an approximate one nor over a choice by hand', async () => {
+test('updates the suggested station with the position, but not from approximate ones or after a choice by hand', async () => {
   const { openAt, device } = await startTransportPage();
   const boarding = () => texts('[data-rail-origin-edit] summary')[0];
   await openAt('RCTP', 'T2', 'to');
@@ -189,7 +189,7 @@ test('the position moves the suggestion along, but neither an approximate one no
   ]);
 });
 
-test('a searched place becomes the origin; its field outlives every key, and names stay text', async () => {
+test('uses a searched place as origin, keeps the field while typing, and escapes names', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = (url, catalog: TransitCatalog) => {
     if (!url.pathname.endsWith('catalog')) return;
@@ -223,7 +223,7 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   expect([isShown('.app-rail-next'), document.querySelector('[onerror]')]).toEqual([true, null]);
 });
 
-test('places that were found go when the app does, and nothing asks to choose one of them', async () => {
+test('removes search results and their message when the app goes to the background', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
     places: [{ ...offsetGeoPoint(100, 0, station('KRTC:R16')), id: 'p', name: '左營' }],
@@ -238,7 +238,7 @@ test('places that were found go when the app does, and nothing asks to choose on
   expect([texts('.app-origin-result'), texts('[data-origin-status]')]).toEqual([[], ['請搜尋並選擇地點']]);
 });
 
-test('a start without a station near it asks for the station, not for the start again', async () => {
+test('asks for a station if there is none near the origin', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
     places: [{ id: 'p', name: '新竹市', address: '', latitude: 24.807, longitude: 120.969 }],
@@ -251,7 +251,7 @@ test('a start without a station near it asks for the station, not for the start 
   expect(texts('[data-rail-validation]')).toEqual(['出發地附近沒有捷運站，請選擇上車站。']);
 });
 
-test('the start that was chosen stays when only the terminal changes; without a terminal it is asked for', async () => {
+test('keeps the origin when only the terminal changes, and asks for a missing terminal', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
     places: [{ ...offsetGeoPoint(100, 0, station('TYMC:A8')), id: 'p', name: '家', address: '桃園' }],
@@ -267,11 +267,11 @@ test('the start that was chosen stays when only the terminal changes; without a 
   expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
   const marked = () => find('#app-transport-terminal[aria-invalid="true"]');
   expect(document.activeElement).toBe(marked());
-  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // has no planner here that could take the mark away later
+  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // it has no planner here that could remove the mark later
   expect(marked()).toBeNull();
 });
 
-test('the chosen stations hold for another time and terminal and after a look elsewhere, but not for another flight', async () => {
+test('keeps the chosen stations for other times and terminals and after other views, but not for another flight', async () => {
   const { openAt, runtime, asked } = await startTransportPage();
   const chosen = () =>
     ['boarding', 'station'].map((name) => find<HTMLSelectElement>(`select[data-rail-${name}]`)?.value);
@@ -297,7 +297,7 @@ test('the chosen stations hold for another time and terminal and after a look el
   }
 });
 
-test('without a place search, the position does not move a station chosen by hand when the time changes', async () => {
+test('keeps a station chosen by hand when the time changes, even without place search', async () => {
   const { openAt, device } = await startTransportPage();
   searchTransportPlaces.available = false;
   onTestFinished(() => void delete searchTransportPlaces.available);
@@ -309,7 +309,7 @@ test('without a place search, the position does not move a station chosen by han
   expect([find<HTMLSelectElement>('select[data-rail-station]').value, device.watches.size]).toEqual(['TYMC:A8', 0]);
 });
 
-test('the nearby airport finder names the terminal, or says why it cannot', async () => {
+test("finds the nearby terminal, or says why it can't", async () => {
   const { runtime, device, server } = await startTransportPage();
   const heard: unknown[] = [];
   const finder = createNearbyAirportFinder({

@@ -19,7 +19,7 @@ import { transportPartFactories } from '../page/whole-page';
 
 afterEach(stopTransportPage);
 
-/** The real page and cards, on a map that only remembers what it is told. */
+/** Runs the real page and cards with a map that only records its calls. */
 async function start() {
   const seen = { preview: null as RouteMapPreview | null, pick: null as ((point: GeoPoint) => void) | null };
   const map = {
@@ -43,14 +43,14 @@ test.each([
   [{ source: 'elsewhere' }, '公車路線與所選方向不符。'],
   [{ stops: null }, '公車站序格式不符。'],
   [{ stops: [1, 2, 2].map(stop) }, '公車站序不完整。'],
-])('a bus route with %j is refused: %s', (fault, message) => {
+])('rejects a bus route with %j: %s', (fault, message) => {
   const asked = { ...key, airport: 'RCKH' };
   const sound = { ...asked, schema_version: 1, source: 'TDX 測試', navigation: false, stops: [stop(1)] };
   expect(validateBusRoute(sound, asked)).toMatchObject({ sections: [], stops: [] });
   expect(() => validateBusRoute({ ...sound, ...fault }, asked)).toThrow(message);
 });
 
-test('a repeated route keeps its first place and its last name, and a broken one is dropped', () => {
+test('keeps the first position and the last name of a repeated route, and drops invalid ones', () => {
   const unnamed = { ...key, direction: 1, route: { a: null }, origin: '很長'.repeat(3000) };
   const routes = [key, unnamed, { ...key, direction: '1' }, { ...key, route: '新' }];
   const labels = readBusRouteList({ airport: 'RCKH', routes }, 'RCKH').map(({ label }) => label);
@@ -61,7 +61,7 @@ test.each([
   ['RCKH', '12A', 1, 54, '已顯示官方公車路線。', ''],
   ['RCMQ', '156', 0, 20, '目前未提供完整官方線形，僅顯示站點。', ''],
   ['RCTP', '706', 0, 2, '目前未提供完整官方線形，僅顯示站點。', '此路線只有機場站點的位置資料。'],
-])('the bus card at %s shows %s on the map: %i lines, %i stops', async (airport, name, lines, count, status, gap) => {
+])('shows a bus route at %s on the map: %s, %i lines, %i stops', async (airport, name, lines, count, status, gap) => {
   const { openAt, server, seen } = await start();
   server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
     if (!pathname.endsWith('bus-routes')) return;
@@ -85,7 +85,7 @@ test.each([
   expect([seen.preview, texts('[data-bus-gap]')]).toEqual([null, ['']]);
 });
 
-test('a bus route that did not come can be chosen again', async () => {
+test('lets the user choose a bus route again that could not be loaded', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCKH', '', 'to');
   await tap('[data-bus-preview="load"]');
@@ -110,7 +110,7 @@ test('a bus route that did not come can be chosen again', async () => {
   expect([select().value, seen.preview !== null]).toEqual(['1', true]);
 });
 
-test('the button that asks for a route keeps the focus, and asks once', async () => {
+test('keeps the focus on the button that requests a route, and sends one request', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCSS', 'T1', 'to', { entry: 'taxi' });
   await tap('[data-transport-action="road-preview"]');
@@ -136,7 +136,7 @@ test('the button that asks for a route keeps the focus, and asks once', async ()
   expect(asked).toHaveBeenCalledOnce();
 });
 
-test('two picked points give a ride and a walk, and stay through every failure', async () => {
+test('previews a ride and a walk between two chosen points, which stay after every failure', async () => {
   const { openAt, server, seen } = await start();
   const summaries: unknown[] = [];
   document.addEventListener('airport-transport-road-summary', (event) => summaries.push((event as CustomEvent).detail));
@@ -178,7 +178,7 @@ test('two picked points give a ride and a walk, and stay through every failure',
   expect(texts('.app-road-endpoints button')).toEqual(['起點 · 23.99000, 121.60000', '終點 · 25.06330, 121.55200']);
 });
 
-test('the walk previewed from a guidance brings its minutes into the access card', async () => {
+test('shows the duration of a previewed walk on the guidance card', async () => {
   const { openAt, seen } = await start();
   await openAt('RCSS', 'T1', 'from');
   await enterValue('[data-rail-station]', 'TRTC:BR10');
@@ -193,7 +193,7 @@ test('the walk previewed from a guidance brings its minutes into the access card
   expect(texts('[data-road-action="external"]')).toEqual(['在外部地圖開啟']);
 });
 
-test('a road route that is still on its way does not cover a newer plan', async () => {
+test('does not replace a newer plan by a road route that arrives late', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCSS', 'T1', 'from');
   await enterValue('[data-rail-station]', 'TRTC:BR10');
@@ -209,7 +209,7 @@ test('a road route that is still on its way does not cover a newer plan', async 
   expect([seen.preview?.source, texts('[data-road-status]')]).toEqual([undefined, ['請確認起訖點，再按預覽路線。']]);
 });
 
-test('neither card is taken out while a guidance redraws, nor after it has ended', async () => {
+test('keeps both cards on the page while a guidance redraws and after it has ended', async () => {
   const { openAt, device } = await start();
   const leavers = new Set<Node>();
   const watcher = new MutationObserver((changes) => {
@@ -244,12 +244,12 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
   await guide('end');
   await tap('[data-item="taxi"]');
   await tap('[data-transport-action="road-preview"]');
-  document.dispatchEvent(new Event('airport-place-search-availability')); // draws the page anew
+  document.dispatchEvent(new Event('airport-place-search-availability')); // redraws the page
   expect(find('.app-road-preview')?.isConnected).toBe(true);
   watcher.disconnect();
 });
 
-test('two cards share one map: the newer route shows, and only who drew it takes it away', () => {
+test("shows the newest of two cards' routes, and lets only its card remove it", () => {
   const shown: string[] = [];
   const mapFor = sharePreviewMap({
     preview: (route) => void shown.push(route?.source ?? ''),
