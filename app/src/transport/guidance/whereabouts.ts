@@ -98,7 +98,7 @@ const INITIAL_STATE: State = {
 
 /** Index of the ride that the traveller is on, or of the next one. */
 const rideIndexOf = (step: number): number => Math.floor(step / 2);
-const isOnBoard = ({ shownStep }: State): boolean => shownStep % 2 === 1;
+const isRideShown = ({ shownStep }: State): boolean => shownStep % 2 === 1;
 
 /** Whether the path of the ride that the guidance shows is known. Some rides have no mapped path. */
 const hasKnownPath = ({ paths }: State, { legIndex, isRiding }: ShownProgress): boolean =>
@@ -176,7 +176,7 @@ function addFix(state: State, { coords, timestamp: at }: PositionFix): State {
 function minVehicleMps(state: State, { point }: Observation): number {
   const path = state.paths[rideIndexOf(state.shownStep)];
   const isAtBusStop =
-    !isOnBoard(state) && path && path.startRadiusM > 0 && distanceBetweenM(path.start, point) < STOP_RADIUS_M;
+    !isRideShown(state) && path && path.startRadiusM > 0 && distanceBetweenM(path.start, point) < STOP_RADIUS_M;
   return isAtBusStop ? DEPARTING_BUS_MPS : BICYCLE_MPS;
 }
 
@@ -216,7 +216,7 @@ function hasMovedAlongRide(state: State, index: number, from: Observation): bool
   ];
   const fromStartM = distanceBetweenM(path.start, now.point);
   // in any direction
-  const isSettingOut = !isOnBoard(state) && index === rideIndexOf(state.shownStep) && fromStartM < path.startRadiusM;
+  const isSettingOut = !isRideShown(state) && index === rideIndexOf(state.shownStep) && fromStartM < path.startRadiusM;
   const alongM = isSettingOut
     ? fromStartM - distanceBetweenM(path.start, from.point)
     : Math.max(0, travelledM) - Math.max(0, travelledBeforeM);
@@ -258,7 +258,7 @@ function hasGotOff(state: State, path: PlannedPath): boolean {
   return mayHaveGotOff && hasStayedBehindVehicle(state, ({ point }) => -distanceBetweenM(path.end, point));
 }
 
-function isNotOnBoard(state: State, path: PlannedPath): boolean {
+function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const { observations, seenBeforeEndAt } = state;
   const now = observations.at(-1)!;
   if (distanceBetweenM(path.start, now.point) < STOP_RADIUS_M)
@@ -279,16 +279,16 @@ function findCurrentStep(state: State): number {
   const from = findDeparture(state, MIN_EVIDENCE_MS.usual);
   if (from) {
     // nobody can change vehicles there
-    const isBetweenStops = isOnBoard(state) && !seenBeforeEndAt && isOnLine(path!, observations.at(-1)!);
+    const isBetweenStops = isRideShown(state) && !seenBeforeEndAt && isOnLine(path!, observations.at(-1)!);
     const lastCandidate = isBetweenStops ? next : paths.length;
     const riddenIndex = paths.findIndex(
       (_, ride) => ride >= next && ride <= lastCandidate && hasMovedAlongRide(state, ride, from),
     );
     if (riddenIndex >= 0) return 2 * riddenIndex + 1;
     // still on the previous ride
-    if (!isOnBoard(state) && next > 0 && hasMovedAlongRide(state, next - 1, from)) return shownStep - 1;
+    if (!isRideShown(state) && next > 0 && hasMovedAlongRide(state, next - 1, from)) return shownStep - 1;
   }
-  return isOnBoard(state) && isNotOnBoard(state, path!) ? shownStep - 1 : shownStep;
+  return isRideShown(state) && hasNotBoarded(state, path!) ? shownStep - 1 : shownStep;
 }
 
 /**
@@ -297,7 +297,7 @@ function findCurrentStep(state: State): number {
  */
 function findStepAfterLastFix(state: State): number {
   const from = findDeparture(state, MIN_EVIDENCE_MS.withoutMoreFixes);
-  const isWaiting = !isOnBoard(state) && rideIndexOf(state.shownStep) < state.paths.length;
+  const isWaiting = !isRideShown(state) && rideIndexOf(state.shownStep) < state.paths.length;
   return from && isWaiting && hasMovedAlongRide(state, rideIndexOf(state.shownStep), from)
     ? state.shownStep + 1
     : state.shownStep;
@@ -363,7 +363,7 @@ export function createWhereaboutsEstimator() {
   /** Whether the traveller is certainly not on the next ride, which left its stop at `departedAt`. */
   function hasMissed(shownProgress: ShownProgress, departedAt: number, now: number): boolean {
     state = adoptShownProgress(state, shownProgress);
-    return !isOnBoard(state) && !mayHaveBoarded(state, departedAt, now);
+    return !isRideShown(state) && !mayHaveBoarded(state, departedAt, now);
   }
 
   /** Call this before another journey, because movement during the last one proves nothing about it. */

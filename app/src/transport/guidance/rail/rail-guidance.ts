@@ -26,7 +26,7 @@ import { correctionsIn, guidanceCardMarkup } from './card';
 import { createGuidanceDepartures } from './departures';
 import { createPhaseActions } from './phase-actions';
 import { createRecognition } from './recognition';
-import { shownProgressOf } from './ride-progress';
+import { rideProgressOf } from './ride-progress';
 import { createGuidanceStore, isSameRoute } from './store';
 import { summarizeRailTrip } from './summary';
 import {
@@ -285,13 +285,13 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     get summary() {
       if (!trip) return null;
       const locationEnabled = settings.state.enabled;
-      return summarizeRailTrip(trip, shownProgressOf(trip, estimator), { trackingRevision, locationEnabled });
+      return summarizeRailTrip(trip, rideProgressOf(trip, estimator), { trackingRevision, locationEnabled });
     },
     render(): string {
       if (!trip) return '';
       const detailsOpen = root.querySelector('.app-guidance-route-details[open]') !== null;
       const view = { locationError: settings.state.error, detailsOpen };
-      return guidanceCardMarkup(trip, shownProgressOf(trip, estimator), view);
+      return guidanceCardMarkup(trip, rideProgressOf(trip, estimator), view);
     },
     matchesRoute,
     adoptNativeProgress,

@@ -110,7 +110,7 @@ export function saveRideProgress(trip: RailTrip, estimator: NextStationEstimator
 }
 
 /** Returns the progress by position, or by the timetable while there is no recent position. */
-export function shownProgressOf(trip: RailTrip, estimator: NextStationEstimator): RideProgress {
+export function rideProgressOf(trip: RailTrip, estimator: NextStationEstimator): RideProgress {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const progress = estimateRideProgress(state, leg);
   const estimate = state.phase === 'riding' ? estimator.view(leg) : null;
