@@ -6,7 +6,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import './guidance.css';
 
-/** What the rail guidance and the mixed one share on the page. */
+/** Shared by the guidance on rail trips and the one on mixed journeys. */
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
 
@@ -14,39 +14,39 @@ export const currentOwner = (): string => currentRuntime()?.guidanceOwner || 'gu
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
 
-/** As it arrives: the device's clock may be wrong by minutes, and all that a guidance notes goes by the page's. */
-export const datedByPage = (fix: PositionFix): PositionFix => ({
+/** Converts the fix's timestamp from the device's clock, which may be minutes off, to the page clock. */
+export const withPageClockTime = (fix: PositionFix): PositionFix => ({
   ...fix,
   timestamp: fix.timestamp + aheadOfDeviceMs(),
 });
 
-export const announceChange = (): void => void document.dispatchEvent(new Event('airport-guidance-change'));
-export const announceLocation = (): void => void document.dispatchEvent(new Event('airport-guidance-location'));
+export const announceGuidanceChange = (): void => void document.dispatchEvent(new Event('airport-guidance-change'));
+export const announceReliableFix = (): void => void document.dispatchEvent(new Event('airport-guidance-location'));
 
-/** Markup, or the outcome of a condition that failed. */
-type Part = string | false | null | undefined;
+/** Markup, or a falsy value from `condition && markup`. */
+type OptionalMarkup = string | false | null | undefined;
 
-export const joined = (...parts: Part[]): string => parts.filter(Boolean).join('');
+export const joinMarkup = (...parts: OptionalMarkup[]): string => parts.filter(Boolean).join('');
 
-/** A line that is read out when it comes; none for no text. */
+/** A paragraph that screen readers announce. Returns an empty string if there is no text. */
 export const statusLine = (text: string | undefined, className = 'app-setting-note'): string =>
   text ? `<p class="${className}" role="status">${escapeHtml(text)}</p>` : '';
 
 export const alertLine = (text: string, className = ''): string =>
   `<p${className && ` class="${className}"`} role="alert">${escapeHtml(text)}</p>`;
 
-export const actionRow = (...buttons: Part[]): string =>
-  `<div class="app-transport-actions">${joined(...buttons)}</div>`;
+export const actionRow = (...buttons: OptionalMarkup[]): string =>
+  `<div class="app-transport-actions">${joinMarkup(...buttons)}</div>`;
 
 export const stopLabel = ({ id, name }: { id: string; name?: string }): string =>
   `${name || stripStationSystem(id)} · ${stripStationSystem(id)}`;
 
 export type CorrectionOption = { action: string; label: string; index?: number };
 
-/** `attribute` is the data attribute in which the guidance's buttons name their action. */
+/** `attribute` is the data attribute that holds the action of each button. */
 type CorrectionDialogOptions = { id: string; titleId: string; attribute: string; closeAction: string };
 
-/** The sheet in which one tap puts a guidance right. */
+/** Creates the dialog in which users correct the guidance, for example by choosing the current station. */
 export function createCorrectionDialog({ id, titleId, attribute, closeAction }: CorrectionDialogOptions) {
   const sheet = createPanelDialog({ id, className: 'app-guidance-dialog' });
   sheet.dialog.setAttribute('aria-labelledby', titleId);

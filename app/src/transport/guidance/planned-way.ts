@@ -1,59 +1,78 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { flatOffset, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 
-/** Where a vehicle can be on a planned ride, in metres on a flat map. */
-
-/** `line` leads from stop to stop; between its points the vehicle's way may be `detour` times as long. */
+/** A ride of the planned journey, with what is known about its path. */
 export type PlannedRide = {
-  /** Of the leg among those of the plan. */
-  ride: number;
+  /** Index of the ride among the journey's legs. */
+  legIndex: number;
+  /** Points along the path: the stops, or the mapped track. */
   line: readonly GeoPoint[];
-  detour: number;
-  seconds: number;
+  /** Maximum length of the real path between two of these points, as a multiple of their distance. */
+  detourRatio: number;
+  durationS: number;
   isBus?: boolean;
 };
 
-export type Point = [eastM: number, northM: number];
+export type FlatPoint = [eastM: number, northM: number];
 
-/** `offM`: so far from any place where the vehicle can be. */
-export type PlaceOnWay = { offM: number; doneM: number };
+/** Distance from the nearest point that the vehicle can pass, and the distance travelled up to there. */
+export type PathProgress = { distanceM: number; travelledM: number };
 
-export type PlannedWay = ReturnType<typeof createPlannedWay>;
+export type PlannedPath = ReturnType<typeof createPlannedPath>;
 
-const BESIDE_M = 25; // tracks and streets are broad, and so are their maps
-const VAGUE_M = 400; // of detours between two stops
+const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors of their maps
+const MIN_UNKNOWN_DETOUR_M = 400; // above this, the path between two stops counts as unknown
 
-export const apartM = ([east, north]: Point, [otherEast, otherNorth]: Point): number =>
+export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);
 
-/** All ways of a plan share one centre. */
-export function createPlannedWay({ ride, line, detour, seconds, isBus = false }: PlannedRide, centre: GeoPoint) {
+/** The path of a ride on a flat map in metres. All rides of a journey use the same `centre` as its origin. */
+export function createPlannedPath(
+  { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
+  centre: GeoPoint,
+) {
   const points = line.map((point) => flatOffset(point, centre));
-  const hopsM = points.slice(1).map((point, index) => apartM(points[index]!, point));
-  const lengthM = hopsM.reduce((sum, hopM) => sum + hopM, 0);
+  const segmentLengthsM = points.slice(1).map((point, index) => distanceBetweenM(points[index]!, point));
+  const lengthM = segmentLengthsM.reduce((sum, segmentM) => sum + segmentM, 0);
 
-  function placeOf([east, north]: Point): PlaceOnWay {
-    const place = { offM: 0, doneM: 0 };
+  function measureProgress([east, north]: FlatPoint): PathProgress {
+    const progress = { distanceM: 0, travelledM: 0 };
     let nearestM = Number.POSITIVE_INFINITY;
     let passedM = 0;
-    let start: Point = [points[0]![0] - east, points[0]![1] - north];
-    for (const [index, hopM] of hopsM.entries()) {
+    let start: FlatPoint = [points[0]![0] - east, points[0]![1] - north];
+    for (const [index, segmentM] of segmentLengthsM.entries()) {
       const [endEast, endNorth] = points[index + 1]!;
-      const end: Point = [endEast - east, endNorth - north];
+      const end: FlatPoint = [endEast - east, endNorth - north];
       const { distance } = nearestToOriginOnSegment(start, end);
-      passedM += hopM;
+      passedM += segmentM;
       if (distance < nearestM) {
         nearestM = distance;
-        const aheadM = Math.hypot(...end);
-        place.offM = Math.max(0, (Math.hypot(...start) + aheadM - detour * hopM) / 2 - BESIDE_M);
-        place.doneM = passedM - aheadM;
+        const toSegmentEndM = Math.hypot(...end);
+        progress.distanceM = Math.max(
+          0,
+          (Math.hypot(...start) + toSegmentEndM - detourRatio * segmentM) / 2 - MAP_TOLERANCE_M,
+        );
+        progress.travelledM = passedM - toSegmentEndM;
       }
       start = end;
     }
-    return place;
+    return progress;
   }
 
-  /** Where only the ends are known, a vehicle may first drive anywhere: so far from its first stop. */
-  const detourM = points.length === 2 && (detour - 1) * lengthM > VAGUE_M ? ((detour - 1) * lengthM) / 2 : 0;
-  return { ride, isBus, start: points[0]!, end: points.at(-1)!, detourM, lengthM, mps: lengthM / seconds, placeOf };
+  /**
+   * Radius around the first stop within which a vehicle may drive in any direction, because only its two end stops are
+   * known.
+   */
+  const startRadiusM =
+    points.length === 2 && (detourRatio - 1) * lengthM > MIN_UNKNOWN_DETOUR_M ? ((detourRatio - 1) * lengthM) / 2 : 0;
+  return {
+    legIndex,
+    isBus,
+    start: points[0]!,
+    end: points.at(-1)!,
+    startRadiusM,
+    lengthM,
+    mps: lengthM / durationS,
+    measureProgress,
+  };
 }

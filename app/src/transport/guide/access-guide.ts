@@ -14,7 +14,7 @@ import type {
   TransportTerminal,
 } from './guide-types';
 
-/** How to reach and leave each airport. Ships with the app, so it can be read without a network. */
+/** The transport guide of each airport. It is part of the app and works offline. */
 
 export const transportAirports = airportTransportGuide.airports;
 export const transportGuideVerifiedAt = airportTransportGuide.verified_at;
@@ -27,9 +27,9 @@ export const transportCategoryLabels: Readonly<Record<TransportCategory, string>
 };
 export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 
-const TERMINAL_AGE_MS = { min: -60_000, max: 1_800_000 };
+const SCHEDULE_AGE_LIMITS_MS = { min: -60_000, max: 1_800_000 };
 
-// Codes and ids come from stored trips and restored pages, too.
+// The arguments may come from saved trips and restored pages, so any value is allowed.
 export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
   typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
 export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
@@ -39,11 +39,11 @@ export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | unde
 
 export const isPublicEntry = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
-/** One way stands for all public transport: the metro where there is one, else the bus. */
-export const listedItems = (icao: string): TransportGuideItem[] =>
+/** The airport's items, with one for all public transport: the metro if there is one, otherwise the bus. */
+export const selectableItems = (icao: string): TransportGuideItem[] =>
   guideAirport(icao)?.items.filter(({ id }) => id !== 'bus' || !guideItem(icao, 'rail')) ?? [];
 
-/** Who meets or brings somebody thinks of the car first. */
+/** Drivers who meet or drop off a passenger see cars and taxis first. */
 export const categoriesFor = (mode: string): TransportCategory[] =>
   mode === 'pickup' || mode === 'dropoff' ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 
@@ -51,7 +51,7 @@ export const normalizeTransportMode = (mode: unknown): TravelMode => (mode === '
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
-/** The flight's own airport, and its other end when that has a guide, too. */
+/** The flight's airport, and the one at its other end if that has a guide, too. */
 export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
   if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
@@ -60,27 +60,27 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
   return [...new Set([flight.airport, ...others])];
 }
 
-const landsAt = (item: FlightItem, icao: string): boolean =>
+const isLandingAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
-/** Who lands leaves the airport; who fetches them has to get there first. */
+/** Passengers of an arrival leave the airport. For drivers who meet them, and for departures, the trip leads to it. */
 export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
-  landsAt(item, icao) && item?.t?.role !== 'pickup' ? 'from' : 'to';
+  isLandingAt(item, icao) && item?.t?.role !== 'pickup' ? 'from' : 'to';
 
-/** Who goes to the airport of a landing fetches somebody: is there when it lands, and at the arrivals hall. */
+/** Whether the user travels to the airport to meet passengers of an arriving flight. */
 export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
-  mode !== 'from' && landsAt(item, airport);
+  mode !== 'from' && isLandingAt(item, airport);
 
-/** The terminal that a fresh schedule announces; empty when it is old or names none. */
+/** Id of the terminal in the current schedule. Empty if the schedule is old or has no terminal. */
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
   if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
   const age = now - parseTaipeiTime(item.fetched_at) * 1000;
-  if (!(age >= TERMINAL_AGE_MS.min && age <= TERMINAL_AGE_MS.max)) return '';
-  const spelling = String(item.flight.terminal ?? '')
+  if (!(age >= SCHEDULE_AGE_LIMITS_MS.min && age <= SCHEDULE_AGE_LIMITS_MS.max)) return '';
+  const announcedName = String(item.flight.terminal ?? '')
     .trim()
     .toUpperCase();
   const terminal = guideAirport(icao)?.terminals.find(({ aliases }) =>
-    aliases.some((alias) => alias.toUpperCase() === spelling),
+    aliases.some((alias) => alias.toUpperCase() === announcedName),
   );
   return terminal?.id ?? '';
 }
@@ -100,11 +100,11 @@ export const transportPlace = (
   place: unknown,
 ): TransportPlace | undefined => transportPlaces(item, terminal).find(({ id }) => id === place);
 
-/** What the outside map is asked for; empty when the guide names nothing. */
+/** Search text for the external map app, or an empty string if the guide has none. */
 export const transportMapQuery = (item: TransportGuideItem, terminal: string, place = ''): string =>
   (item.places ? transportPlace(item, terminal, place)?.query : item.targets?.[terminal] || item.target) ?? '';
 
-/** A trip's arrangement in one line. */
+/** Describes the transport choice that is saved with a trip, in one line. */
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
   if (!choice) return '尚未安排';
   const { airport, entry, terminal, place, mode } = choice;

@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../core/geo-frame';
 
-/** What a map shows of an airport when it knows nothing more. */
+/** Where maps are centred while there is no route to show. */
 export const airportCentres: Readonly<Record<string, GeoPoint>> = {
   RCTP: { latitude: 25.0797, longitude: 121.2342 },
   RCSS: { latitude: 25.0697, longitude: 121.552 },

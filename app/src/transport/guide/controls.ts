@@ -3,7 +3,7 @@ import { escapeHtml } from '../../core/text';
 import { busIconPath, glyphMarkup, trainIconPath } from '../../journeys/transit/identity';
 import type { GuideSource } from './guide-types';
 
-// One path each, in a square of 24 units: the native page copies them.
+// One path per icon in a 24 × 24 square, because the native page copies only the path.
 const CAR = 'M4 17v-5l2.2-5h11.6L20 12v5H4ZM4 12h16M6 17v2.5M18 17v2.5M7.5 14.5h1m7 0h1';
 const ICONS = {
   check: 'm5 12.5 4.5 4.5L19 7.5',
@@ -24,17 +24,17 @@ export const transportIcon = (name: string): string =>
 export const transportButton = (action: string, content: string, attributes = ''): string =>
   `<button type="button" data-transport-action="${action}"${attributes && ` ${attributes}`}>${content}</button>`;
 
-/** The page opens it outside the app. */
+/** A link that the page opens in the browser, outside the app. */
 export const transportSourceLink = ({ label, url }: GuideSource): string =>
   `<a class="app-transport-source" href="${escapeHtml(url)}" data-transport-external>${escapeHtml(label)}${transportIcon('external')}</a>`;
 
 export const DESTINATION_FIELD_ID = 'app-transport-destination';
 export const MAX_DESTINATION_LENGTH = 160;
 
-/** The label has an id, so that a redraw keeps the field and what is half typed in it. */
-export const destinationField = (placeholder: string, value = ''): string =>
+/** The label has an id, so that redraws keep the field with its unfinished text. */
+export const destinationFieldMarkup = (placeholder: string, value = ''): string =>
   `<label id="${DESTINATION_FIELD_ID}-field" class="app-transport-field"><span>目的地</span><input id="${DESTINATION_FIELD_ID}" type="text" maxlength="${MAX_DESTINATION_LENGTH}" autocomplete="off" placeholder="${placeholder}" aria-describedby="app-transport-error" value="${escapeHtml(value)}"></label>`;
 
-/** An address in the outside map; the keys stay in their order. */
-export const outsideMapURL = (kind: 'dir' | 'search', query: Record<string, string>): string =>
+/** URL of the external map app. The order of `query` is kept. */
+export const externalMapURL = (kind: 'dir' | 'search', query: Record<string, string>): string =>
   `${EXTERNAL_MAP_ORIGIN}/maps/${kind}/?${new URLSearchParams({ api: '1', ...query })}`;

@@ -2,8 +2,8 @@ import { OFFICIAL_PAGES, TRANSPORT_PAGES } from '../../core/sources';
 import type { JourneyDestination } from '../../journeys/routes/journey-responses';
 import type { AirportTransportGuide, TransportGuideAirport, TransportTerminal } from './guide-types';
 
-// Written from open data: the operators' stations, exits and bus stops, and the mapped car parks.
-// Fares, fees and hours are in none of them, so the texts send the reader to the official page.
+// Written from open data about stations, exits, bus stops and car parks. It has no fares, fees or opening hours, so the
+// texts refer to the official pages for those.
 
 const RAIL = { id: 'rail', category: 'public', icon: 'train', travel_mode: 'transit' } as const;
 const BUS = { id: 'bus', category: 'public', icon: 'bus' } as const;
@@ -333,7 +333,7 @@ const taichung: TransportGuideAirport = {
 };
 
 export const airportTransportGuide: AirportTransportGuide = {
-  verified_at: '2026-12-26', // the day on which these texts were last held against the data
+  verified_at: '2026-12-26', // the day on which the texts were last compared with the data
   airports: { RCTP: taoyuan, RCSS: songshan, RCKH: kaohsiung, RCMQ: taichung },
 };
 
@@ -348,7 +348,7 @@ const DESTINATIONS: readonly [id: string, label: string, latitude: number, longi
   ['RCMQ:INT', '國際線航廈附近', 24.253766, 120.599661],
 ];
 
-/** Where a journey to a terminal ends, by airport and terminal: "RCTP:T2". */
+/** Destinations of planned journeys. The keys are airport and terminal, such as "RCTP:T2". */
 export const journeyDestinations: Readonly<Record<string, JourneyDestination>> = Object.fromEntries(
   DESTINATIONS.map(([id, label, latitude, longitude]) => [id, { id, label, latitude, longitude }]),
 );

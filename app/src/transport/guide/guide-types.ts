@@ -1,10 +1,10 @@
 export type TransportCategory = 'public' | 'drive' | 'taxi';
 export type GuideSource = { label: string; url: string };
 
-/** `aliases`: how the official schedule may spell it, in any case. */
+/** `aliases` are the names in the official schedule, in upper or lower case. */
 export type TransportTerminal = { id: string; name: string; aliases: readonly string[] };
 
-/** A car park. `query` is searched in the outside map. */
+/** A car park. `query` is the search text for the external map app. */
 export type TransportPlace = {
   id: string;
   terminals: readonly string[];
@@ -20,10 +20,10 @@ export type TransportGuideItem = {
   title: string;
   summary: string;
   points: readonly string[];
-  /** Where to board, park or be picked up: by terminal, or one text for all. */
+  /** Where to board, park or be picked up: a text for each terminal, or one for all. */
   locations?: Readonly<Record<string, string>>;
   location?: string;
-  /** What the outside map is asked for: by terminal, or one text for all. */
+  /** Search text for the external map app: one for each terminal, or one for all. */
   targets?: Readonly<Record<string, string>>;
   target?: string;
   places?: readonly TransportPlace[];

@@ -4,7 +4,7 @@ import { SOURCE_CARDS } from '../../home/more/data-source-cards';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { NOW, parsed } from '../../journeys/transit/transit.fixture';
 import { resolvePlanningTime } from '../page/planning-time';
-import { openingState } from '../page/state';
+import { createOpeningState } from '../page/state';
 import {
   guideItem,
   liveTerminalId,
@@ -26,11 +26,11 @@ const flightItem = (flight: object, ageS = 0, more = {}): JourneyFlightItem => (
   ...more,
 });
 const stateAt = (airport: string, more = {}) => ({
-  ...openingState(null, { airport, inputMode: 'manual' }, false),
+  ...createOpeningState(null, { airport, inputMode: 'manual' }, false),
   ...more,
 });
 
-test('every way at every terminal has advice of its own, and links to an official page', () => {
+test('has advice for every means of transport at every terminal, and links to official pages', () => {
   const items = Object.values(transportAirports).flatMap(({ items }) => items);
   const advice = items.flatMap(({ points, location, locations = {}, places = [], fee_note }) =>
     [...points, location, ...Object.values(locations), ...places.map((place) => place.location), fee_note].filter(
@@ -48,14 +48,14 @@ test('every way at every terminal has advice of its own, and links to an officia
       }
 });
 
-test('the guide and the page of sources name the same day of review', () => {
+test('gives the same review date in the guide and on the page of sources', () => {
   const [, ...day] = /指南核對 (\d+)-0?(\d+)-0?(\d+)/.exec(
     transportItemMarkup(stateAt('RCMQ'), guideItem('RCMQ', 'bus')!),
   )!;
   expect(SOURCE_CARDS[0]!.paragraphs[0]).toContain(`${day[0]} 年 ${day[1]} 月 ${day[2]} 日核對`);
 });
 
-test('a flight names its airports, and its terminal only from a fresh schedule', () => {
+test("offers a flight's airports, and takes its terminal only from a recent schedule", () => {
   const terminal = (ageS: number, more = {}) =>
     liveTerminalId(flightItem({ terminal: 't2 ' }, ageS, more), 'RCTP', NOW);
   expect([
@@ -86,14 +86,14 @@ test.each([
   ['drive', { terminal: 'T1', item: flightItem({ kind: 'arrival' }) }, '桃園國際機場 第一航廈 入境大廳'],
   ['taxi', { terminal: '' }, null],
   ['taxi', { terminal: 'T1', mode: 'from' }, '台北&101'],
-])('navigation by %s (%#)', (entry, choices, destination) => {
+])('opens the navigation by %s with the right destination (%#)', (entry, choices, destination) => {
   const url = roadNavigationURL(stateAt('RCTP', choices), guideItem('RCTP', entry)!, ' 台北&101 ');
   expect(url && [...new URL(url).searchParams]).toEqual(
     destination && Object.entries({ api: '1', destination, travelmode: 'driving', dir_action: 'navigate' }),
   );
 });
 
-test('free places only from a fresh, verified count; at most 200 steps of a road', () => {
+test('shows free parking spaces only from a recent, verified count, and at most 200 steps of a route', () => {
   const label = (lot: object) =>
     parkingLabel(
       { airport: 'RCTP', lots: { P1: { verified: true, available: 7, updatedAt: NOW, ...lot } } },
@@ -131,7 +131,7 @@ test.each([
   [{ item: flightItem({ scheduled: '2026-03-09T09:00:00' }), mode: 'from' }, '2026-03-09 10:00 depart false'],
   [{ manualTravelTime: true, travelDate: '2026-02-30', travelTime: '24:00' }, '2026-03-09 10:05 depart false'],
   [{ manualTravelTime: true, travelDate: '2026-03-10', travelTime: '10:05' }, '2026-03-10 10:05 depart true'],
-])('the planning time (%#)', (choices, expected) => {
+])('works out the planning time (%#)', (choices, expected) => {
   const { date, clock, timeMode, referenceOnly } = resolvePlanningTime(stateAt('RCTP', choices), NOW);
   expect([date, clock, timeMode, referenceOnly].join(' ')).toBe(expected);
 });

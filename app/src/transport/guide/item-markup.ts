@@ -4,7 +4,7 @@ import {
   categoriesFor,
   guideAirport,
   isPublicEntry,
-  listedItems,
+  selectableItems,
   transportCategoryLabels,
   transportGuideVerifiedAt,
   transportLocation,
@@ -12,57 +12,57 @@ import {
   transportPlace,
   transportRoleNote,
 } from './access-guide';
-import { destinationField, transportButton, transportIcon, transportSourceLink } from './controls';
+import { destinationFieldMarkup, transportButton, transportIcon, transportSourceLink } from './controls';
 import type { TransportGuideItem } from './guide-types';
 import { isRoadTransport } from './road';
 import { iconTitle, roadTransportMarkup } from './road-markup';
 import './guide.css';
 
-const note = (text: string): string => `<p class="app-setting-note">${text}</p>`;
-const card = (content: string): string => `<section class="app-transport-card">${content}</section>`;
-const actions = (...buttons: string[]): string => `<div class="app-transport-actions">${buttons.join('')}</div>`;
-const action = (name: string, icon: string, label: string): string =>
+const noteMarkup = (text: string): string => `<p class="app-setting-note">${text}</p>`;
+const cardMarkup = (content: string): string => `<section class="app-transport-card">${content}</section>`;
+const actionsMarkup = (...buttons: string[]): string => `<div class="app-transport-actions">${buttons.join('')}</div>`;
+const actionButtonMarkup = (name: string, icon: string, label: string): string =>
   transportButton(name, `${transportIcon(icon)}${label}`, 'class="button"');
 
-const group = (title: string, rows: readonly string[]): string =>
+const groupMarkup = (title: string, rows: readonly string[]): string =>
   `<section class="app-transport-group"><h3>${title}</h3><div class="app-transport-list">${rows.join('')}</div></section>`;
 
-const row = (id: string, icon: string, title: string, summary = ''): string =>
+const itemButtonMarkup = (id: string, icon: string, title: string, summary = ''): string =>
   transportButton(
     'item',
     `${transportIcon(icon)}<span><strong>${escapeHtml(title)}</strong>${summary && `<small>${escapeHtml(summary)}</small>`}</span>${transportIcon('chevron')}`,
     `data-item="${id}"`,
   );
 
-export const listedTitle = ({ id, title }: TransportGuideItem): string =>
+export const selectableTitle = ({ id, title }: TransportGuideItem): string =>
   isPublicEntry(id) ? '大眾運輸' : id === 'taxi' ? '計程車' : title;
 
-/** The ways to and from the chosen airport. */
+/** Lists the means of transport to and from the chosen airport. */
 export function transportItemsMarkup(state: TransportState): string {
   if (awaitsFlight(state)) {
     const kinds = [
-      row('bus', 'train', '大眾運輸'),
-      row('drive', 'parking', '開車、接送與停車'),
-      row('taxi', 'car', '計程車'),
+      itemButtonMarkup('bus', 'train', '大眾運輸'),
+      itemButtonMarkup('drive', 'parking', '開車、接送與停車'),
+      itemButtonMarkup('taxi', 'car', '計程車'),
     ];
-    return note('選擇航班後，帶入對應機場的交通資訊。') + group('交通方式', kinds);
+    return noteMarkup('選擇航班後，帶入對應機場的交通資訊。') + groupMarkup('交通方式', kinds);
   }
   if (!guideAirport(state.airport))
-    return `<div class="app-transport-empty"><h3>規劃機場交通</h3>${note('選擇上方的機場、航廈與交通情境，即可查看對應的交通方式、接送與停車指南。')}</div>`;
+    return `<div class="app-transport-empty"><h3>規劃機場交通</h3>${noteMarkup('選擇上方的機場、航廈與交通情境，即可查看對應的交通方式、接送與停車指南。')}</div>`;
   const groups = categoriesFor(state.mode).map((category) =>
-    group(
+    groupMarkup(
       transportCategoryLabels[category],
-      listedItems(state.airport)
+      selectableItems(state.airport)
         .filter((item) => item.category === category)
-        .map((item) => row(item.id, item.icon, listedTitle(item), item.summary)),
+        .map((item) => itemButtonMarkup(item.id, item.icon, selectableTitle(item), item.summary)),
     ),
   );
-  return groups.join('') + note('交通指南可離線閱讀。班次、票價及車位請查看官方最新資訊。');
+  return groups.join('') + noteMarkup('交通指南可離線閱讀。班次、票價及車位請查看官方最新資訊。');
 }
 
 function adviceCard({ terminal }: TransportState, item: TransportGuideItem): string {
   const { icon, title, category, points, fee_note } = item;
-  return card(
+  return cardMarkup(
     `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(transportLocation(item, terminal))}</dd></dl>` +
       points.map((point) => `<p>${escapeHtml(point)}</p>`).join('') +
       (fee_note ? `<div class="app-transport-fee"><h4>費用與公告</h4><p>${escapeHtml(fee_note)}</p></div>` : ''),
@@ -71,9 +71,9 @@ function adviceCard({ terminal }: TransportState, item: TransportGuideItem): str
 
 function placeCard({ terminal, place: id }: TransportState, item: TransportGuideItem): string {
   const place = transportPlace(item, terminal, id);
-  return card(
+  return cardMarkup(
     `<h3>${escapeHtml(place?.name ?? '選擇停車場')}</h3><p>${escapeHtml(place?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
-      note(
+      noteMarkup(
         '依官方設施名稱開啟外部地圖查詢，請確認搜尋結果及入口。停車場位置與航廈上下客車道不同；現場動線依官方指引。',
       ),
   );
@@ -83,23 +83,23 @@ function directionsCard({ terminal, place: id, mode }: TransportState, item: Tra
   const place = transportPlace(item, terminal, id);
   const advice =
     mode === 'from' ? '從上述站點、乘車處或停車場出發，輸入您的目的地。' : '在外部地圖確認前往所選設施的路線。';
-  return card(
+  return cardMarkup(
     `<h3>規劃路線</h3><p>${place ? `${escapeHtml(place.name)} · ` : ''}${advice}</p>` +
-      (mode === 'from' ? destinationField('輸入地址、車站或地點') : '') +
-      actions(
-        action('route', 'external', '在 Google 地圖規劃'),
-        action('place', 'map', item.category === 'drive' ? '查看停車場位置' : '查看乘車處位置'),
+      (mode === 'from' ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
+      actionsMarkup(
+        actionButtonMarkup('route', 'external', '在 Google 地圖規劃'),
+        actionButtonMarkup('place', 'map', item.category === 'drive' ? '查看停車場位置' : '查看乘車處位置'),
       ),
   );
 }
 
 const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string =>
-  card(
+  cardMarkup(
     `<h3>官方資訊</h3><div class="app-transport-sources">${[source, ...extra_sources].map(transportSourceLink).join('')}</div>` +
-      note(`指南核對 ${transportGuideVerifiedAt} · 班次與車位依官方最新公告。`),
+      noteMarkup(`指南核對 ${transportGuideVerifiedAt} · 班次與車位依官方最新公告。`),
   );
 
-/** One way in detail. The metro's is the planner. */
+/** Details of one means of transport. Empty for the metro, which the planner describes. */
 export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
   if (item.id === 'rail') return '';
   if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });
@@ -110,6 +110,6 @@ export function transportItemMarkup(state: TransportState, item: TransportGuideI
     item.places ? placeCard(state, item) : '',
     transportMapQuery(item, state.terminal, state.place) && directionsCard(state, item),
     sourcesCard(item),
-    actions(action('scene', 'map', '開啟機場 3D 地圖')),
+    actionsMarkup(actionButtonMarkup('scene', 'map', '開啟機場 3D 地圖')),
   ].join('');
 }

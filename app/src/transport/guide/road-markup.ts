@@ -6,14 +6,14 @@ import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { guideTerminal, isPickUp, transportPlaces } from './access-guide';
-import { destinationField, transportButton, transportIcon } from './controls';
+import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem } from './guide-types';
-import { drivePurpose, isParking, type ParkingAvailability, parkingLabel, type RoadState, roadPoint } from './road';
+import { drivePurpose, type ParkingAvailability, parkingLabel, type RoadState, roadPoint, usesCarPark } from './road';
 
 export const ROAD_INFO_DIALOG_ID = 'app-transport-road-info-dialog';
 const MAX_STEPS = 200;
 
-/** Seconds and metres. No source supplies this yet. */
+/** A road route in seconds and metres. No source provides one yet. */
 export type RoadRoute = {
   status: string;
   duration?: number;
@@ -29,7 +29,7 @@ const ROUTE_FAILURES: Readonly<Record<string, string>> = {
 export const iconTitle = (icon: string, title: string): string =>
   `<div class="app-transport-item-title">${transportIcon(icon)}<h3>${escapeHtml(title)}</h3></div>`;
 
-const card = (content: string, more = ''): string =>
+const cardMarkup = (content: string, more = ''): string =>
   `<section class="app-transport-card app-road-destination${more}">${content}</section>`;
 
 export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
@@ -38,7 +38,7 @@ export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
   if (status !== 'ready') {
     const failure = ROUTE_FAILURES[status];
     const retry = failure ? transportButton('road-retry', '重新取得路線', 'class="button"') : '';
-    return card(`<p>${failure ?? '取得精確定位後顯示道路路線'}</p>${retry}`, ' app-road-route');
+    return cardMarkup(`<p>${failure ?? '取得精確定位後顯示道路路線'}</p>${retry}`, ' app-road-route');
   }
   const title =
     isFiniteNumber(duration) && duration >= 0 ? `車程約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘` : '道路路線';
@@ -54,16 +54,16 @@ export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
       (step) =>
         `<div class="app-road-route-step" data-road-step="${jsonAttribute(step)}"><b>${step.number}</b><span>${escapeHtml(step.text)}</span><small>${step.distance}</small></div>`,
     );
-  return card(
+  return cardMarkup(
     `<div class="app-transport-map-context-heading"><h3>${title}</h3><span>${distanceText(route.distance)}</span></div><h4>路線步驟</h4>${rows.join('') || '<p>目前沒有轉向步驟</p>'}`,
     ' app-road-route',
   );
 }
 
-const terminalButton = (label: string): string =>
+const terminalButtonMarkup = (label: string): string =>
   transportButton('road-terminal', escapeHtml(label), 'class="app-transport-location-link"');
 
-function purposeButtons(state: RoadState): string {
+function purposeButtonsMarkup(state: RoadState): string {
   const choice = (purpose: string, icon: string, title: string) =>
     transportButton(
       'road-purpose',
@@ -76,7 +76,11 @@ function purposeButtons(state: RoadState): string {
 const shortPlaceName = (name: string): string =>
   name.replace(/^第[一二]航廈\s*[・·]\s*/, '').replace(/第([一二三])號小型車停車場/, '第$1停車場');
 
-function parkingPills(state: RoadState, item: TransportGuideItem, parking: ParkingAvailability | undefined): string {
+function parkingButtonsMarkup(
+  state: RoadState,
+  item: TransportGuideItem,
+  parking: ParkingAvailability | undefined,
+): string {
   const pills = transportPlaces(item, state.terminal).map(({ id, name }) => {
     const free = parkingLabel(parking, id, pageNow(), state.airport);
     return transportButton(
@@ -88,10 +92,10 @@ function parkingPills(state: RoadState, item: TransportGuideItem, parking: Parki
   return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${pills.join('')}</div>`;
 }
 
-function pointTitle(state: RoadState, item: TransportGuideItem): string {
+function pointTitleMarkup(state: RoadState, item: TransportGuideItem): string {
   const isLeaving = state.mode === 'from';
   if (item.id === 'taxi') return iconTitle('car', isLeaving ? '上車處' : '目的地');
-  return isParking(state, item)
+  return usesCarPark(state, item)
     ? iconTitle('parking', '停車場')
     : iconTitle('driving', isLeaving || isPickUp(state) ? '接機上車' : '送機下車');
 }
@@ -111,13 +115,15 @@ export function roadTransportMarkup(
     infoGlyph,
     `class="app-transport-route-info" aria-label="${vehicle}說明" aria-haspopup="dialog" aria-controls="${ROAD_INFO_DIALOG_ID}"`,
   );
-  const choices = [
-    `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>${vehicle}</h3>${info}</div>${terminalButton(terminal?.name ?? '選擇航廈')}</header>`,
-    item.id === 'drive' && purposeButtons(state),
-    terminal && isParking(state, item) && parkingPills(state, item, options.parking),
+  const choiceParts = [
+    `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>${vehicle}</h3>${info}</div>${terminalButtonMarkup(terminal?.name ?? '選擇航廈')}</header>`,
+    item.id === 'drive' && purposeButtonsMarkup(state),
+    terminal && usesCarPark(state, item) && parkingButtonsMarkup(state, item, options.parking),
     point &&
-      card(`${pointTitle(state, item)}<strong>${escapeHtml(point.title)}</strong><p>${escapeHtml(point.location)}</p>`),
-    !terminal && card(`<p>請先選擇航廈</p>${terminalButton('選擇航廈')}`),
+      cardMarkup(
+        `${pointTitleMarkup(state, item)}<strong>${escapeHtml(point.title)}</strong><p>${escapeHtml(point.location)}</p>`,
+      ),
+    !terminal && cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
   ];
   const navigate = transportButton(
     'road-navigate',
@@ -125,9 +131,9 @@ export function roadTransportMarkup(
     `class="primary app-transport-map-start"${point ? '' : ' disabled'}`,
   );
   return [
-    // Always one element before the field: it never has to move, which would break off a word being typed.
-    `<div class="app-road-choices">${choices.filter(Boolean).join('')}</div>`,
-    state.mode === 'from' ? destinationField('輸入地址或地點', options.destination) : '',
+    // Always a single element, so that the field below keeps its position and typing is not interrupted.
+    `<div class="app-road-choices">${choiceParts.filter(Boolean).join('')}</div>`,
+    state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', options.destination) : '',
     roadRouteMarkup(options.route),
     item.id === 'taxi' ? transportButton('road-preview', '查看可用道路預覽', 'class="app-location-text"') : '',
     `<div class="app-road-footer">${navigate}</div>`,

@@ -3,26 +3,26 @@ import type { RouteInfo } from '../../journeys/transit/route-info';
 import type { TransportState } from '../page/state';
 import { guideAirport, guideTerminal, isPickUp, transportLocation, transportPlace } from './access-guide';
 import { airportCentres } from './airport-centres';
-import { outsideMapURL } from './controls';
+import { externalMapURL } from './controls';
 import type { TransportGuideItem } from './guide-types';
 
-/** By car and by taxi: where the way leads, and the link that hands it over to navigation. */
+/** Trips by car and taxi: where they begin or end at the airport, and the link that starts the navigation. */
 
 export type RoadState = Pick<
   TransportState,
   'item' | 'airport' | 'terminal' | 'mode' | 'place' | 'drivePurpose' | 'roadDestination'
 >;
 
-/** A hall, a taxi stand or a car park. `query` is searched in the outside map. */
+/** A terminal hall, taxi stand or car park. `query` is the search text for the external map app. */
 export type RoadPoint = { title: string; location: string; query: string };
 
-/** `updatedAt` is epoch ms. No source supplies this yet. */
+/** Free spaces of an airport's car parks. `updatedAt` is in epoch ms. No source provides this yet. */
 export type ParkingAvailability = {
   airport: string;
   lots: Readonly<Record<string, { verified?: boolean; available?: number; updatedAt?: number }>>;
 };
 
-const COUNT_AGE_MS = { min: -60_000, max: 300_000 };
+const PARKING_AGE_LIMITS_MS = { min: -60_000, max: 300_000 };
 const TAXI_STAND = '計程車乘車處';
 
 export const isRoadEntry = (id: unknown): boolean => id === 'drive' || id === 'taxi';
@@ -31,14 +31,14 @@ export const isRoadTransport = (item: TransportGuideItem | undefined): boolean =
 export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 'hall' | 'parking' =>
   state.drivePurpose === 'parking' || (!state.drivePurpose && state.place) ? 'parking' : 'hall';
 
-export const isParking = (state: RoadState, item: TransportGuideItem): boolean =>
+export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean =>
   item.id === 'drive' && drivePurpose(state) === 'parking';
 
-/** None while the terminal or the car park is not chosen. */
+/** The point at the airport where the trip begins or ends, or null until terminal and car park are chosen. */
 export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint | null {
   const terminal = guideTerminal(state.airport, state.terminal);
   if (!terminal) return null;
-  if (isParking(state, item)) {
+  if (usesCarPark(state, item)) {
     const place = transportPlace(item, terminal.id, state.place);
     return place ? { title: place.name, location: place.location, query: place.query } : null;
   }
@@ -51,21 +51,21 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint
   return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
 }
 
-function destinationOf(state: RoadState, item: TransportGuideItem, typed: string): string {
+function destinationQueryOf(state: RoadState, item: TransportGuideItem, typed: string): string {
   const point = roadPoint(state, item);
   return point ? (state.mode === 'from' ? typed.trim() : point.query) : '';
 }
 
 export function roadNavigationURL(state: RoadState, item: TransportGuideItem, typed = ''): string | null {
-  const destination = destinationOf(state, item, typed);
-  return destination ? outsideMapURL('dir', { destination, travelmode: 'driving', dir_action: 'navigate' }) : null;
+  const destination = destinationQueryOf(state, item, typed);
+  return destination ? externalMapURL('dir', { destination, travelmode: 'driving', dir_action: 'navigate' }) : null;
 }
 
 export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
 
-/** What a router would be asked for. `roadID` changes with everything that the route depends on. */
+/** The request for a road route. `roadID` changes with everything that the route depends on. */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
-  const destination = isRoadTransport(item) ? destinationOf(state, item, state.roadDestination) : '';
+  const destination = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
   const centre = airportCentres[state.airport];
   if (destination.length < 2 || !centre) return null;
   return {
@@ -85,7 +85,7 @@ export function roadRouteTarget(state: RoadState, item: TransportGuideItem): Roa
   };
 }
 
-/** Free places are named only from a verified, fresh count. */
+/** The number of free spaces, if it is verified and recent. Otherwise an empty string. */
 export function parkingLabel(
   availability: ParkingAvailability | null | undefined,
   place: string,
@@ -94,7 +94,7 @@ export function parkingLabel(
 ): string {
   const lot = availability?.airport === airport ? availability.lots?.[place] : undefined;
   const { verified, available = -1, updatedAt = Number.NaN } = lot ?? {};
-  const isFresh = now - updatedAt >= COUNT_AGE_MS.min && now - updatedAt <= COUNT_AGE_MS.max;
+  const isFresh = now - updatedAt >= PARKING_AGE_LIMITS_MS.min && now - updatedAt <= PARKING_AGE_LIMITS_MS.max;
   return verified === true && Number.isInteger(available) && available >= 0 && isFresh ? `剩餘${available}` : '';
 }
 
@@ -104,7 +104,7 @@ export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo 
     '完整道路導航由 Google 地圖提供；App 的步行／計程車路線預覽僅限目前服務支援範圍，不含即時路況或逐向導航。',
     ...item.points,
     item.fee_note ?? '',
-    isParking(state, item) ? '剩餘車位僅在來源、場地與更新時間可確認時顯示。' : '',
+    usesCarPark(state, item) ? '剩餘車位僅在來源、場地與更新時間可確認時顯示。' : '',
     '導航會依設施名稱開啟 Google 地圖，實際入口與上下客車道請依現場指標確認。',
   ].filter(Boolean),
   sources: [item.source, ...(item.extra_sources ?? [])],

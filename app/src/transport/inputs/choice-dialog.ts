@@ -26,7 +26,7 @@ type View = keyof typeof TITLES;
 
 type Option = { kind: string; title: string; subtitle?: string; value?: string; icon?: string; selected?: boolean };
 
-const option = ({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string =>
+const optionMarkup = ({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string =>
   `<button type="button" class="app-dropdown-option app-transport-choice-option${selected ? ' is-selected' : ''}" data-transport-choice="${kind}" data-value="${escapeHtml(value)}">` +
   `${kind === 'pick-airport' ? '' : transportIcon(icon)}<span><strong>${escapeHtml(title)}</strong>${subtitle ? `<small>${escapeHtml(subtitle)}</small>` : ''}</span>${transportIcon(selected ? 'check' : 'chevron')}</button>`;
 
@@ -37,17 +37,17 @@ const VIEWS: Record<View, (draft: TransportState, allowed: readonly string[]) =>
   settings(draft) {
     const [airport, item] = [guideAirport(draft.airport), guideItem(draft.airport, draft.entry)];
     return [
-      option({ kind: 'airport', title: airport?.name ?? '機場', subtitle: airport?.iata, icon: 'map' }),
-      option({ kind: 'terminal', title: terminalName(draft), subtitle: '手動選擇航廈', icon: 'map' }),
-      option({ kind: 'mode', title: transportModeLabels[draft.mode], icon: 'car' }),
-      option({ kind: 'method', title: item?.title ?? TITLES.method, icon: item?.icon }),
+      optionMarkup({ kind: 'airport', title: airport?.name ?? '機場', subtitle: airport?.iata, icon: 'map' }),
+      optionMarkup({ kind: 'terminal', title: terminalName(draft), subtitle: '手動選擇航廈', icon: 'map' }),
+      optionMarkup({ kind: 'mode', title: transportModeLabels[draft.mode], icon: 'car' }),
+      optionMarkup({ kind: 'method', title: item?.title ?? TITLES.method, icon: item?.icon }),
       '<button type="button" class="primary app-transport-choice-apply" data-transport-choice="apply">套用</button>',
     ];
   },
   airport: (draft, allowed) =>
     allowed.map((icao) => {
       const { name, iata } = transportAirports[icao]!;
-      return option({
+      return optionMarkup({
         kind: 'pick-airport',
         title: name,
         subtitle: iata,
@@ -63,10 +63,12 @@ const VIEWS: Record<View, (draft: TransportState, allowed: readonly string[]) =>
         subtitle: '自行選擇，不變更班表',
         value: id,
       })),
-    ].map((choice) => option({ ...choice, kind: 'pick-terminal', icon: 'map', selected: choice.value === terminal })),
+    ].map((choice) =>
+      optionMarkup({ ...choice, kind: 'pick-terminal', icon: 'map', selected: choice.value === terminal }),
+    ),
   mode: ({ mode }) =>
     Object.entries(transportModeLabels).map(([value, title]) =>
-      option({ kind: 'pick-mode', title, value, icon: 'car', selected: value === mode }),
+      optionMarkup({ kind: 'pick-mode', title, value, icon: 'car', selected: value === mode }),
     ),
   method(draft) {
     const airport = guideAirport(draft.airport);
@@ -75,7 +77,14 @@ const VIEWS: Record<View, (draft: TransportState, allowed: readonly string[]) =>
       const rows = (airport?.items ?? [])
         .filter((item) => item.category === category)
         .map(({ id, title, summary, icon }) =>
-          option({ kind: 'pick-method', title, subtitle: summary, value: id, icon, selected: id === draft.entry }),
+          optionMarkup({
+            kind: 'pick-method',
+            title,
+            subtitle: summary,
+            value: id,
+            icon,
+            selected: id === draft.entry,
+          }),
         );
       return rows.length ? [`<h3 class="app-dropdown-group">${transportCategoryLabels[category]}</h3>`, ...rows] : [];
     });
@@ -83,14 +92,19 @@ const VIEWS: Record<View, (draft: TransportState, allowed: readonly string[]) =>
       `<p class="app-transport-choice-context">${escapeHtml(context)}</p>`,
       guideTerminal(draft.airport, draft.terminal)
         ? ''
-        : option({ kind: 'terminal', title: '手動選擇航廈', subtitle: '也可先查看機場層級交通指南', icon: 'map' }),
+        : optionMarkup({
+            kind: 'terminal',
+            title: '手動選擇航廈',
+            subtitle: '也可先查看機場層級交通指南',
+            icon: 'map',
+          }),
       ...groups,
     ];
   },
 };
 
-/** What a pick changes in the draft; none for a value that is not on offer. */
-function changesOf(
+/** Returns how the draft changes when the user picks `value`, or null if the value is not available. */
+function changesForPick(
   kind: string,
   value: string,
   draft: TransportState,
@@ -109,72 +123,75 @@ function changesOf(
   return null;
 }
 
-type Answer = (draft: TransportState) => void;
-type Visit = {
+type ApplyDraft = (draft: TransportState) => void;
+type OpenDialog = {
   draft: TransportState;
   allowed: string[];
-  answer: Answer;
-  pickFinishes: boolean;
-  isFinished: boolean;
+  applyDraft: ApplyDraft;
+  closesOnPick: boolean;
+  isConfirmed: boolean;
   returnFocus: Element | null;
 };
 
 export type TransportChoiceDialog = ReturnType<typeof createTransportChoiceDialog>;
 
-/** Airport, terminal, direction and way, step by step. It works on a draft and answers only when the user finishes. */
+/**
+ * Creates the dialog for airport, terminal, direction and means of transport. It changes a copy of the state, which the
+ * caller receives only when the user confirms.
+ */
 export function createTransportChoiceDialog() {
   const sheet = createPanelDialog({ id: 'app-transport-choice-dialog', className: 'app-transport-choice-dialog' });
   const { dialog, panel, signal, close } = sheet;
   dialog.setAttribute('aria-labelledby', TITLE_ID);
-  let visit: Visit | undefined;
+  let openDialog: OpenDialog | undefined;
 
-  function draw({ draft, allowed }: Visit, view: View): void {
+  function draw({ draft, allowed }: OpenDialog, view: View): void {
     panel.innerHTML = `${sheetHeadingMarkup(TITLE_ID, TITLES[view], 'data-transport-choice="close" aria-label="關閉交通選單"')}<div class="app-dropdown-options">${VIEWS[view](draft, allowed).join('')}</div>`;
     if (dialog.open) panel.querySelector('h2')!.focus({ preventScroll: true });
   }
 
-  function open(state: TransportState, answer: Answer, view: View, pickFinishes: boolean): void {
+  function open(state: TransportState, applyDraft: ApplyDraft, view: View, closesOnPick: boolean): void {
     if (dialog.open) return;
     const flight = state.item?.flight;
     const allowed = Object.keys(transportAirports).filter(
       (icao) => !flight || icao === flight.airport || transportAirports[icao]!.iata === flight.other,
     );
-    visit = {
+    openDialog = {
       draft: { ...state },
       allowed,
-      answer,
-      pickFinishes,
-      isFinished: false,
+      applyDraft,
+      closesOnPick,
+      isConfirmed: false,
       returnFocus: document.activeElement,
     };
-    draw(visit, view);
+    draw(openDialog, view);
     dialog.showModal();
   }
 
-  function finish(finished: Visit): void {
-    finished.isFinished = true;
+  function confirmAndClose(finished: OpenDialog): void {
+    finished.isConfirmed = true;
     close();
   }
 
   function onClick(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>('[data-transport-choice]');
-    if (!button || !visit || sheet.isClosing()) return;
+    if (!button || !openDialog || sheet.isClosing()) return;
     const { transportChoice: kind = '', value = '' } = button.dataset;
-    const { draft, allowed } = visit;
-    const changes = changesOf(kind, value, draft, allowed);
+    const { draft, allowed } = openDialog;
+    const changes = changesForPick(kind, value, draft, allowed);
     Object.assign(draft, changes);
     if (kind === 'close') close();
-    else if (Object.hasOwn(TITLES, kind)) draw(visit, kind as View);
-    else if (kind === 'apply' && !guideItem(draft.airport, draft.entry)) draw(visit, 'method');
-    else if (kind === 'apply' || (changes && visit.pickFinishes)) finish(visit);
-    else if (changes) draw(visit, 'settings');
+    else if (Object.hasOwn(TITLES, kind)) draw(openDialog, kind as View);
+    else if (kind === 'apply' && !guideItem(draft.airport, draft.entry)) draw(openDialog, 'method');
+    else if (kind === 'apply' || (changes && openDialog.closesOnPick)) confirmAndClose(openDialog);
+    else if (changes) draw(openDialog, 'settings');
   }
 
   function onClose(): void {
-    if (!visit || dialog.open) return;
-    const { draft, answer, isFinished, returnFocus } = visit;
-    visit = undefined;
-    if (isFinished) answer(draft);
+    if (!openDialog || dialog.open) return;
+    const { draft, applyDraft, isConfirmed, returnFocus } = openDialog;
+    openDialog = undefined;
+    if (isConfirmed) applyDraft(draft);
     else if (returnFocus instanceof HTMLElement && returnFocus.isConnected && !returnFocus.closest('[inert]'))
       returnFocus.focus({ preventScroll: true });
   }
@@ -186,9 +203,9 @@ export function createTransportChoiceDialog() {
   document.addEventListener('airport-flight-detail-visibility', close, { signal });
 
   return {
-    /** The list of all airports; a pick answers at once. */
-    airports: (state: TransportState, answer: Answer) => open({ ...state, item: null }, answer, 'airport', true),
-    edit: (state: TransportState, answer: Answer, view: View = 'settings') => open(state, answer, view, false),
+    /** Opens the list of all airports. Picking one confirms it. */
+    airports: (state: TransportState, answer: ApplyDraft) => open({ ...state, item: null }, answer, 'airport', true),
+    edit: (state: TransportState, answer: ApplyDraft, view: View = 'settings') => open(state, answer, view, false),
     cancel: close,
     dispose: sheet.dispose,
   };

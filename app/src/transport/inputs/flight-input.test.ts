@@ -1,15 +1,15 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest';
-import { enter, find, settle, startTransportPage, stopTransportPage, tap } from '../page/page-fixture.node';
+import { enterValue, find, settle, startTransportPage, stopTransportPage, tap } from '../page/page-fixture.node';
 
 afterEach(stopTransportPage);
 
-test('a search that another tab ended asks to search again', async () => {
+test('asks to search again after a change of tabs has cancelled a search', async () => {
   const { runtime, server } = await startTransportPage();
   server.tamper = () => new Promise(() => undefined);
   runtime.openTransport!(null);
   const status = () => find('#app-transport-lookup-status').textContent;
-  await enter('#app-transport-flight-code', 'BR198');
+  await enterValue('#app-transport-flight-code', 'BR198');
   find('.app-transport-flight-form').dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
   await settle();
   expect(status()).toBe('正在查詢機場班表…');

@@ -14,8 +14,8 @@ import type { InputMode, TransportState } from '../page/state';
 import { attachCalendarPicker, taipeiToday } from './calendar-picker';
 import { lookupFlightAcrossAirports, mergeFlightLookups } from './flight-lookup';
 
-const SEARCH_LIMIT_MS = 40_000;
-const ASK = '請搜尋您輸入的班號與日期。';
+const SEARCH_TIMEOUT_MS = 40_000;
+const SEARCH_PROMPT = '請搜尋您輸入的班號與日期。';
 
 const MARKUP = `<div class="direction-tabs segmented app-transport-input-tabs" role="tablist" aria-label="交通資料輸入方式">
 <button type="button" role="tab" id="app-transport-tab-flight" aria-controls="app-transport-flight-input" data-transport-input-mode="flight">航班帶入</button>
@@ -32,9 +32,9 @@ export type FlightInputOptions = {
   getState(): TransportState | null;
   render(): void;
   onChoose(item: JourneyFlightItem): void;
-  /** Runs before the state's mode changes. */
+  /** Called before `inputMode` changes. */
   onModeChange(from: InputMode, to: InputMode): void;
-  /** What was typed no longer names the chosen flight. */
+  /** Called when the user edits the search, so that it no longer matches the chosen flight. */
   onInvalidate(): void;
 };
 
@@ -56,7 +56,7 @@ function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date
 
 export type FlightInput = ReturnType<typeof createFlightInput>;
 
-/** The page's two tabs, and the search for a flight at all four airports. They stand before the page's controls. */
+/** Adds the page's two input tabs and the flight search, which covers all four airports. */
 export function createFlightInput(
   page: HTMLElement,
   { getState, render, onChoose, onModeChange, onInvalidate }: FlightInputOptions,
@@ -76,25 +76,26 @@ export function createFlightInput(
   const status = find('#app-transport-lookup-status');
   const results = find('#app-transport-lookup-results');
   const calendar = attachCalendarPicker(dateField);
-  let running: AbortController | undefined;
-  let found: JourneyFlightItem[] = [];
+  let pendingSearch: AbortController | undefined;
+  let foundFlights: JourneyFlightItem[] = [];
 
   function cancel(): void {
-    if (running && !found.length) setText(status, ASK); // it spoke of the search
+    // replaces the message that a search is running
+    if (pendingSearch && !foundFlights.length) setText(status, SEARCH_PROMPT);
     endSearch();
   }
 
   function endSearch(): void {
-    running?.abort();
-    running = undefined;
+    pendingSearch?.abort();
+    pendingSearch = undefined;
     submit.disabled = false;
     results.removeAttribute('aria-busy');
     results.querySelector('.app-skeleton-list')?.remove();
   }
 
-  function startOver(text: string): void {
+  function resetResults(text: string): void {
     endSearch();
-    found = [];
+    foundFlights = [];
     results.replaceChildren();
     setText(status, text);
   }
@@ -103,11 +104,11 @@ export function createFlightInput(
     const state = getState();
     const [code, date] = [normalizeFlightCode(codeField.value), dateField.value];
     if (!state?.homeEntry || !code || !isCalendarDate(date)) return setText(status, '請輸入完整航班號碼與日期。');
-    startOver('正在查詢機場班表…');
+    resetResults('正在查詢機場班表…');
     const request = new AbortController();
-    running = request;
-    const isCurrent = () => running === request && getState() === state;
-    const limit = setTimeout(() => request.abort(), SEARCH_LIMIT_MS);
+    pendingSearch = request;
+    const isCurrent = () => pendingSearch === request && getState() === state;
+    const timeout = setTimeout(() => request.abort(), SEARCH_TIMEOUT_MS);
     submit.disabled = true;
     results.setAttribute('aria-busy', 'true');
     results.innerHTML = loadingPlaceholder('rows', 2, '正在搜尋航班');
@@ -117,8 +118,8 @@ export function createFlightInput(
     const show = (done: boolean) => {
       if (!isCurrent()) return;
       const merged = mergeFlightLookups(payloads, { code, date, asked: airports.length, done });
-      found = merged.items;
-      morphHTML(results, found.map((item, index) => resultMarkup(item, index, { code, date })).join(''));
+      foundFlights = merged.items;
+      morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, { code, date })).join(''));
       results.hidden = Boolean(state.item);
       if (!state.item) setText(status, merged.status);
     };
@@ -137,14 +138,14 @@ export function createFlightInput(
       show(true);
     } catch (cause) {
       console.error('The flight lookup failed', cause);
-      if (isCurrent()) startOver('班表暫時無法取得，請稍後重試或改用手動選擇。');
+      if (isCurrent()) resetResults('班表暫時無法取得，請稍後重試或改用手動選擇。');
     }
-    clearTimeout(limit);
+    clearTimeout(timeout);
     if (isCurrent()) endSearch();
   }
 
   function onEdit(): void {
-    startOver(ASK);
+    resetResults(SEARCH_PROMPT);
     onInvalidate();
   }
 
@@ -156,7 +157,7 @@ export function createFlightInput(
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
-    render(); // also for the same tab: which panels show is the state's matter
+    render(); // also for the selected tab, because the state may hide its panel
   });
   codeField.addEventListener('input', onEdit);
   dateField.addEventListener('change', onEdit);
@@ -166,7 +167,7 @@ export function createFlightInput(
   });
   results.addEventListener('click', (event) => {
     const button = (event.target as Element).closest<HTMLElement>('[data-transport-flight-result]');
-    const item = button && found[Number(button.dataset.transportFlightResult)];
+    const item = button && foundFlights[Number(button.dataset.transportFlightResult)];
     if (!item) return;
     cancel();
     results.hidden = true;
@@ -194,7 +195,7 @@ export function createFlightInput(
       if (state.item) setText(status, '已帶入航班，交通資訊依下方卡片顯示。');
     },
     reset(capture?: Partial<FlightInputCapture> | null): void {
-      startOver('輸入班號與日期，搜尋目前提供的四座台灣機場班表。');
+      resetResults('輸入班號與日期，搜尋目前提供的四座台灣機場班表。');
       codeField.value = capture?.code ?? '';
       setDate(capture?.date);
     },
@@ -202,7 +203,7 @@ export function createFlightInput(
     reselect(): void {
       onInvalidate();
       results.hidden = false;
-      setText(status, found.length ? '請重新選擇航班。' : '請搜尋您的航班。');
+      setText(status, foundFlights.length ? '請重新選擇航班。' : '請搜尋您的航班。');
       codeField.focus();
     },
     capture: (): FlightInputCapture => ({ code: codeField.value, date: dateField.value }),

@@ -13,7 +13,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
 import { guideAirport } from '../guide/access-guide';
 
-const MAX_ROWS = 64;
+const MAX_FLIGHT_COUNT = 64;
 const STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
 const EVENT_TIMES = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
 const CONTRACT = {
@@ -25,24 +25,29 @@ const CONTRACT = {
   boarding_eligible: false,
 };
 
-const fliesAs = (row: ScheduleRow, code: string): boolean =>
+const hasFlightCode = (row: ScheduleRow, code: string): boolean =>
   flightCodes(row).some((one) => normalizeFlightCode(one) === code);
 const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
 
-/** The payload, if it is exactly a passenger lookup of that code and date at that airport. */
+/** Returns the payload, or throws if it is not the result of this lookup. */
 function validateFlightLookup(payload: unknown, airport: string, code: string, date: string): FlightLookupResult {
   const answer = asRecord(readSchedulePayload(payload));
   const scope = asRecord(answer.lookup_scope);
   const wanted = normalizeFlightCode(code);
   const { services } = answer;
-  const isAsAsked =
+  const matchesRequest =
     Object.entries({ ...CONTRACT, airport }).every(([key, value]) => answer[key] === value) &&
     normalizeFlightCode(scope.code) === wanted &&
     scope.date === date &&
     STATUSES.includes(answer.lookup_status);
-  if (!wanted || !isAsAsked || !isArrayWithLength(services, 0, MAX_ROWS)) throw new Error('航班查詢資料與搜尋條件不符');
+  if (!wanted || !matchesRequest || !isArrayWithLength(services, 0, MAX_FLIGHT_COUNT))
+    throw new Error('航班查詢資料與搜尋條件不符');
   const rows = services.map(asRecord);
-  if (!rows.every((row) => row.airport === airport && row.date === date && hasDirection(row) && fliesAs(row, wanted)))
+  if (
+    !rows.every(
+      (row) => row.airport === airport && row.date === date && hasDirection(row) && hasFlightCode(row, wanted),
+    )
+  )
     throw new Error('航班查詢結果不符');
   if (answer.display_only === true && rows.some((row) => EVENT_TIMES.some((time) => row[time])))
     throw new Error('顯示班表含未確認事件時間');
@@ -61,40 +66,40 @@ export type FlightLookupOptions = {
   date: string;
   fetcher: typeof fetch;
   signal: AbortSignal;
-  /** Hears of each airport as soon as it is done. */
+  /** Called with the result of each airport as soon as it arrives. */
   onResult?(result: AirportLookup): void;
   timeoutMs?: number;
 };
 
-/** Asks all airports at once. One that fails or stalls costs only itself. */
+/** Searches at all airports at once. A failure at one of them doesn't affect the others. */
 export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promise<AirportLookup[]> {
   const { airports, code, date, fetcher, signal, onResult, timeoutMs = 15_000 } = options;
 
-  async function ask(airport: string): Promise<AirportLookup> {
+  async function lookUpAt(airport: string): Promise<AirportLookup> {
     const request = new AbortController();
     signal.addEventListener('abort', () => request.abort(), { signal: request.signal });
     if (signal.aborted) request.abort();
-    const read = async () => {
+    const requestFlights = async () => {
       const query = new URLSearchParams({ airport, view: 'lookup', code, date });
       const response = await fetcher(`/api/schedule?${query}`, { signal: request.signal, cache: 'no-store' });
       if (!response.ok) throw new Error('航班來源暫時無法取得', { cause: response.status });
       return validateFlightLookup(await response.json(), airport, code, date);
     };
     try {
-      return { airport, payload: await withNativeTimeout(read, request.signal, { timeoutMs }) };
+      return { airport, payload: await withNativeTimeout(requestFlights, request.signal, { timeoutMs }) };
     } catch (error) {
       return {
         airport,
         error: asRecord(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
       };
     } finally {
-      request.abort(); // a request that has timed out is still under way
+      request.abort(); // cancels the request after a timeout
     }
   }
 
   return Promise.all(
     airports.map(async (airport) => {
-      const result = await ask(airport);
+      const result = await lookUpAt(airport);
       if (!signal.aborted) onResult?.(result);
       return result;
     }),
@@ -103,14 +108,14 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
 
 export type FlightSearch = { code: string; date: string; asked: number; done: boolean };
 
-/** The passenger flights in the answers so far, and what to say about them. */
+/** Combines the responses that have arrived: their passenger flights, and a status text for the user. */
 export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { code, date, asked, done }: FlightSearch) {
   const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
   const found = new Map<string, JourneyFlightItem>();
   let isCargoSeen = false;
   for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usable) {
     for (const row of services) {
-      if (serviceDate(row) !== date || !fliesAs(row, code)) continue;
+      if (serviceDate(row) !== date || !hasFlightCode(row, code)) continue;
       isCargoSeen ||= isCargoFlight(row);
       if (isCargoFlight(row) || !hasDirection(row) || !guideAirport(airport) || service_date_verified === false)
         continue;

@@ -1,25 +1,25 @@
 import { createPanelDialog } from '../../runtime/sheets/panel-dialog';
 import './pickers.css';
 
-/** `sync` shows a value that was set without an event; `cancel` closes the sheet and chooses nothing. */
+/** `sync` redraws the button after the value was set by code. `cancel` closes the dialog without a choice. */
 export type Picker = { sync(): void; cancel(): void; dispose(): void };
 
 export type PickerOptions = {
   kind: 'calendar' | 'time';
   drawTrigger(trigger: HTMLButtonElement): void;
-  /** Fills the sheet before it shows. */
+  /** Fills the dialog before it opens. */
   prepare(): void;
   onShown(): void;
 };
 
-let pickersMade = 0;
+let pickerCount = 0;
 
 /**
- * Puts a button and its sheet in the place of an input, which keeps the value. The device's back button needs no
- * listener here: the home page's navigation closes whichever dialog is open.
+ * Replaces an input with a button that opens a dialog. The input is hidden and keeps the value. The device's back
+ * button is handled by the home page's navigation, which closes any open dialog.
  */
 export function createPicker(input: HTMLInputElement, { kind, drawTrigger, prepare, onShown }: PickerOptions) {
-  const sheet = createPanelDialog({ id: `app-${kind}-${++pickersMade}`, className: 'app-calendar-dialog' });
+  const sheet = createPanelDialog({ id: `app-${kind}-${++pickerCount}`, className: 'app-calendar-dialog' });
   const { dialog, signal } = sheet;
   const trigger = document.createElement('button');
   trigger.type = 'button';

@@ -19,7 +19,7 @@ function field(value: string) {
 withoutMotion();
 afterEach(() => void vi.useRealTimers());
 
-test('the calendar walks over months by keys and arrows, and tells only of a new date', () => {
+test('moves through the calendar by keys and buttons, and sends a change event only for a new date', () => {
   vi.useFakeTimers({ now: Date.parse('2026-01-27T23:30:00Z') }); // the 28th in Taipei
   const { input, changes } = field('');
   const picker = attachCalendarPicker(input);
@@ -40,7 +40,7 @@ test('the calendar walks over months by keys and arrows, and tells only of a new
   picker.dispose();
 });
 
-test('the wheels count only when they are confirmed', () => {
+test('sets the time only when it is confirmed', () => {
   const { input, changes } = field('24:00');
   const picker = attachTimePicker(input);
   expect(find('.app-date-trigger').textContent).toBe('選擇時間');

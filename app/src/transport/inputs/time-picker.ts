@@ -3,7 +3,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import { createPicker, type Picker } from './picker';
 
-const ROW_PX = 44; // as in pickers.css
+const ROW_PX = 44; // must match pickers.css
 const WHEELS = { hour: { name: '時', count: 24 }, minute: { name: '分', count: 60 } };
 type Part = keyof typeof WHEELS;
 const PARTS = Object.keys(WHEELS) as Part[];
@@ -18,7 +18,7 @@ function wheelMarkup(part: Part): string {
   return `<section><h3>${name}</h3><div class="app-time-wheel" role="listbox" tabindex="0" aria-label="${name}" data-time-wheel="${part}">${rows.join('')}</div></section>`;
 }
 
-/** Two wheels in the place of a time field. What they show counts only when it is confirmed. */
+/** Replaces a time field with two wheels for hours and minutes. The value changes only when the user confirms. */
 export function attachTimePicker(input: HTMLInputElement, { title = '選擇時間' } = {}): Picker {
   const pending = { hour: 0, minute: 0 };
   const pendingText = () => `${twoDigits(pending.hour)}:${twoDigits(pending.minute)}`;
@@ -35,8 +35,8 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 <div class="app-time-content"><output aria-live="polite"></output><div class="app-time-wheels">${PARTS.map(wheelMarkup).join('')}</div></div>
 <button type="button" class="primary app-time-confirm" data-time-action="confirm">確定</button>`;
       const [hour = 0, minute = 0] = isClockText(input.value) ? input.value.split(':').map(Number) : [];
-      set('hour', hour);
-      set('minute', minute);
+      setPendingPart('hour', hour);
+      setPendingPart('minute', minute);
     },
     onShown() {
       turnWheels();
@@ -49,7 +49,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
   const partAt = (event: Event) =>
     (event.target as Element).closest<HTMLElement>('[data-time-wheel]')?.dataset.timeWheel as Part | undefined;
 
-  function set(part: Part, value: number): void {
+  function setPendingPart(part: Part, value: number): void {
     pending[part] = Math.min(Math.max(value, 0), WHEELS[part].count - 1);
     setText(panel.querySelector('output'), pendingText());
     for (const [index, row] of [...wheelOf(part).children].entries()) {
@@ -66,7 +66,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 
   function onScroll(event: Event): void {
     const part = partAt(event);
-    if (part && dialog.open && !isClosing()) set(part, Math.round(wheelOf(part).scrollTop / ROW_PX));
+    if (part && dialog.open && !isClosing()) setPendingPart(part, Math.round(wheelOf(part).scrollTop / ROW_PX));
   }
 
   function onKey(event: KeyboardEvent): void {
@@ -75,7 +75,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
       part && { ArrowUp: pending[part] - 1, ArrowDown: pending[part] + 1, Home: 0, End: Infinity }[event.key];
     if (!part || value === undefined) return;
     event.preventDefault();
-    set(part, value);
+    setPendingPart(part, value);
     turnWheels();
   }
 
@@ -85,7 +85,7 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
     if (button?.dataset.timeAction === 'close') close();
     else if (button?.dataset.timeAction === 'confirm') choose(pendingText());
     else if (button && part) {
-      set(part, Number(button.getAttribute(`data-time-${part}`)));
+      setPendingPart(part, Number(button.getAttribute(`data-time-${part}`)));
       turnWheels();
     }
   }

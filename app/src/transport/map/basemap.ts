@@ -9,14 +9,15 @@ import { airportCentres } from '../guide/airport-centres';
 import type { ZoomAction } from './drawing-view';
 import type { FollowState, TransportMapUpdate } from './map-types';
 
-const ZOOM = { min: 6, max: 19, onePoint: 14, route: 15, user: 17 };
-const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxBottom: 330, usualTop: 100 };
-const BOTTOM_SHARE = { usual: 0.48, max: 0.62 };
-const USER_ABOVE_MIDDLE = 0.18; // of the height: the sheet covers the lower half
-const RECENTRE_M = 5;
+const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
+const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxBottom: 330, defaultTop: 100 };
+const BOTTOM_SHARE = { default: 0.48, max: 0.62 };
+// share of the map's height by which the user is shown above its centre, because the sheet covers the lower half
+const USER_OFFSET_SHARE = 0.18;
+const MIN_RECENTRE_M = 5;
 const USER_COLOR = '#217aff';
-const USUAL_ACCENT = '#087e7a';
-const STILL = { animate: false };
+const DEFAULT_ACCENT = '#087e7a';
+const WITHOUT_ANIMATION = { animate: false };
 const USER_MARK =
   '<span data-location-dot class="app-transport-location-dot"></span><span data-location-arrow class="app-transport-location-arrow" hidden></span>';
 
@@ -31,11 +32,11 @@ export type BasemapOptions = {
 
 export type TransportBasemap = ReturnType<typeof createTransportBasemap>;
 
-const latLngOf = ({ latitude, longitude }: GeoPoint): L.LatLngTuple => [latitude, longitude];
+const toLatLng = ({ latitude, longitude }: GeoPoint): L.LatLngTuple => [latitude, longitude];
 
-function createTiles(address: string, onStatus: BasemapOptions['onStatus']): L.TileLayer {
+function createTiles(urlTemplate: string, onStatus: BasemapOptions['onStatus']): L.TileLayer {
   let batch = { loaded: 0, failed: 0 };
-  return L.tileLayer(address, {
+  return L.tileLayer(urlTemplate, {
     minZoom: ZOOM.min,
     maxZoom: ZOOM.max,
     keepBuffer: 0,
@@ -60,7 +61,7 @@ function createTiles(address: string, onStatus: BasemapOptions['onStatus']): L.T
   });
 }
 
-/** The street map with the route and the user on it. It keeps still unless something new arrives. */
+/** The street map with the route and the user's position. It moves only when something new arrives. */
 export function createTransportBasemap(
   element: HTMLElement,
   { tiles: address = STREET_MAP_TILES, onStatus, onManualPan, onPoint }: BasemapOptions = {},
@@ -79,7 +80,7 @@ export function createTransportBasemap(
     maxBoundsViscosity: 1,
     scrollWheelZoom: false,
     preferCanvas: false,
-  }).setView(taiwanMapView.center, taiwanMapView.zoom, STILL);
+  }).setView(taiwanMapView.center, taiwanMapView.zoom, WITHOUT_ANIMATION);
   const tiles = createTiles(address, onStatus).addTo(map);
   const route = L.layerGroup().addTo(map);
 
@@ -88,108 +89,112 @@ export function createTransportBasemap(
   let fitKey = '';
   let paused = false;
   let disposed = false;
-  let fitWaits = false;
-  let following = false;
-  let zoomsIn = false; // on the followed user, once the map can: it was not in use, or showed the route while they were lost
-  let userMoved = false;
-  let userShown = false; // without an airport the map goes to the user, once
+  let isFitPending = false;
+  let isFollowing = false;
+  let shouldZoomIn = false; // zoom in on the followed user as soon as the map has a position and is not paused
+  let hasUserMovedMap = false;
+  let hasShownUser = false; // without an airport, the map moves to the user once
   let user: { fix: PositionFix; marker: L.Marker; circle: L.Circle } | undefined;
-  let centred: GeoPoint | undefined;
+  let lastCentre: GeoPoint | undefined;
   let bearing: number | null = null;
 
-  const styleOf = (name: string) =>
+  const readCssVariable = (name: string) =>
     getComputedStyle(element.closest('.app-transport-content') ?? element)
       .getPropertyValue(name)
       .trim();
 
-  /** Between the controls at the top and the sheet, in pixels from the top. */
-  function visiblePart(): { from: number; to: number; height: number } {
+  /** The part of the map between the top controls and the sheet, in pixels from the top. */
+  function getVisibleRange(): { from: number; to: number; height: number } {
     const height = element.clientHeight || 400;
-    const from = Number.parseFloat(styleOf('--transport-top-height')) || MARGIN_PX.usualTop;
-    const to = Number.parseFloat(styleOf('--transport-map-visible-bottom')) || height;
+    const from = Number.parseFloat(readCssVariable('--transport-top-height')) || MARGIN_PX.defaultTop;
+    const to = Number.parseFloat(readCssVariable('--transport-map-visible-bottom')) || height;
     return { from, to: Math.min(to, height), height };
   }
 
-  /** What a fit keeps free at the top, and at the bottom more than usual where the sheet reaches higher. */
-  function covered(): { top: number; bottom: number } {
-    const { from, to, height } = visiblePart();
+  /** Pixels at the top and bottom that a fitted route must avoid, because controls and sheet cover them. */
+  function getCoveredMargins(): { top: number; bottom: number } {
+    const { from, to, height } = getVisibleRange();
     const bottom = Math.max(
-      Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.maxBottom),
+      Math.min(height * BOTTOM_SHARE.default, MARGIN_PX.maxBottom),
       Math.min(height - to + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.max),
     );
     return { top: from + MARGIN_PX.belowTop, bottom };
   }
 
-  function margins(): L.FitBoundsOptions {
-    const { top, bottom } = covered();
+  function createFitPadding(): L.FitBoundsOptions {
+    const { top, bottom } = getCoveredMargins();
     return { paddingTopLeft: [MARGIN_PX.left, top], paddingBottomRight: [MARGIN_PX.right, bottom] };
   }
 
-  /** That many pixels further south on the map as it is zoomed out furthest. */
-  function southOf(place: L.LatLngExpression, pixels: number): L.LatLng {
+  /** Moves a position south by a number of pixels at the minimum zoom. */
+  function shiftSouth(place: L.LatLngExpression, pixels: number): L.LatLng {
     const zoom = map.getMinZoom();
     return map.unproject(map.project(place, zoom).add([0, pixels]), zoom);
   }
 
-  /** In the middle of what is not covered. */
+  /** Centres Taiwan in the part of the map that is not covered. */
   function showTaiwan(): void {
-    const { top, bottom } = covered();
-    map.setView(southOf(taiwanMapView.center, (bottom - top) / 2), map.getMinZoom(), STILL);
+    const { top, bottom } = getCoveredMargins();
+    map.setView(shiftSouth(taiwanMapView.center, (bottom - top) / 2), map.getMinZoom(), WITHOUT_ANIMATION);
   }
 
-  function centreOn({ coords }: PositionFix, forced: boolean): void {
-    if (paused || (!forced && centred && Math.hypot(...flatOffset(centred, coords)) < RECENTRE_M)) return;
-    centred = coords;
-    zoomsIn = false;
-    const zoom = forced ? ZOOM.user : map.getZoom();
-    const below = map
-      .project(latLngOf(coords), zoom)
-      .add([0, Math.round((element.clientHeight || 500) * USER_ABOVE_MIDDLE)]);
-    map.setView(map.unproject(below, zoom), zoom, STILL);
+  function centreOnUser({ coords }: PositionFix, isForced: boolean): void {
+    if (paused || (!isForced && lastCentre && Math.hypot(...flatOffset(lastCentre, coords)) < MIN_RECENTRE_M)) return;
+    lastCentre = coords;
+    shouldZoomIn = false;
+    const zoom = isForced ? ZOOM.user : map.getZoom();
+    const centrePixel = map
+      .project(toLatLng(coords), zoom)
+      .add([0, Math.round((element.clientHeight || 500) * USER_OFFSET_SHARE)]);
+    map.setView(map.unproject(centrePixel, zoom), zoom, WITHOUT_ANIMATION);
   }
 
-  function fitView(): void {
+  function fitRouteOrUser(): void {
     if (!fitPoints.length) return;
-    fitWaits = paused;
+    isFitPending = paused;
     if (paused) return;
-    zoomsIn = following && (zoomsIn || !user);
-    if (following && user) centreOn(user.fix, zoomsIn);
+    shouldZoomIn = isFollowing && (shouldZoomIn || !user);
+    if (isFollowing && user) centreOnUser(user.fix, shouldZoomIn);
     else if (airport)
-      map.fitBounds(fitPoints, { ...STILL, ...margins(), maxZoom: fitPoints.length > 1 ? ZOOM.route : ZOOM.onePoint });
-    else if (!userShown && !userMoved) showTaiwan();
+      map.fitBounds(fitPoints, {
+        ...WITHOUT_ANIMATION,
+        ...createFitPadding(),
+        maxZoom: fitPoints.length > 1 ? ZOOM.route : ZOOM.singlePoint,
+      });
+    else if (!hasShownUser && !hasUserMovedMap) showTaiwan();
   }
 
-  function update({ airport: shown, sections, stops }: TransportMapUpdate): void {
-    airport = shown;
+  function drawRoute({ airport: newAirport, sections, stops }: TransportMapUpdate): void {
+    airport = newAirport;
     route.clearLayers();
-    const stroke = { color: styleOf('--accent') || USUAL_ACCENT, className: 'app-transport-map-stroke' };
+    const stroke = { color: readCssVariable('--accent') || DEFAULT_ACCENT, className: 'app-transport-map-stroke' };
     for (const { points } of sections)
-      L.polyline(points.map(latLngOf), { ...stroke, weight: 5, opacity: 0.95, interactive: false }).addTo(route);
+      L.polyline(points.map(toLatLng), { ...stroke, weight: 5, opacity: 0.95, interactive: false }).addTo(route);
     for (const stop of stops)
-      L.circleMarker(latLngOf(stop), { ...stroke, radius: 5, weight: 2, fillColor: '#fff', fillOpacity: 1 })
-        .bindTooltip(escapeHtml(stop.name || stop.id), { direction: 'top' }) // a text is read as markup
+      L.circleMarker(toLatLng(stop), { ...stroke, radius: 5, weight: 2, fillColor: '#fff', fillOpacity: 1 })
+        .bindTooltip(escapeHtml(stop.name || stop.id), { direction: 'top' }) // Leaflet reads tooltips as HTML
         .addTo(route);
 
-    const points = [...sections.flatMap((section) => section.points), ...stops].map(latLngOf);
+    const points = [...sections.flatMap((section) => section.points), ...stops].map(toLatLng);
     const centre = airportCentres[airport];
-    fitPoints = points.length ? points : [centre ? latLngOf(centre) : taiwanMapView.center];
+    fitPoints = points.length ? points : [centre ? toLatLng(centre) : taiwanMapView.center];
     const key = JSON.stringify([airport, sections.map(({ id }) => id), fitPoints[0], fitPoints.at(-1)]);
     if (key === fitKey) return;
     fitKey = key;
-    fitView();
+    fitRouteOrUser();
   }
 
-  function heading(degrees: number | null): void {
+  function showHeading(degrees: number | null): void {
     bearing = degrees;
     const [dot, arrow] = (user?.marker.getElement()?.children ?? []) as Iterable<HTMLElement>;
     if (!dot || !arrow) return;
     dot.hidden = bearing !== null;
     arrow.hidden = bearing === null;
-    arrow.style.transform = `rotate(${normalizeHeading(bearing ?? 0)}deg)`; // the map itself never turns
+    arrow.style.transform = `rotate(${normalizeHeading(bearing ?? 0)}deg)`; // the map always has north up
   }
 
-  function position(fix: PositionFix, state: FollowState): void {
-    const place = latLngOf(fix.coords);
+  function showPosition(fix: PositionFix, state: FollowState): void {
+    const latLng = toLatLng(fix.coords);
     const icon = () =>
       L.divIcon({
         className: 'app-transport-user-location',
@@ -201,7 +206,7 @@ export function createTransportBasemap(
       fix,
       circle:
         user?.circle ??
-        L.circle(place, {
+        L.circle(latLng, {
           radius: 1,
           color: USER_COLOR,
           weight: 1,
@@ -209,18 +214,18 @@ export function createTransportBasemap(
           fillOpacity: 0.12,
           interactive: false,
         }).addTo(map),
-      marker: user?.marker ?? L.marker(place, { icon: icon(), interactive: false, keyboard: false }).addTo(map),
+      marker: user?.marker ?? L.marker(latLng, { icon: icon(), interactive: false, keyboard: false }).addTo(map),
     };
-    user.circle.setLatLng(place).setRadius(fix.coords.accuracy);
-    user.marker.setLatLng(place);
-    heading(bearing);
-    following = state.following;
-    if (following) {
-      zoomsIn ||= state.initial;
-      centreOn(fix, zoomsIn);
-    } else if (!userShown && !userMoved && !airport) {
-      userShown = true;
-      centreOn(fix, true);
+    user.circle.setLatLng(latLng).setRadius(fix.coords.accuracy);
+    user.marker.setLatLng(latLng);
+    showHeading(bearing);
+    isFollowing = state.following;
+    if (isFollowing) {
+      shouldZoomIn ||= state.initial;
+      centreOnUser(fix, shouldZoomIn);
+    } else if (!hasShownUser && !hasUserMovedMap && !airport) {
+      hasShownUser = true;
+      centreOnUser(fix, true);
     }
   }
 
@@ -228,40 +233,41 @@ export function createTransportBasemap(
     user?.circle.remove();
     user?.marker.remove();
     user = undefined;
-    centred = undefined;
+    lastCentre = undefined;
   }
 
-  /** What one looks at keeps its place: the followed user, or else the middle of what is visible. */
+  /** Zooms around the followed user, or else around the centre of the visible part. */
   function zoomBy(levels: number): void {
-    const { from, to } = visiblePart();
+    const { from, to } = getVisibleRange();
     const middle = L.point((MARGIN_PX.left + map.getSize().x - MARGIN_PX.right) / 2, (from + to) / 2);
-    const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom()); // beyond, it would pan
-    map.setZoomAround(following && user ? latLngOf(user.fix.coords) : middle, zoom, STILL);
+    // beyond its limits, setZoomAround would pan the map
+    const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom());
+    map.setZoomAround(isFollowing && user ? toLatLng(user.fix.coords) : middle, zoom, WITHOUT_ANIMATION);
   }
 
   function zoom(action: ZoomAction): void {
-    userMoved = true;
+    hasUserMovedMap = true;
     if (action !== 'fit') {
       zoomBy(action === 'in' ? 1 : -1);
       return;
     }
-    following = false;
-    if (airport) fitView();
-    else showTaiwan(); // which a map that was moved is not brought back to by itself
+    isFollowing = false;
+    if (airport) fitRouteOrUser();
+    else showTaiwan(); // `fitRouteOrUser` leaves a map that the user has moved unchanged
   }
 
   function resize(): void {
     if (paused) {
-      fitWaits = true;
+      isFitPending = true;
       return;
     }
-    map.setMaxBounds(); // the library glides back into them, and would end that after the fit
-    map.invalidateSize(STILL);
-    map.setMinZoom(ZOOM.min); // the zoom that fits is never reckoned below the present minimum
+    map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
+    map.invalidateSize(WITHOUT_ANIMATION);
+    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the current minimum
     map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
-    fitView();
-    const { top, bottom } = covered();
-    map.setMaxBounds(L.latLngBounds(southOf(taiwan.getSouthWest(), bottom - top), taiwan.getNorthEast()));
+    fitRouteOrUser();
+    const { top, bottom } = getCoveredMargins();
+    map.setMaxBounds(L.latLngBounds(shiftSouth(taiwan.getSouthWest(), bottom - top), taiwan.getNorthEast()));
   }
 
   function pause(): void {
@@ -274,34 +280,34 @@ export function createTransportBasemap(
   function resume(): void {
     if (!paused) return;
     paused = false;
-    map.invalidateSize(STILL);
-    if (fitWaits) fitView();
-    tiles.addTo(map); // last, so that no tile of the view before is asked for
+    map.invalidateSize(WITHOUT_ANIMATION);
+    if (isFitPending) fitRouteOrUser();
+    tiles.addTo(map); // last, so that no tiles of the previous view are requested
   }
 
   map.on('click', ({ latlng }) => paused || onPoint?.({ latitude: latlng.lat, longitude: latlng.lng }));
   map.on('dragstart', () => {
-    userMoved = true;
-    following = false;
+    hasUserMovedMap = true;
+    isFollowing = false;
     onManualPan?.();
   });
 
-  const alive =
+  const unlessDisposed =
     <Arguments extends unknown[]>(operation: (...given: Arguments) => void) =>
     (...given: Arguments): void => {
       if (!disposed) operation(...given);
     };
 
   return {
-    update: alive(update),
-    position: alive(position),
-    clearPosition: alive(clearPosition),
-    heading: alive(heading),
-    zoom: alive(zoom),
-    resize: alive(resize),
-    pause: alive(pause),
-    resume: alive(resume),
-    dispose: alive(() => {
+    update: unlessDisposed(drawRoute),
+    position: unlessDisposed(showPosition),
+    clearPosition: unlessDisposed(clearPosition),
+    heading: unlessDisposed(showHeading),
+    zoom: unlessDisposed(zoom),
+    resize: unlessDisposed(resize),
+    pause: unlessDisposed(pause),
+    resume: unlessDisposed(resume),
+    dispose: unlessDisposed(() => {
       disposed = true;
       map.remove();
     }),

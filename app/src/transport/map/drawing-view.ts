@@ -4,12 +4,12 @@ const ZOOM = { step: 1.3, min: 0.75, max: 5 };
 
 export type ZoomAction = 'in' | 'out' | 'fit';
 
-/** Zoom and pan of the plain drawing, which stands in while there is no street map. */
+/** Zooms and pans the simple drawing that replaces the street map while that is not available. */
 export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal: AbortSignal) {
   let view = { x: 0, y: 0, zoom: 1 };
   let pan: { pointer: number; clientX: number; clientY: number; x: number; y: number } | undefined;
 
-  function apply(): void {
+  function applyView(): void {
     const [centreX, centreY] = [DRAWING.width / 2, DRAWING.height / 2];
     const transform = `translate(${centreX + view.x} ${centreY + view.y}) scale(${view.zoom}) translate(${-centreX} ${-centreY})`;
     host.querySelector('g')?.setAttribute('transform', transform);
@@ -18,32 +18,32 @@ export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal
   function zoom(action: ZoomAction): void {
     if (action === 'fit') view = { x: 0, y: 0, zoom: 1 };
     else view.zoom = Math.min(Math.max(view.zoom * ZOOM.step ** (action === 'in' ? 1 : -1), ZOOM.min), ZOOM.max);
-    apply();
+    applyView();
   }
 
-  function onDown({ isPrimary, target, pointerId, clientX, clientY }: PointerEvent): void {
+  function startPan({ isPrimary, target, pointerId, clientX, clientY }: PointerEvent): void {
     if (!isPrimary || host.hidden || !host.firstChild || (target as Element).closest('button')) return;
     pan = { pointer: pointerId, clientX, clientY, x: view.x, y: view.y };
     canvas.setPointerCapture?.(pointerId);
   }
 
-  function onMove({ pointerId, clientX, clientY }: PointerEvent): void {
+  function continuePan({ pointerId, clientX, clientY }: PointerEvent): void {
     if (pan?.pointer !== pointerId) return;
     const unitsPerPixel = DRAWING.width / Math.max(1, host.clientWidth);
     view.x = pan.x + (clientX - pan.clientX) * unitsPerPixel;
     view.y = pan.y + (clientY - pan.clientY) * unitsPerPixel;
-    apply();
+    applyView();
   }
 
-  canvas.addEventListener('pointerdown', onDown, { signal });
-  canvas.addEventListener('pointermove', onMove, { signal });
+  canvas.addEventListener('pointerdown', startPan, { signal });
+  canvas.addEventListener('pointermove', continuePan, { signal });
   for (const name of ['pointerup', 'pointercancel']) canvas.addEventListener(name, () => (pan = undefined), { signal });
 
   return {
     zoom,
     show(drawing: string): void {
       host.innerHTML = drawing;
-      apply();
+      applyView();
     },
   };
 }

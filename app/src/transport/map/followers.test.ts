@@ -9,7 +9,7 @@ import { createLocationFollower } from './location-follower';
 beforeEach(() => void vi.useFakeTimers({ now: NOW }));
 afterEach(() => void vi.useRealTimers());
 
-test('following starts with the button or a guidance, and ends with a pan', async () => {
+test('starts following by button or guidance, and stops when the user pans', async () => {
   const { location, geolocation, send, watches } = createTestLocation(false);
   const [fixes, statuses] = [[] as string[], [] as string[]];
   let active = true;
@@ -22,9 +22,9 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   });
   const here = fixAt(offsetGeoPoint(0, 0));
   location.requestTracking = async () => {
-    follower.sync(); // the switch reports while it is still off
+    follower.startOrStopWatch(); // the settings notify listeners before location is on
     await location.setEnabled(true);
-    send(here); // the device has a position before the question is answered
+    send(here); // the device has a position before the user has answered
     return { confirmed: true, enabled: true };
   };
   await follower.follow();
@@ -42,11 +42,11 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   expect(fixes).toEqual(['true true', 'true false', 'true false', 'false false', 'true true']);
 
   active = false;
-  follower.sync();
+  follower.startOrStopWatch();
   expect(watches.size).toBe(0);
 });
 
-test('positions that are too vague to show end the search for one, but not the view of a good one', () => {
+test('reports inaccurate positions, but keeps an earlier good one in view', () => {
   const { geolocation, location, send } = createTestLocation();
   const statuses: string[] = [];
   createLocationFollower({
@@ -66,7 +66,7 @@ test('positions that are too vague to show end the search for one, but not the v
   ]);
 });
 
-test('the compass is switched once for each change, and a heading lapses after 2.5 s', async () => {
+test('switches the compass once per change, and drops a heading after 2.5 s', async () => {
   let read: (reading: CompassReading) => void = () => undefined;
   const native = {
     reference: vi.fn(async () => undefined),
@@ -94,7 +94,7 @@ test('the compass is switched once for each change, and a heading lapses after 2
   expect(headings).toEqual([90, null]);
 });
 
-test("the desktop's compass gives readings that the map can use", () => {
+test('gives usable compass readings on the desktop', () => {
   const readings: CompassReading[] = [];
   const options = { page: window, device: { state: { locationSource: 'browser' } } } as unknown as Parameters<
     typeof createAppHeading

@@ -2,26 +2,26 @@ import { type CompassReading, isCompassHeadingUsable, isPositionFixUsable } from
 import type { PositionFix } from '../../runtime/location/device-location';
 import { type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
 
-const HEADING_MS = 2500;
+const MAX_READING_AGE_MS = 2500;
 
 export type AppHeadingPlugin = PluginEvents<{ heading: CompassReading }> & {
-  /** With the position the device turns magnetic north into true north. */
+  /** Tells the device its position, which it needs to convert magnetic north to true north. */
   reference(position: PositionFix['coords'] & { timestamp: number }): Promise<unknown>;
   setEnabled(options: { enabled: boolean }): Promise<unknown>;
 };
 
 export type HeadingFollowerOptions = {
   isActive(): boolean;
-  /** Degrees clockwise from true north; none when that is no longer known. */
+  /** Called with degrees clockwise from true north, or null when the heading is no longer known. */
   onHeading(heading: number | null): void;
   native?: AppHeadingPlugin;
   now?: () => number;
 };
 
-/** A device without a compass only has no arrow. */
+/** Errors are ignored: without a compass, the map only shows no arrow. */
 const ignore = () => undefined;
 
-/** Runs the compass only while a map is in use and has a good position. */
+/** Runs the compass while a map is in use and has a reliable position. */
 export function createHeadingFollower({
   isActive,
   onHeading,
@@ -30,11 +30,11 @@ export function createHeadingFollower({
 }: HeadingFollowerOptions) {
   let enabled = false;
   let disposed = false;
-  let switches = 0;
-  let lapse: ReturnType<typeof setTimeout> | undefined;
+  let switchCount = 0;
+  let expiryTimer: ReturnType<typeof setTimeout> | undefined;
 
   function clear(): void {
-    clearTimeout(lapse);
+    clearTimeout(expiryTimer);
     onHeading(null);
   }
 
@@ -44,17 +44,18 @@ export function createHeadingFollower({
       clear();
       return;
     }
-    clearTimeout(lapse);
-    lapse = setTimeout(clear, Math.max(0, reading.timestamp + HEADING_MS - now()));
+    clearTimeout(expiryTimer);
+    expiryTimer = setTimeout(clear, Math.max(0, reading.timestamp + MAX_READING_AGE_MS - now()));
     onHeading(reading.heading);
   }
 
   const listening = native.addListener('heading', onReading).catch(ignore);
 
   async function switchCompass(): Promise<void> {
-    const own = ++switches;
+    const thisSwitch = ++switchCount;
     await listening;
-    if (own === switches) await native.setEnabled({ enabled }).catch(() => own === switches && clear());
+    if (thisSwitch === switchCount)
+      await native.setEnabled({ enabled }).catch(() => thisSwitch === switchCount && clear());
   }
 
   return {
@@ -69,7 +70,7 @@ export function createHeadingFollower({
     dispose(): void {
       disposed = true;
       enabled = false;
-      switches += 1;
+      switchCount += 1;
       clear();
       listening.then((handle) => handle?.remove()).catch(ignore);
       native.setEnabled({ enabled: false }).catch(ignore);

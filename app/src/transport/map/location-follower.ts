@@ -9,15 +9,15 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import type { FollowState } from './map-types';
 
 const WATCH_TIMEOUT_MS = 10_000;
-const LOCATING = '正在取得位置';
-const UNRELIABLE = '暫時無法取得可靠位置';
-const NOT_PRECISE = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
+const LOCATING_TEXT = '正在取得位置';
+const UNRELIABLE_TEXT = '暫時無法取得可靠位置';
+const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
 
-/** `clear`: location is switched off, so no position may stay on the map. */
+/** `clear` is set when location is switched off, so that the map removes the position. */
 export type FollowerReport = { following: boolean; status: string; clear?: boolean };
 
 export type LocationFollowerOptions = {
-  /** Whether the map may use the position now. */
+  /** Whether the map is in use. */
   isActive(): boolean;
   onFix(fix: PositionFix, state: FollowState): void;
   onState?(report: FollowerReport): void;
@@ -26,7 +26,7 @@ export type LocationFollowerOptions = {
   now?: () => number;
 };
 
-/** Watches the position while a map is in use, and decides when the map keeps it in view. */
+/** Watches the position while a map is in use, and decides whether the map follows it. */
 export function createLocationFollower({
   isActive,
   onFix,
@@ -36,94 +36,95 @@ export function createLocationFollower({
   now = Date.now,
 }: LocationFollowerOptions) {
   let watch: { id?: number } | undefined;
-  let last: PositionFix | undefined;
+  let lastFix: PositionFix | undefined;
   let following = false;
-  let initial = false;
-  let guided = false;
-  let asking = false;
+  let isFirstFix = false;
+  let isGuidanceActive = false;
+  let isAskingUser = false;
   let disposed = false;
 
   const report = (status = '') => onState?.({ following, status });
 
-  function accept(fix: PositionFix | undefined): void {
-    if (!fix || (last && fix.timestamp < last.timestamp)) return;
+  function processFix(fix: PositionFix | undefined): void {
+    if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
     if (!isPositionFixUsable(fix, now())) {
-      // As long as such positions come, the watch doesn't time out.
-      if (fix !== last && !isPositionFixUsable(last, now()))
-        report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE : UNRELIABLE);
+      // These positions prevent the watch's timeout, so report the problem here.
+      if (fix !== lastFix && !isPositionFixUsable(lastFix, now()))
+        report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
     }
     if (!isInTaiwan(fix.coords)) {
       report('目前位置不在地圖支援範圍');
       return;
     }
-    last = fix;
-    const state = { following, initial: initial && following };
-    initial = false;
+    lastFix = fix;
+    const state = { following, initial: isFirstFix && following };
+    isFirstFix = false;
     onFix(fix, state);
     report();
   }
 
-  function stop(): void {
+  function stopWatch(): void {
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
     watch = undefined;
   }
 
-  function start(): void {
-    const own: typeof watch = {};
-    watch = own;
-    report(following ? LOCATING : '');
-    own.id = geolocation.watchPosition(
-      (fix) => watch === own && isActive() && accept(fix),
-      () => watch === own && report(UNRELIABLE),
+  function startWatch(): void {
+    const thisWatch: typeof watch = {};
+    watch = thisWatch;
+    report(following ? LOCATING_TEXT : '');
+    thisWatch.id = geolocation.watchPosition(
+      (fix) => watch === thisWatch && isActive() && processFix(fix),
+      () => watch === thisWatch && report(UNRELIABLE_TEXT),
       { timeout: WATCH_TIMEOUT_MS },
     );
   }
 
-  function sync(): void {
+  function startOrStopWatch(): void {
     if (disposed) return;
     if (!settings.state.enabled) {
-      stop();
-      last = undefined;
-      following &&= asking || (guided && initial); // the user is being asked, or a guidance is about to ask
+      stopWatch();
+      lastFix = undefined;
+      // the user is being asked, or the guidance is about to ask
+      following &&= isAskingUser || (isGuidanceActive && isFirstFix);
       onState?.({ following, status: '定位未開啟', clear: true });
-    } else if (!isActive()) stop();
-    else if (!watch) start();
+    } else if (!isActive()) stopWatch();
+    else if (!watch) startWatch();
   }
 
   function beginFollowing(): void {
     following = true;
-    initial = true;
-    report(LOCATING);
+    isFirstFix = true;
+    report(LOCATING_TEXT);
   }
 
-  const unsubscribe = settings.subscribe(sync);
+  const unsubscribe = settings.subscribe(startOrStopWatch);
 
   return {
-    sync,
-    /** The start of a guidance starts following; its end does not end it. */
+    startOrStopWatch,
+    /** When guidance starts, the map begins to follow the user. It continues after the guidance ends. */
     guidance(active: boolean): void {
-      const starts = active && !guided;
-      guided = active;
+      const starts = active && !isGuidanceActive;
+      isGuidanceActive = active;
       if (starts) {
         beginFollowing();
-        accept(last);
+        processFix(lastFix);
       }
-      sync();
+      startOrStopWatch();
     },
     async follow(): Promise<void> {
       beginFollowing();
       if (!settings.state.enabled) {
-        asking = true;
+        isAskingUser = true;
         await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
-        asking = false;
+        isAskingUser = false;
         if (!settings.state.enabled) {
-          following &&= guided && initial;
+          following &&= isGuidanceActive && isFirstFix;
           return report('請允許使用位置');
         }
       }
-      sync();
-      accept(last);
+      startOrStopWatch();
+      processFix(lastFix);
     },
     manualPan(): void {
       following = false;
@@ -131,8 +132,8 @@ export function createLocationFollower({
     },
     dispose(): void {
       disposed = true;
-      last = undefined; // the user may still be answering a question
-      stop();
+      lastFix = undefined; // the user may still be answering a question
+      stopWatch();
       unsubscribe();
     },
   };

@@ -6,7 +6,7 @@ import type { PositionFix } from '../../runtime/location/device-location';
 
 export type Availability = 'available' | 'stale' | 'offline';
 
-/** What the page is planning. A catalogue or a plan of another airport counts as absent. */
+/** What the planner wants the map to show. Catalogues and plans of another airport are ignored. */
 export type RouteMapState = {
   airport: string;
   terminal?: string;
@@ -15,7 +15,7 @@ export type RouteMapState = {
     data: Pick<TransitPlan, 'airport' | 'itineraries'> & { snapshot_id?: string };
     availability: Availability;
   } | null;
-  /** The itinerary that is shown. */
+  /** Index of the selected itinerary. */
   selected?: number;
   mixed?: JourneyMapView | null;
   loading?: boolean;
@@ -25,31 +25,31 @@ export type RouteMapState = {
     airport: string;
     terminal: string;
     mode: string;
-    /** Only the native map reads these two: the ends of the walk to the first station. */
+    /** Start and end of the walk to the first station. Only the native map uses them. */
     accessStation?: RouteStop;
     accessOrigin?: GeoPoint & { kind: string };
   };
 };
 
-/** A road or bus route that is drawn in the place of the plan. Its first and last stop are its ends. */
+/** A road or bus route that the map shows instead of the plan. Its first and last stops are its ends. */
 export type RouteMapPreview = { sections: readonly RouteSection[]; stops: readonly RouteStop[]; source: string };
 
 export type TransportMapUpdate = { airport: string; sections: readonly RouteSection[]; stops: readonly RouteStop[] };
 
-/** `initial`: the first position since following began; the map zooms in on it. */
+/** `initial` marks the first position since following began. The map then zooms in. */
 export type FollowState = { following: boolean; initial: boolean };
 
-/** The web map or the native one; nobody who uses it knows which. */
+/** Interface of both the web map and the native map. */
 export type TransportRouteMap = {
-  /** None unless it is still reliable. */
+  /** Returns null if there is no recent and accurate position. */
   currentPosition(): PositionFix | null;
-  /** Every tap on the map is reported until the callback is replaced. */
+  /** Reports every tap on the map to `callback` until another callback or null is set. */
   pickPoint(callback: ((point: GeoPoint) => void) | null): void;
   preview(preview: RouteMapPreview | null): void;
   update(state: RouteMapState): void;
   clear(airport?: string): void;
   dispose(): void;
-  /** Only the native map: a new key drops what it previews. */
+  /** Only in the native map: a new key removes the preview. */
   context?(key: string): void;
   sync?(): void;
 };

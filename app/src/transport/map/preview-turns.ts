@@ -1,19 +1,19 @@
 import type { TransportRouteMap } from './map-types';
 
 /**
- * The map as several cards may use it, of which each previews a route of its own: the newest one shows, whoever loses
- * the map to it is told, and nobody takes another's route away.
+ * Lets several cards share the map for their route previews. The latest preview replaces the others, whose `onLoss` is
+ * called. A card can only remove its own preview.
  */
-export function createPreviewTurns(map: TransportRouteMap) {
-  let loseMap: (() => void) | undefined;
+export function sharePreviewMap(map: TransportRouteMap) {
+  let notifyCurrentOwner: (() => void) | undefined;
 
   return (onLoss: () => void): TransportRouteMap => ({
     ...map,
     preview(route) {
-      if (!route && loseMap !== onLoss) return;
-      const loser = loseMap === onLoss ? undefined : loseMap;
-      loseMap = route ? onLoss : undefined;
-      loser?.();
+      if (!route && notifyCurrentOwner !== onLoss) return;
+      const notifyPreviousOwner = notifyCurrentOwner === onLoss ? undefined : notifyCurrentOwner;
+      notifyCurrentOwner = route ? onLoss : undefined;
+      notifyPreviousOwner?.();
       map.preview(route);
     },
   });

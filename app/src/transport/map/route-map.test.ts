@@ -41,7 +41,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('without its code the drawing takes over, with a zoom of its own', async () => {
+test("shows the drawing with its own zoom if the street map can't be loaded", async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   await start(() => Promise.reject(new Error('no chunk')));
   expect(note()).toBe('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
@@ -58,7 +58,7 @@ test('without its code the drawing takes over, with a zoom of its own', async ()
   expect(note()).toBe('帶入航班或選擇機場，開始規劃交通。');
 });
 
-test('when every tile fails, route and stops stay; names in tooltips are text', async () => {
+test('keeps route and stops when all tiles fail, and escapes names in tooltips', async () => {
   await start(async () => basemap);
   for (const tile of all('.leaflet-tile')) tile.dispatchEvent(new Event('error'));
   expect(note()).toBe('街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。');
@@ -71,7 +71,7 @@ test('when every tile fails, route and stops stay; names in tooltips are text', 
   ]);
 });
 
-test('who wants to be seen on the map reads there why he is not, until he looks elsewhere', async () => {
+test("explains why the user's position is missing, but only until the next plan", async () => {
   const device = await start(async () => basemap);
   const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();
   const { requestTracking, state } = device.location;
@@ -102,7 +102,7 @@ test('who wants to be seen on the map reads there why he is not, until he looks 
   expect(note()).toBeUndefined();
 });
 
-test('the marker goes 15 s after its fix; an app in the background has neither tiles nor a watch', async () => {
+test('removes the marker 15 s after its fix, and stops tiles and watch in the background', async () => {
   const device = await start(async () => basemap);
   all('[data-map-action="locate"]')[0]!.click();
   device.send(fixAt(offsetGeoPoint(500, 0)));
@@ -123,7 +123,7 @@ test('the marker goes 15 s after its fix; an app in the background has neither t
   expect([all('.leaflet-tile'), device.watches.size]).toEqual([[], 0]);
 });
 
-test('a street map that comes after several positions still zooms in on the user', async () => {
+test('zooms in on the user even if the street map loads after several positions', async () => {
   let arrive = (_: typeof basemap) => {};
   const device = await start(() => new Promise((done) => (arrive = done)));
   all('[data-map-action="locate"]')[0]!.click();
@@ -133,7 +133,7 @@ test('a street map that comes after several positions still zooms in on the user
   expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
 });
 
-test('a followed user who is lost while the route is fitted anew is zoomed in on when found', async () => {
+test('zooms in on the user again who had no position while the route was fitted', async () => {
   const device = await start(async () => basemap);
   all('[data-map-action="locate"]')[0]!.click();
   device.send(fixAt(offsetGeoPoint(500, 0)));
@@ -144,7 +144,7 @@ test('a followed user who is lost while the route is fitted anew is zoomed in on
   expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
 });
 
-test('without an airport "the whole route" brings back the island, and a position that comes later moves nothing', async () => {
+test('shows the whole island by the "fit" button while there is no airport, and then ignores new positions', async () => {
   const device = await start(async () => basemap);
   const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();
   const view = () =>
@@ -161,7 +161,7 @@ test('without an airport "the whole route" brings back the island, and a positio
   expect(view()).toEqual(island);
 });
 
-test('＋ and − keep what one looks at: the middle of what the sheet leaves free, or the followed user', async () => {
+test('zooms around the centre of the visible part, or around the followed user', async () => {
   const device = await start(async () => basemap);
   all('.app-transport-basemap')[0]!.style.setProperty('--transport-map-visible-bottom', '380px');
   const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();

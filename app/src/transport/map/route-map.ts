@@ -10,32 +10,35 @@ import { createDrawingView, type ZoomAction } from './drawing-view';
 import { createHeadingFollower } from './heading-follower';
 import { createLocationFollower, type FollowerReport } from './location-follower';
 import type { FollowState, RouteMapPreview, RouteMapState, TransportMapUpdate, TransportRouteMap } from './map-types';
-import { NO_AIRPORT, NOT_LIVE, routePictureOf, updateKeyOf } from './route-picture';
+import { createRoutePicture, NO_AIRPORT_TEXT, NOT_LIVE_TEXT, updateKeyOf } from './route-picture';
 import './map.css';
 
-const FOLLOW = '跟隨目前位置';
+const FOLLOW_LABEL = '跟隨目前位置';
 
-const control = (action: string, label: string, content: string, more = ''): string =>
+const controlMarkup = (action: string, label: string, content: string, more = ''): string =>
   `<button type="button" data-map-action="${action}" aria-label="${label}"${more}>${content}</button>`;
 
 const MARKUP = `<div class="app-transport-map-heading"><h2>路線地圖</h2><span data-map-kind>交通部 TDX 路線參考</span></div>
-<div class="app-transport-map-canvas" data-map-canvas><div class="app-transport-basemap" role="group" aria-label="街道地圖"></div><div data-map-drawing></div><p data-map-empty role="status">${NO_AIRPORT}</p>
-<div class="app-transport-map-zoom">${control('in', '放大路線地圖', '＋')}${control('out', '縮小路線地圖', '−')}${control('locate', FOLLOW, ctaIcon('locate'), ' aria-pressed="false"')}${control('fit', '顯示完整路線', '全')}</div></div>
-<p class="app-transport-map-source" data-map-source>${NOT_LIVE}</p>`;
+<div class="app-transport-map-canvas" data-map-canvas><div class="app-transport-basemap" role="group" aria-label="街道地圖"></div><div data-map-drawing></div><p data-map-empty role="status">${NO_AIRPORT_TEXT}</p>
+<div class="app-transport-map-zoom">${controlMarkup('in', '放大路線地圖', '＋')}${controlMarkup('out', '縮小路線地圖', '−')}${controlMarkup('locate', FOLLOW_LABEL, ctaIcon('locate'), ' aria-pressed="false"')}${controlMarkup('fit', '顯示完整路線', '全')}</div></div>
+<p class="app-transport-map-source" data-map-source>${NOT_LIVE_TEXT}</p>`;
 
 export type RouteMapOptions = { tiles?: string | undefined; loadBasemap?: () => Promise<typeof import('./basemap')> };
 
-/** The page's map. Its street map is loaded when it is first seen; until then, and without one, a plain drawing shows. */
+/**
+ * The page's map. Loads the street map when it becomes visible. Until then, or if that fails, it shows a simple
+ * drawing.
+ */
 export function createTransportRouteMap(
   element: HTMLElement,
   { tiles, loadBasemap = () => import('./basemap') }: RouteMapOptions = {},
 ): TransportRouteMap {
   element.classList.add('app-transport-route-map');
   element.innerHTML = MARKUP;
-  const part = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
-  const [canvas, drawingHost, note] = [part('canvas'), part('drawing'), part('empty')];
+  const findPart = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
+  const [canvas, drawingHost, note] = [findPart('canvas'), findPart('drawing'), findPart('empty')];
   const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
-  const streets = canvas.firstElementChild as HTMLElement;
+  const basemapElement = canvas.firstElementChild as HTMLElement;
   const credit = elementFromMarkup(
     `<a class="app-transport-basemap-credit" href="${EXTERNAL_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,
   );
@@ -48,16 +51,16 @@ export function createTransportRouteMap(
   let updateKey = '';
   let preview: RouteMapPreview | null = null;
   let lastUpdate: TransportMapUpdate | undefined;
-  let pick: ((point: GeoPoint) => void) | null = null;
+  let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let user: { fix: PositionFix; follow: FollowState } | undefined;
-  let lapse: ReturnType<typeof setTimeout> | undefined;
+  let positionExpiryTimer: ReturnType<typeof setTimeout> | undefined;
   let basemap: TransportBasemap | undefined;
-  let isStarting = false; // stays set after a failure: the map is not tried again
+  let isStarting = false; // stays true after a failure, so that the street map is not loaded again
   let tileStatus: TileStatus = 'loading';
-  let mapNote = NO_AIRPORT;
-  /** The user wants to be seen on the map, and is told what keeps him from it. */
-  let wantsPlace = false;
-  let placeNote = '';
+  let mapNote = NO_AIRPORT_TEXT;
+  /** Whether the user asked to see their position. Only then the map explains why it can't show it. */
+  let isPositionRequested = false;
+  let positionNote = '';
 
   const isActive = () =>
     !signal.aborted &&
@@ -69,12 +72,12 @@ export function createTransportRouteMap(
 
   function showNote(text = mapNote): void {
     mapNote = text;
-    setText(note, placeNote || mapNote);
+    setText(note, positionNote || mapNote);
     setHidden(note, !note.textContent);
   }
 
-  function showPlaceNote(text: string): void {
-    placeNote = wantsPlace ? text : '';
+  function showPositionNote(text: string): void {
+    positionNote = isPositionRequested ? text : '';
     showNote();
   }
 
@@ -84,37 +87,38 @@ export function createTransportRouteMap(
     showNote(status === 'error' ? '街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。' : '');
   }
 
-  // ── The user ──
+  // ── The user's position ──
 
   function forgetUser(): void {
-    clearTimeout(lapse);
+    clearTimeout(positionExpiryTimer);
     user = undefined;
     compass.sync(null);
     basemap?.clearPosition();
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    const waitsForMap = !basemap && user?.follow.initial; // which zooms in on the first position that it gets
-    user = { fix, follow: waitsForMap ? { ...follow, initial: true } : follow };
+    // the street map is still to be loaded, and should zoom in then
+    const isZoomPending = !basemap && user?.follow.initial;
+    user = { fix, follow: isZoomPending ? { ...follow, initial: true } : follow };
     basemap?.position(fix, follow);
     compass.sync(fix);
-    clearTimeout(lapse);
-    const onLapse = () => {
+    clearTimeout(positionExpiryTimer);
+    const onPositionExpired = () => {
       forgetUser();
       locate.setAttribute('aria-label', '等待可靠位置');
-      showPlaceNote('等待可靠位置');
+      showPositionNote('等待可靠位置');
     };
-    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
+    positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
   function onState({ following, status, clear }: FollowerReport): void {
     if (clear) forgetUser();
     locate.setAttribute('aria-pressed', String(following));
-    locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW));
+    locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
     locate.title = status;
-    wantsPlace &&= following || status !== '';
+    isPositionRequested &&= following || status !== '';
     const { enabled, error } = currentRuntime()?.location?.state ?? {};
-    showPlaceNote((!enabled && error) || status);
+    showPositionNote((!enabled && error) || status);
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
@@ -127,8 +131,8 @@ export function createTransportRouteMap(
     try {
       const { createTransportBasemap } = await loadBasemap();
       if (isActive()) {
-        const onPoint = (point: GeoPoint) => isActive() && pick?.(point);
-        basemap = createTransportBasemap(streets, {
+        const onPoint = (point: GeoPoint) => isActive() && onPointPicked?.(point);
+        basemap = createTransportBasemap(basemapElement, {
           tiles,
           onStatus: showTileStatus,
           onManualPan: follower.manualPan,
@@ -143,13 +147,13 @@ export function createTransportRouteMap(
     } catch (error) {
       console.warn('transport_basemap_unavailable', (error as Error).message);
       basemap = undefined;
-      streets.hidden = true;
+      basemapElement.hidden = true;
       drawingHost.hidden = false;
       showNote('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
     }
   }
 
-  function runBasemap(): void {
+  function startOrPauseBasemap(): void {
     if (!isActive()) basemap?.pause();
     else if (basemap) basemap.resume();
     else if (!isStarting) void startBasemap();
@@ -157,12 +161,12 @@ export function createTransportRouteMap(
 
   function redraw(): void {
     if (signal.aborted || !state) return;
-    const picture = routePictureOf(state, preview);
+    const picture = createRoutePicture(state, preview);
     lastUpdate = picture.update;
-    setText(part('kind'), picture.kind);
-    setText(part('source'), picture.source);
+    setText(findPart('kind'), picture.kind);
+    setText(findPart('source'), picture.source);
     basemap?.update(lastUpdate);
-    runBasemap();
+    startOrPauseBasemap();
     if (basemap) {
       showTileStatus(tileStatus);
       return;
@@ -176,16 +180,17 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    wantsPlace &&= locate.getAttribute('aria-pressed') === 'true'; // whoever was refused has moved on
-    showPlaceNote(placeNote);
+    // A new plan ends the request for the position, unless the map already follows it.
+    isPositionRequested &&= locate.getAttribute('aria-pressed') === 'true';
+    showPositionNote(positionNote);
     drawing.zoom('fit');
     redraw();
   }
 
   function sync(): void {
     compass.sync(user?.fix);
-    runBasemap();
-    follower.sync();
+    startOrPauseBasemap();
+    follower.startOrStopWatch();
   }
 
   function onResize(): void {
@@ -202,7 +207,7 @@ export function createTransportRouteMap(
     const action = (event.target as Element).closest<HTMLElement>('[data-map-action]')?.dataset.mapAction;
     if (action === 'fit') follower.manualPan();
     if (action === 'locate') {
-      wantsPlace = true;
+      isPositionRequested = true;
       void follower.follow();
     } else if (action) (basemap ?? drawing).zoom(action as ZoomAction);
   }
@@ -219,7 +224,7 @@ export function createTransportRouteMap(
     currentPosition,
     update,
     pickPoint(callback) {
-      pick = callback;
+      onPointPicked = callback;
     },
     preview(next) {
       preview = next;
@@ -227,14 +232,14 @@ export function createTransportRouteMap(
     },
     clear(airport = '') {
       preview = null;
-      pick = null;
+      onPointPicked = null;
       updateKey = '';
       update({ airport });
     },
     dispose() {
       listeners.abort();
       observer?.disconnect();
-      clearTimeout(lapse);
+      clearTimeout(positionExpiryTimer);
       for (const one of [follower, compass, basemap]) one?.dispose();
       credit.remove();
     },

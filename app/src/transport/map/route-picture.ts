@@ -5,16 +5,16 @@ import { airportStationForTerminal } from '../../journeys/transit/stations';
 import type { Availability, RouteMapPreview, RouteMapState, TransportMapUpdate } from './map-types';
 
 export const DRAWING = { width: 400, height: 260 };
-const LABEL = { longest: 9, minX: 70, maxX: 330, above: 13, minY: 17 };
+const LABEL = { maxLength: 9, minX: 70, maxX: 330, offsetY: 13, minY: 17 };
 
-export const NO_AIRPORT = '帶入航班或選擇機場，開始規劃交通。';
-export const NOT_LIVE = '路線與車站位置不代表列車即時位置。';
+export const NO_AIRPORT_TEXT = '帶入航班或選擇機場，開始規劃交通。';
+export const NOT_LIVE_TEXT = '路線與車站位置不代表列車即時位置。';
 const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · 離線路線參考', stale: ' · 資料待更新' };
 
-/** What a map shows of a state. `drawing` is the plain picture for a page without a street map; `note` stands for an empty one. */
+/** What the map shows. `drawing` is an SVG for use without the street map, `note` explains an empty map. */
 export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
 
-/** Changes only with what is worth a redraw. */
+/** Identifies what the map shows. It is redrawn when the key changes. */
 export function updateKeyOf({
   airport,
   terminal,
@@ -25,13 +25,13 @@ export function updateKeyOf({
   selected = 0,
   mixed,
 }: RouteMapState): string {
-  const ofCatalog = [catalog?.data.snapshot_id, catalog?.data.stations.length];
-  const ofPlans = [plans?.availability, plans?.data.snapshot_id, plans?.data.itineraries[selected]?.id];
-  const ofJourney = [mixed?.sections[0]?.id, mixed?.target?.latitude, mixed?.target?.longitude];
-  return JSON.stringify([airport, terminal, ofCatalog, loading, error, ofPlans, selected, ofJourney]);
+  const catalogKey = [catalog?.data.snapshot_id, catalog?.data.stations.length];
+  const plansKey = [plans?.availability, plans?.data.snapshot_id, plans?.data.itineraries[selected]?.id];
+  const journeyKey = [mixed?.sections[0]?.id, mixed?.target?.latitude, mixed?.target?.longitude];
+  return JSON.stringify([airport, terminal, catalogKey, loading, error, plansKey, selected, journeyKey]);
 }
 
-const previewOfJourney = ({ mixed }: RouteMapState): RouteMapPreview | undefined =>
+const createJourneyPreview = ({ mixed }: RouteMapState): RouteMapPreview | undefined =>
   mixed
     ? {
         sections: mixed.sections.filter(({ points }) => points.length >= 2),
@@ -40,12 +40,12 @@ const previewOfJourney = ({ mixed }: RouteMapState): RouteMapPreview | undefined
       }
     : undefined;
 
-function emptyNote(
+function describeEmptyMap(
   { airport, supportsJourneys, loading }: RouteMapState,
   hasCatalog: boolean,
   hasItinerary: boolean,
 ): string {
-  if (!airport) return NO_AIRPORT;
+  if (!airport) return NO_AIRPORT_TEXT;
   if (hasCatalog)
     return hasItinerary
       ? '此方案尚無可用的官方路線座標，請依文字路線與站內指標。'
@@ -54,32 +54,35 @@ function emptyNote(
   return loading ? '正在準備路線地圖；可先選擇交通方式。' : '目前沒有可用的官方路線座標，請查看下方交通指南。';
 }
 
-export function routePictureOf(state: RouteMapState, stored: RouteMapPreview | null): RoutePicture {
+export function createRoutePicture(state: RouteMapState, stored: RouteMapPreview | null): RoutePicture {
   const { airport, terminal = '', selected = 0 } = state;
-  const preview = stored ?? previewOfJourney(state);
+  const preview = stored ?? createJourneyPreview(state);
   const catalog = state.catalog?.data.airport === airport ? state.catalog.data : undefined;
   const plans = state.plans?.data.airport === airport ? state.plans : undefined;
   const itinerary = plans?.data.itineraries[selected];
   const sections = preview?.sections ?? verifiedRailSections(itinerary);
 
-  const own = airportStationForTerminal(airport, terminal);
-  const airportIds = (catalog?.airport_stations ?? []).map(({ id }) => id).filter((id) => !own || id === own);
-  const atAirport = () =>
+  const terminalStation = airportStationForTerminal(airport, terminal);
+  const airportIds = (catalog?.airport_stations ?? [])
+    .map(({ id }) => id)
+    .filter((id) => !terminalStation || id === terminalStation);
+  const findAirportStops = () =>
     (catalog?.stations ?? []).filter((one) => airportIds.includes(one.id) && isValidCoordinate(one)) as RouteStop[];
-  const passed = preview?.stops ?? (sections.length ? sections.flatMap((section) => section.stops) : atAirport());
-  const update = { airport, sections, stops: [...new Map(passed.map((stop) => [stop.id, stop])).values()] };
+  const shownStops =
+    preview?.stops ?? (sections.length ? sections.flatMap((section) => section.stops) : findAirportStops());
+  const update = { airport, sections, stops: [...new Map(shownStops.map((stop) => [stop.id, stop])).values()] };
 
   const planEnds = itinerary
     ? [itinerary.legs[0]!.boarding_station, itinerary.legs.at(-1)!.alighting_station]
     : airportIds;
-  const drawing = drawingOf(update, preview ? [passed[0]?.id, passed.at(-1)?.id] : planEnds);
+  const drawing = routeDrawingMarkup(update, preview ? [shownStops[0]?.id, shownStops.at(-1)?.id] : planEnds);
   if (!drawing)
     return {
       update,
       drawing,
       kind: '交通路線參考',
-      source: NOT_LIVE,
-      note: emptyNote(state, Boolean(catalog), Boolean(itinerary)),
+      source: NOT_LIVE_TEXT,
+      note: describeEmptyMap(state, Boolean(catalog), Boolean(itinerary)),
     };
   if (preview)
     return { update, drawing, kind: stored ? '道路路線預覽' : '混乘方案地點', source: preview.source, note: '' };
@@ -89,7 +92,7 @@ export function routePictureOf(state: RouteMapState, stored: RouteMapPreview | n
   return { update, drawing, kind: '所選路線 · 官方座標', source, note: '' };
 }
 
-function drawingOf({ sections, stops }: TransportMapUpdate, ends: readonly (string | undefined)[]): string {
+function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, ends: readonly (string | undefined)[]): string {
   const viewport = fitMercatorViewport(
     [...sections.flatMap(({ points }) => points), ...stops],
     DRAWING.width,
@@ -111,8 +114,8 @@ function drawingOf({ sections, stops }: TransportMapUpdate, ends: readonly (stri
     const isEnd = ends.includes(stop.id);
     const circle = `<circle ${isEnd ? 'class="is-endpoint" r="5"' : 'r="2.6"'} cx="${x.toFixed(2)}" cy="${y.toFixed(2)}"><title>${escapeHtml(name.join(''))}</title></circle>`;
     if (!isEnd) return circle;
-    const label = name.length <= LABEL.longest ? name : [...name.slice(0, LABEL.longest - 1), '…'];
-    const [labelX, labelY] = [Math.min(Math.max(x, LABEL.minX), LABEL.maxX), Math.max(y - LABEL.above, LABEL.minY)];
+    const label = name.length <= LABEL.maxLength ? name : [...name.slice(0, LABEL.maxLength - 1), '…'];
+    const [labelX, labelY] = [Math.min(Math.max(x, LABEL.minX), LABEL.maxX), Math.max(y - LABEL.offsetY, LABEL.minY)];
     return `${circle}<text x="${labelX.toFixed(2)}" y="${labelY.toFixed(2)}" text-anchor="middle">${escapeHtml(label.join(''))}</text>`;
   });
   const name = sections.length ? '所選方案的官方路線與起訖車站' : '所選機場的官方車站位置';

@@ -3,11 +3,11 @@ import { svgShapePaths } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, type StyleFallbacks, textIn, textOf } from './reading';
 import type { NativeRowStyle, NativeTransportRow } from './records';
 
-/** The rows of what can be pressed or filled in. */
+/** Creates the rows for buttons, choices and input fields. */
 
-const NO_LABEL_TEXT =
+const NON_LABEL_SELECTOR =
   'select, option, optgroup, input, textarea, button, svg, [aria-hidden="true"], .app-select-control, .app-transport-time-field';
-const USUAL_MAX_LENGTH = 160;
+const DEFAULT_MAX_LENGTH = 160;
 const TIME_FIELD_HEIGHT = 48;
 
 const BUTTON_STYLE: StyleFallbacks = { height: 44 };
@@ -85,17 +85,20 @@ export function departureRowOf(element: Element, { styleOf }: RowReader): Native
 
 function labelTextOf(control: Element): string {
   const copy = control.closest('label')?.cloneNode(true) as Element | undefined;
-  for (const part of copy?.querySelectorAll(NO_LABEL_TEXT) ?? []) part.remove();
+  for (const part of copy?.querySelectorAll(NON_LABEL_SELECTOR) ?? []) part.remove();
   return textOf(copy) || ariaLabelOf(control);
 }
 
-/** The look of what the user sees in the control's place: the button of its sheet or picker, or its frame. */
-function faceStyleOf(control: Element, isPicked: boolean, { styleOf }: RowReader): NativeRowStyle {
+/**
+ * Style of the element that the user sees instead of the control: the button of its menu or picker, with the frame
+ * around it.
+ */
+function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }: RowReader): NativeRowStyle {
   const next = control.nextElementSibling;
-  const face =
+  const visibleControl =
     control.closest('.app-select-control')?.querySelector('.app-select-trigger') ??
-    (isPicked && next?.matches('.app-date-trigger') ? next : control);
-  const style = styleOf(face, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });
+    (hasPicker && next?.matches('.app-date-trigger') ? next : control);
+  const style = styleOf(visibleControl, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });
   const frame = control.closest('.app-transport-time-field');
   if (!frame) return style;
   const { radius, borderWidth, borderColor, background } = styleOf(frame);
@@ -112,7 +115,7 @@ function optionOf(option: HTMLOptionElement) {
   };
 }
 
-function pickedTypeOf(control: Element): string | undefined {
+function pickerTypeOf(control: Element): string | undefined {
   if (control.matches('#app-transport-flight-date, [data-trip-date]')) return 'date';
   return control.matches('[data-trip-time]') ? 'time' : undefined;
 }
@@ -120,8 +123,8 @@ function pickedTypeOf(control: Element): string | undefined {
 export function fieldRowOf(element: Element | null, reader: RowReader): NativeTransportRow | null {
   if (!element) return null;
   const control = element as HTMLInputElement;
-  const pickedType = pickedTypeOf(control);
-  if (control.type === 'hidden' && !pickedType) return null;
+  const pickerType = pickerTypeOf(control);
+  if (control.type === 'hidden' && !pickerType) return null;
   const submit =
     control.closest('.app-transport-origin-search')?.querySelector('[data-rail-action="search-origin"]') ??
     control.form?.querySelector('[type="submit"]');
@@ -131,7 +134,7 @@ export function fieldRowOf(element: Element | null, reader: RowReader): NativeTr
     text: labelTextOf(control),
     value: control.value ?? '',
     disabled: isDisabled(control),
-    style: faceStyleOf(control, Boolean(pickedType), reader),
+    style: visibleControlStyleOf(control, Boolean(pickerType), reader),
     captionStyle: reader.styleOf(control.closest('label') ?? control, { fontSize: 12 }),
   };
   if (element instanceof HTMLSelectElement) {
@@ -140,10 +143,10 @@ export function fieldRowOf(element: Element | null, reader: RowReader): NativeTr
   }
   return {
     ...common,
-    type: pickedType ?? (control.type === 'checkbox' ? 'switch' : 'field'),
+    type: pickerType ?? (control.type === 'checkbox' ? 'switch' : 'field'),
     checked: control.checked === true,
     placeholder: control.placeholder ?? '',
     keyboard: control.type === 'search' ? 'search' : 'text',
-    maxLength: control.maxLength > 0 ? control.maxLength : USUAL_MAX_LENGTH,
+    maxLength: control.maxLength > 0 ? control.maxLength : DEFAULT_MAX_LENGTH,
   };
 }

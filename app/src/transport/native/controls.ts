@@ -3,37 +3,41 @@ import type { TransportAction } from './records';
 const ACTION_ATTRIBUTES = ['data-rail-action', 'data-transport-action', 'data-guidance-action', 'data-mixed-action'];
 const MAX_VALUE_LENGTH = 200;
 
-function pieceOf(element: Element): string {
+function pathSegmentOf(element: Element): string {
   const { tagName, parentElement } = element;
   const action = ACTION_ATTRIBUTES.find((name) => element.hasAttribute(name));
   if (action) {
-    const marks = [action, 'data-index', 'data-item', 'data-value'].map((name) => element.getAttribute(name) ?? '');
-    return [tagName, ...marks].join(':');
+    const attributeValues = [action, 'data-index', 'data-item', 'data-value'].map(
+      (name) => element.getAttribute(name) ?? '',
+    );
+    return [tagName, ...attributeValues].join(':');
   }
-  const alike = [...(parentElement?.children ?? [])].filter((sibling) => sibling.tagName === tagName);
-  return `${tagName}:${alike.indexOf(element)}`;
+  const sameTagSiblings = [...(parentElement?.children ?? [])].filter((sibling) => sibling.tagName === tagName);
+  return `${tagName}:${sameTagSiblings.indexOf(element)}`;
 }
 
-/** Names a control by its place, which a redraw keeps although it makes a new element. */
+/**
+ * Identifies a control by its position in the page, so that the key stays the same when a redraw replaces the element.
+ */
 function pathKeyOf(control: Element, page: Element): string {
-  const pieces: string[] = [];
+  const segments: string[] = [];
   for (let element: Element | null = control; element && element !== page; element = element.parentElement) {
-    pieces.unshift(element.id ? `#${element.id}` : pieceOf(element));
+    segments.unshift(element.id ? `#${element.id}` : pathSegmentOf(element));
     if (element.id) break;
   }
-  return pieces.join('/');
+  return segments.join('/');
 }
 
 export type ControlRegistry = ReturnType<typeof createControlRegistry>;
 
-/** The ids by which the native side names the controls of the last record. */
+/** Assigns the ids by which the native side refers to the page's controls. */
 export function createControlRegistry(page: Element) {
   const ids = new Map<string, string>();
   const elements = new Map<string, Element>();
   return {
     idOf(control: Element): string {
       let key = pathKeyOf(control, page);
-      // Siblings can share an action (the ways to a station, the car parks); each needs an id of its own.
+      // Siblings may have the same action, such as the buttons of several car parks, but need different ids.
       while ((elements.get(ids.get(key) ?? '') ?? control) !== control) key += '+';
       const id = ids.get(key) ?? `control-${ids.size + 1}`;
       ids.set(key, id);
@@ -60,19 +64,20 @@ function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, chec
   if (commit !== false) control.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-function press(control: HTMLButtonElement): void {
+function clickOrSubmit(control: HTMLButtonElement): void {
   const form = isSubmitButton(control) ? control.form : null;
   if (!form) control.click();
   else if (form.requestSubmit) form.requestSubmit(control);
   else form.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
 }
 
-/** Does to a web control what the user did to its row, unless the user could not have reached the control. */
+/** Applies a user's action on a native row to the web control, unless that is hidden or disabled. */
 export function replayAction(control: Element | undefined, action: TransportAction): void {
   if (!control?.isConnected || isDisabled(control)) return;
-  if (control.closest('[hidden]') && !control.matches('input[type="hidden"]')) return; // the pickers keep their values there
+  // hidden inputs keep the values of the date and time pickers
+  if (control.closest('[hidden]') && !control.matches('input[type="hidden"]')) return;
   if (action.kind === 'value') enterValue(control as HTMLInputElement, action);
   else if (action.kind === 'toggle') control.toggleAttribute('open');
   else if (action.kind === 'close-dialog' && control instanceof HTMLDialogElement) control.close();
-  else if (action.kind === 'click') press(control as HTMLButtonElement);
+  else if (action.kind === 'click') clickOrSubmit(control as HTMLButtonElement);
 }

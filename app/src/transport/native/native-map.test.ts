@@ -45,7 +45,7 @@ async function mirror(sheet: string, accepts = true) {
   return { page, native, device, act, map, ids: native.records[0]!.rows.map(({ id }) => id!) };
 }
 
-test('many changes send one record, none sends none, and leaving sends one close', async () => {
+test('combines changes into one message, sends nothing without changes, and closes once', async () => {
   const { page, native, map } = await mirror('<p>一</p>');
   page.querySelector('p')!.textContent = '二';
   map.context!('key');
@@ -62,7 +62,7 @@ test('many changes send one record, none sends none, and leaving sends one close
   expect([native.records.length, native.closes]).toEqual([3, 1]);
 });
 
-test('a refused page is tried once a frame, until it is accepted', async () => {
+test('repeats a refused message once per frame until it is accepted', async () => {
   const { native } = await mirror('<p>一</p>', false);
   await turns(160);
   expect(native.records.length).toBeGreaterThan(4);
@@ -74,7 +74,7 @@ test('a refused page is tried once a frame, until it is accepted', async () => {
   expect(native.records).toHaveLength(tries);
 });
 
-test('only what a user could do to a control is replayed', async () => {
+test('applies only actions that the user could perform on the web control', async () => {
   const { page, act, ids } = await mirror(
     '<select><option>a</option><option disabled>b</option><option>c</option></select><input maxlength="3"><button type="button">按</button><button type="button" disabled>停</button>',
   );
@@ -92,7 +92,7 @@ test('only what a user could do to a control is replayed', async () => {
   expect(heard).toEqual(['input c', 'change c', 'input BR1', 'click']);
 });
 
-test('two buttons with one action are told apart, also after a redraw', async () => {
+test('tells two buttons with the same action apart, also after a redraw', async () => {
   const buttons = ['hall', 'parking']
     .map((name) => `<button type="button" data-transport-action="a" name="${name}">按</button>`)
     .join('');
@@ -105,7 +105,7 @@ test('two buttons with one action are told apart, also after a redraw', async ()
   expect(pressed).toEqual(['hall', 'parking']);
 });
 
-test('the location button starts one watch, and a weak fix clears the position', async () => {
+test('starts one watch by the location button, and clears the position after an inaccurate fix', async () => {
   const { act, device, native, map } = await mirror('');
   expect(native.positions.at(-1)).toMatchObject({ clear: true, status: '定位未開啟' });
   act({ kind: 'location' });
@@ -131,12 +131,12 @@ test.each([
     '<div class="app-guidance-access-card"><div class="app-transport-actions"><a>1</a><a>2</a><a>3</a></div></div>',
     [{ type: 'stack', children: [{ type: 'actions', children: [{ text: '1' }, { text: '2' }] }, { text: '3' }] }],
   ],
-])('%s gives %j', (markup, rows) => {
+])('converts %s to %j', (markup, rows) => {
   const page = elementFromMarkup(`<div>${markup}</div>`);
   expect(createRowReader(createControlRegistry(page)).childRows(page)).toMatchObject(rows);
 });
 
-test('only sound shapes give an outline', () => {
+test('converts only valid shapes to paths', () => {
   const shapes =
     '<circle r="0"/><polygon points="1 2 3"/><rect x="12000" width="1" height="1"/><circle cx="12" cy="12" r="2"/>';
   expect(svgShapePaths(elementFromMarkup(`<i><svg>${shapes}</svg></i>`))).toEqual([

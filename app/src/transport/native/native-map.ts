@@ -10,15 +10,15 @@ import { pageGeolocation, pageLocationSettings } from '../guidance/common';
 import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';
 import { PAGE_NAME } from '../page/session';
 import { createControlRegistry, replayAction } from './controls';
-import { nativeMapState } from './map-state';
+import { createNativeMapState } from './map-state';
 import { createPositionForwarding } from './position-forwarding';
 import type { DocumentStamp, NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
-import { createRowReader, openModal, sheetRows } from './sheet-rows';
+import { createRowReader, readOpenDialog, sheetRows } from './sheet-rows';
 import './native.css';
 
-const NOTICE_MS = 15_000;
+const NOTICE_DURATION_MS = 15_000;
 
-/** The native side's name of each colour, and the app's. */
+/** Maps the native side's colour names to the app's CSS variables. */
 const THEME = {
   bg: '--page',
   panel: '--glass',
@@ -50,7 +50,7 @@ const PAGE_EVENTS = [
   'airport-transport-context-change',
 ];
 
-// The native page outlives a reload; these tell it which messages are the newest.
+// The native page survives reloads of the web page. By document and sequence it recognizes outdated messages.
 const documentId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
 let mirrorCount = 0;
@@ -66,7 +66,10 @@ export type NativeTransportMapOptions = {
   geolocation?: AppGeolocation;
 };
 
-/** On Android a native component draws the page. The web page runs on unseen; this sends it over and replays what the user does. */
+/**
+ * On Android, a native component draws the transport page. The web page stays hidden below it: this sends its content
+ * to the native side, and applies the user's actions to it.
+ */
 export function createNativeTransportMap(
   page: HTMLElement,
   {
@@ -85,12 +88,12 @@ export function createNativeTransportMap(
   let route: RouteMapState = { airport: '' };
   let context = '';
   let preview: RouteMapPreview | null = null;
-  let pick: ((point: GeoPoint) => void) | null = null;
+  let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let notice = '';
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
   let lastSent = '';
-  let presented = false;
-  let queued = false;
+  let isPresented = false;
+  let isSyncQueued = false;
 
   const isActive = () => !signal.aborted && !page.hidden && !page.inert && root.dataset.contextPage === PAGE_NAME;
   const position = createPositionForwarding({ api, session, settings, geolocation, isActive });
@@ -106,25 +109,25 @@ export function createNativeTransportMap(
       dark: root.classList.contains('night'),
       theme: Object.fromEntries(colours),
       rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
-      modal: openModal(reader),
-      map: nativeMapState(page, { route, preview, context, selectingPoint: pick !== null }),
+      modal: readOpenDialog(reader),
+      map: createNativeMapState(page, { route, preview, context, selectingPoint: onPointPicked !== null }),
       immersive: true,
       stage: [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|'),
       foreground: isPageVisible(),
     };
   }
 
-  async function present(): Promise<void> {
+  async function sendPage(): Promise<void> {
     const record = buildRecord();
     const fingerprint = JSON.stringify(record);
     if (fingerprint === lastSent) return;
     lastSent = fingerprint;
-    presented = true;
+    isPresented = true;
     try {
       const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
       if (answer?.presented !== false || !isActive()) return;
       lastSent = '';
-      requestAnimationFrame(sync); // tried again at once, a lasting refusal would never let the page draw
+      requestAnimationFrame(sync); // not at once, because repeated refusals would block the page's rendering
     } catch (error) {
       lastSent = '';
       console.warn('Native transport presentation', (error as Error).message);
@@ -132,31 +135,31 @@ export function createNativeTransportMap(
   }
 
   function close(): void {
-    presented = false;
+    isPresented = false;
     lastSent = '';
     api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignore);
   }
 
-  function pass(): void {
-    queued = false;
+  function syncNow(): void {
+    isSyncQueued = false;
     if (signal.aborted) return;
     if (isActive()) {
-      position.run();
-      void present();
+      position.startOrStopWatch();
+      void sendPage();
       return;
     }
     position.stop();
-    if (presented) close();
+    if (isPresented) close();
   }
 
-  /** All changes of one turn make one pass. */
+  /** Combines all changes until the next task into one message. */
   function sync(): void {
-    if (queued || signal.aborted) return;
-    queued = true;
-    setTimeout(pass);
+    if (isSyncQueued || signal.aborted) return;
+    isSyncQueued = true;
+    setTimeout(syncNow);
   }
 
-  function keepRoadSummary(summary: RoadRouteSummary | null): void {
+  function saveRoadSummary(summary: RoadRouteSummary | null): void {
     const runtime = currentRuntime();
     if (runtime) runtime.transportRoadSummary = summary;
   }
@@ -167,9 +170,9 @@ export function createNativeTransportMap(
     if (kind === 'back') onBack?.();
     else if (kind === 'location') void position.request().then(sync);
     else if (kind === 'map-point') {
-      if (isValidCoordinate(point)) pick?.(point);
+      if (isValidCoordinate(point)) onPointPicked?.(point);
     } else if (kind === 'route-summary') {
-      keepRoadSummary(summary);
+      saveRoadSummary(summary);
       document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail: summary }));
     } else if (id) replayAction(controls.elementOf(id), action);
     sync();
@@ -178,7 +181,7 @@ export function createNativeTransportMap(
   function showNotice(text: string): void {
     notice = text;
     clearTimeout(noticeTimer);
-    if (text) noticeTimer = setTimeout(showNotice, NOTICE_MS, '');
+    if (text) noticeTimer = setTimeout(showNotice, NOTICE_DURATION_MS, '');
     sync();
   }
 
@@ -199,7 +202,7 @@ export function createNativeTransportMap(
     sync,
     currentPosition: position.currentPosition,
     pickPoint(callback) {
-      pick = callback;
+      onPointPicked = callback;
       sync();
     },
     update(next) {
@@ -213,15 +216,15 @@ export function createNativeTransportMap(
     clear(airport = '') {
       route = { airport };
       preview = null;
-      pick = null;
+      onPointPicked = null;
       sync();
     },
     context(key) {
       if (key === context) return;
       context = key;
       preview = null;
-      pick = null;
-      keepRoadSummary(null);
+      onPointPicked = null;
+      saveRoadSummary(null);
       sync();
     },
     dispose() {

@@ -1,22 +1,25 @@
-/** Icons and images in the forms that the native side can draw. */
+/** Converts icons and images to formats that the native side can draw. */
 
-const LARGEST_COORDINATE = 10_000;
+const MAX_COORDINATE = 10_000;
 const FLIGHT_IMAGE = { width: 100, height: 80 };
 
-const isCoordinate = (value: number): boolean => Math.abs(value) < LARGEST_COORDINATE;
+const isCoordinate = (value: number): boolean => Math.abs(value) < MAX_COORDINATE;
 
-/** A missing attribute counts 0. A shape with one that is no coordinate has no outline. */
-const measured =
+/**
+ * Returns a function that reads these attributes and makes a path from them. Missing ones are 0, and invalid ones give
+ * an empty path.
+ */
+const outlineFromAttributes =
   (names: string[], outline: (...values: number[]) => string) =>
   (shape: Element): string => {
     const values = names.map((name) => Number(shape.getAttribute(name) ?? 0));
     return values.every(isCoordinate) ? outline(...values) : '';
   };
 
-const ellipse = (cx: number, cy: number, rx: number, ry = rx): string =>
+const ellipsePath = (cx: number, cy: number, rx: number, ry = rx): string =>
   rx > 0 && ry > 0 ? `M${cx - rx} ${cy}a${rx} ${ry} 0 1 0 ${2 * rx} 0a${rx} ${ry} 0 1 0 ${-2 * rx} 0` : '';
 
-function throughPoints(shape: Element, end: string): string {
+function polylinePath(shape: Element, end: string): string {
   const values = (shape.getAttribute('points') ?? '')
     .split(/[\s,]+/)
     .filter(Boolean)
@@ -27,17 +30,17 @@ function throughPoints(shape: Element, end: string): string {
 
 const OUTLINES: Readonly<Record<string, (shape: Element) => string>> = {
   path: (shape) => shape.getAttribute('d') ?? '',
-  circle: measured(['cx', 'cy', 'r'], ellipse),
-  ellipse: measured(['cx', 'cy', 'rx', 'ry'], ellipse),
-  line: measured(['x1', 'y1', 'x2', 'y2'], (x1, y1, x2, y2) => `M${x1} ${y1}L${x2} ${y2}`),
-  rect: measured(['x', 'y', 'width', 'height'], (x, y, width, height) =>
+  circle: outlineFromAttributes(['cx', 'cy', 'r'], ellipsePath),
+  ellipse: outlineFromAttributes(['cx', 'cy', 'rx', 'ry'], ellipsePath),
+  line: outlineFromAttributes(['x1', 'y1', 'x2', 'y2'], (x1, y1, x2, y2) => `M${x1} ${y1}L${x2} ${y2}`),
+  rect: outlineFromAttributes(['x', 'y', 'width', 'height'], (x, y, width, height) =>
     width > 0 && height > 0 ? `M${x} ${y}h${width}v${height}h${-width}Z` : '',
   ),
-  polyline: (shape) => throughPoints(shape, ''),
-  polygon: (shape) => throughPoints(shape, 'Z'),
+  polyline: (shape) => polylinePath(shape, ''),
+  polygon: (shape) => polylinePath(shape, 'Z'),
 };
 
-/** Every drawn shape of the element's first icon, as path data. */
+/** Path data of all shapes in the element's first icon. */
 export function svgShapePaths(element: Element): string[] {
   const svg = element.matches('svg') ? element : element.querySelector('svg');
   return [...(svg?.querySelectorAll(Object.keys(OUTLINES).join()) ?? [])]
@@ -46,22 +49,22 @@ export function svgShapePaths(element: Element): string[] {
     .filter(Boolean);
 }
 
-const encoded = new WeakMap<HTMLImageElement, { address: string; data: string }>();
+const encodedImages = new WeakMap<HTMLImageElement, { address: string; data: string }>();
 
-/** The element's first image as a PNG data URL; empty until it has loaded, and when it may not be read. */
-export function flightImageOf(element: Element): string {
+/** The element's first image as a PNG data URL. Empty until it has loaded, and for images that can't be read. */
+export function encodeFlightImage(element: Element): string {
   const image = element.querySelector('img');
   if (!image?.complete || !image.naturalWidth) return '';
   const address = image.currentSrc || image.src;
-  const kept = encoded.get(image);
-  if (kept?.address === address) return kept.data;
+  const cached = encodedImages.get(image);
+  if (cached?.address === address) return cached.data;
   try {
     const canvas = Object.assign(document.createElement('canvas'), FLIGHT_IMAGE);
     canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
     const data = canvas.toDataURL('image/png');
-    encoded.set(image, { address, data });
+    encodedImages.set(image, { address, data });
     return data;
   } catch {
-    return ''; // an image of another origin
+    return ''; // images of other origins can't be read
   }
 }

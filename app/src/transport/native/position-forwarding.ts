@@ -5,26 +5,26 @@ import { WATCH_OPTIONS } from '../guidance/common';
 import { createHeadingFollower } from '../map/heading-follower';
 import type { NativeTransportMapPlugin, TransportMapPosition } from './records';
 
-const LOCATING = '正在取得目前位置…';
-const SWITCHED_OFF = '定位未開啟';
+const LOCATING_TEXT = '正在取得目前位置…';
+const LOCATION_OFF_TEXT = '定位未開啟';
 
 export type PositionForwardingOptions = {
   api: NativeTransportMapPlugin;
   session: string;
   settings: LocationSettings;
   geolocation: AppGeolocation;
-  /** Whether the transport page is the one that is shown. */
+  /** Whether the transport page is open. */
   isActive(): boolean;
 };
 
-/** The next reading makes up for one that did not arrive. */
+/** Errors are ignored, because another position follows soon. */
 const ignore = () => undefined;
 
-/** Passes the device's position and heading on to the native map, or the reason why there is none. */
+/** Sends the device's position and heading to the native map, or the reason why there is none. */
 export function createPositionForwarding({ api, session, settings, geolocation, isActive }: PositionForwardingOptions) {
   let watch: number | undefined;
   let lastFix: PositionFix | null = null;
-  let asking = false;
+  let isAskingUser = false;
 
   const isInUse = () => isActive() && isPageVisible();
   const currentPosition = () => (isPositionFixUsable(lastFix) ? lastFix : null);
@@ -59,37 +59,37 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     watch = undefined;
   }
 
-  function run(): void {
+  function startOrStopWatch(): void {
     const { enabled, busy, error } = settings.state;
     if (isPageVisible() && enabled) {
       watch ??= geolocation.watchPosition(onFix, onFailure, WATCH_OPTIONS);
       return;
     }
     stop();
-    clear(isPageVisible() ? error || (busy || asking ? LOCATING : SWITCHED_OFF) : '');
+    clear(isPageVisible() ? error || (busy || isAskingUser ? LOCATING_TEXT : LOCATION_OFF_TEXT) : '');
   }
 
-  async function askForPosition(): Promise<void> {
-    send({ status: LOCATING });
+  async function requestPosition(): Promise<void> {
+    send({ status: LOCATING_TEXT });
     const { enabled, confirmed } = await settings.requestTracking();
     if (!isInUse()) return;
     if (!enabled || !settings.state.enabled)
-      return clear(settings.state.error || (confirmed ? '請允許使用位置' : SWITCHED_OFF));
-    run();
+      return clear(settings.state.error || (confirmed ? '請允許使用位置' : LOCATION_OFF_TEXT));
+    startOrStopWatch();
     const fix = currentPosition();
     if (fix) sendFix(fix);
   }
 
   return {
-    run,
+    startOrStopWatch,
     stop,
     currentPosition,
-    /** The map's own location button; one question at a time. */
+    /** Handles the map's location button. Ignores it while the user is already being asked. */
     async request(): Promise<void> {
-      if (asking) return;
-      asking = true;
-      await askForPosition().catch(() => isActive() && clear('無法開啟定位，請確認位置權限後重試'));
-      asking = false;
+      if (isAskingUser) return;
+      isAskingUser = true;
+      await requestPosition().catch(() => isActive() && clear('無法開啟定位，請確認位置權限後重試'));
+      isAskingUser = false;
     },
     dispose(): void {
       stop();

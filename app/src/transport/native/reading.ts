@@ -2,7 +2,7 @@ import type { NativeRowStyle, NativeTransportRow } from './records';
 
 export type StyleFallbacks = Partial<Omit<NativeRowStyle, 'color' | 'background' | 'borderColor' | 'textAlign'>>;
 
-/** One pass over the page, as the rules for its rows see it. */
+/** Reads the page once, to create the native rows from it. */
 export type RowReader = {
   rowsOf(element: Element | null | undefined): NativeTransportRow[];
   childRows(element: Element | null | undefined): NativeTransportRow[];
@@ -10,7 +10,7 @@ export type RowReader = {
   idOf(control: Element): string;
 };
 
-const GENERAL = {
+const DEFAULT_STYLE = {
   fontSize: 14,
   fontWeight: 400,
   lineHeight: 21,
@@ -21,23 +21,23 @@ const GENERAL = {
   paddingTop: 10,
   paddingSide: 14,
 };
-const HEIGHT = { min: 32, max: 88 };
+const ROW_HEIGHT_LIMITS = { min: 32, max: 88 };
 
 export function rowStyleOf(computed: Partial<CSSStyleDeclaration>, fallbacks: StyleFallbacks = {}): NativeRowStyle {
-  function number(name: keyof typeof GENERAL, value = ''): number {
-    const read = Number.parseFloat(value);
-    return Number.isFinite(read) ? read : (fallbacks[name] ?? GENERAL[name]);
+  function readNumber(name: keyof typeof DEFAULT_STYLE, value = ''): number {
+    const parsed = Number.parseFloat(value);
+    return Number.isFinite(parsed) ? parsed : (fallbacks[name] ?? DEFAULT_STYLE[name]);
   }
   return {
-    fontSize: number('fontSize', computed.fontSize),
-    fontWeight: number('fontWeight', computed.fontWeight),
-    lineHeight: number('lineHeight', computed.lineHeight),
-    radius: number('radius', computed.borderRadius),
-    height: Math.min(Math.max(number('height', computed.minHeight), HEIGHT.min), HEIGHT.max),
-    borderWidth: number('borderWidth', computed.borderTopWidth),
-    gap: number('gap', computed.rowGap),
-    paddingTop: number('paddingTop', computed.paddingTop),
-    paddingSide: number('paddingSide', computed.paddingLeft),
+    fontSize: readNumber('fontSize', computed.fontSize),
+    fontWeight: readNumber('fontWeight', computed.fontWeight),
+    lineHeight: readNumber('lineHeight', computed.lineHeight),
+    radius: readNumber('radius', computed.borderRadius),
+    height: Math.min(Math.max(readNumber('height', computed.minHeight), ROW_HEIGHT_LIMITS.min), ROW_HEIGHT_LIMITS.max),
+    borderWidth: readNumber('borderWidth', computed.borderTopWidth),
+    gap: readNumber('gap', computed.rowGap),
+    paddingTop: readNumber('paddingTop', computed.paddingTop),
+    paddingSide: readNumber('paddingSide', computed.paddingLeft),
     color: computed.color ?? '',
     background: computed.backgroundColor ?? '',
     borderColor: computed.borderTopColor ?? '',
@@ -49,7 +49,7 @@ export const textOf = (node: Node | null | undefined): string => (node?.textCont
 export const textIn = (element: Element, selector: string): string => textOf(element.querySelector(selector));
 export const ariaLabelOf = (element: Element): string => element.getAttribute('aria-label') ?? '';
 
-/** The record that the markup carries for the native side; none when it is absent or unreadable. */
+/** The data that the markup holds for the native side in this attribute, or null if it is missing or invalid. */
 export function jsonIn(element: Element, attribute: string): object | null {
   try {
     return JSON.parse(element.getAttribute(attribute) ?? 'null');

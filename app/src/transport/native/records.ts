@@ -4,7 +4,7 @@ import type { RouteSection } from '../../journeys/routes/sections';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
 
-/** What crosses the bridge between the transport page and the native component that draws it on Android. */
+/** Messages between the transport page and the native component that draws it on Android. */
 
 export type NativeRowStyle = Record<
   'fontSize' | 'fontWeight' | 'lineHeight' | 'radius' | 'height' | 'borderWidth' | 'gap' | 'paddingTop' | 'paddingSide',
@@ -12,7 +12,7 @@ export type NativeRowStyle = Record<
 > &
   Record<'color' | 'background' | 'borderColor' | 'textAlign', string>;
 
-/** The further fields depend on the type; row-rules.ts and control-rows.ts write them. `id` names a control. */
+/** `id` identifies a control. The other fields depend on the type; row-rules.ts and control-rows.ts set them. */
 export type NativeTransportRow = {
   type: string;
   id?: string;
@@ -27,7 +27,7 @@ export type NativeTransportModal = { id: string; title: string; placement: strin
 export type NativeTransportMapState = {
   airport: string;
   sections: readonly RouteSection[];
-  /** Where the walk that is due leads. */
+  /** Destination of the next walk. */
   target?: (GeoPoint & { mode: 'walking'; name: string }) | null;
   origin?: GeoPoint | null;
   following: boolean;
@@ -36,7 +36,7 @@ export type NativeTransportMapState = {
   selectingPoint?: boolean;
 };
 
-/** Of two messages of one document, the one with the higher sequence holds. */
+/** Marks messages, so that the native side can ignore one with a lower `sequence` of the same document. */
 export type DocumentStamp = { document: string; sequence: number };
 
 export type NativeTransportPage = DocumentStamp & {

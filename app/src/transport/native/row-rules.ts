@@ -1,18 +1,18 @@
 import { buttonRowOf, choiceRowOf, departureRowOf, fieldRowOf } from './control-rows';
 import { isDisabled } from './controls';
-import { flightImageOf } from './pictures';
+import { encodeFlightImage } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, textIn, textOf } from './reading';
 import type { NativeTransportRow } from './records';
 
-/** Which element of the web sheet becomes which row. */
+/** Rules that convert the sheet's elements to native rows. */
 
-export const FIELDS = 'select, input, textarea';
+export const FIELD_SELECTOR = 'select, input, textarea';
 export const FLIGHT_SUBMIT = '#app-transport-flight-input [type="submit"]';
 export const START_CONTROLS =
   '[data-rail-action="plan"], [data-rail-action="start"], [data-rail-action="start-journey"], [data-transport-action="road-navigate"]';
 
-/** What the native page has no use for, or shows in another place. */
-export const LEFT_OUT = [
+/** Elements that the native page doesn't need or shows elsewhere. */
+export const EXCLUDED_SELECTOR = [
   '[hidden], [aria-hidden="true"], svg, img, script, style, option, optgroup',
   '.app-select-trigger, .app-date-trigger, .app-dropdown-dismiss, .app-transport-basemap-credit',
   '[data-sheet-title], [data-sheet-hint]',
@@ -26,32 +26,32 @@ const INFO_CONTROL = '[data-rail-action="route-info"], [data-transport-action="r
 const EDIT_CONTROL = '[data-rail-action="edit-stations"], [data-transport-action="road-terminal"]';
 const LOOKUP_HINT = /^(輸入班號與日期|已帶入航班|請搜尋您輸入的班號)/;
 
-type Make = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
+type CreateRow = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
 
-/** An element that matches the selector and passes the further test, if there is one. */
-type Rule = readonly [selector: string, make: Make, applies?: (element: Element) => unknown];
+/** Applies to elements that match the selector and, if given, pass the test `applies`. */
+type Rule = readonly [selector: string, make: CreateRow, applies?: (element: Element) => unknown];
 
-const none: Make = () => null;
-const group =
-  (type: string): Make =>
+const skipElement: CreateRow = () => null;
+const createGroupRow =
+  (type: string): CreateRow =>
   (element, { childRows }) => ({ type, children: childRows(element) });
-const timed =
-  (type: string, text: string, time: string): Make =>
+const createTimedRow =
+  (type: string, text: string, time: string): CreateRow =>
   (element) => ({ type, text: textIn(element, text), time: textIn(element, time) });
-const carried =
-  (attribute: string, make: (record: object, element: Element, reader: RowReader) => NativeTransportRow): Make =>
+const createRowFromJson =
+  (attribute: string, make: (record: object, element: Element, reader: RowReader) => NativeTransportRow): CreateRow =>
   (element, reader) => {
     const record = jsonIn(element, attribute);
     return record && make(record, element, reader);
   };
-const worded =
-  (make: (text: string, element: Element, reader: RowReader) => NativeTransportRow): Make =>
+const createRowFromText =
+  (make: (text: string, element: Element, reader: RowReader) => NativeTransportRow): CreateRow =>
   (element, reader) => {
     const text = textOf(element);
     return text ? make(text, element, reader) : null;
   };
 
-const details: Make = (element, { idOf, rowsOf }) => {
+const createDetailsRow: CreateRow = (element, { idOf, rowsOf }) => {
   const open = element.hasAttribute('open');
   const content = open ? [...element.children].filter((child) => !child.matches('summary')) : [];
   return {
@@ -63,49 +63,56 @@ const details: Make = (element, { idOf, rowsOf }) => {
   };
 };
 
-const routeHeading: Make = (element, { idOf, rowsOf }) => {
+const createRouteHeadingRow: CreateRow = (element, { idOf, rowsOf }) => {
   const info = element.querySelector(INFO_CONTROL)!;
   const infoRow = { type: 'button', id: idOf(info), text: ariaLabelOf(info) || '說明' };
   const children = [infoRow, ...rowsOf(element.querySelector(EDIT_CONTROL))];
   return { type: 'routeHeading', text: textIn(element, 'h3'), children };
 };
 
-/** The first that applies decides. */
+/** The first matching rule is used. */
 export const ROW_RULES: readonly Rule[] = [
   ['.app-skeleton', (element) => ({ type: 'skeleton', text: ariaLabelOf(element) || '讀取中' })],
   ['.app-road-route-step', (element) => ({ type: 'roadStep', ...jsonIn(element, 'data-road-step') })],
   ['.app-transit-identity', (element) => ({ type: 'transitIdentity', ...jsonIn(element, 'data-transit-identity') })],
-  ['.app-guidance-station', timed('guidanceStation', 'h3', 'span')],
-  ['.app-guidance-trip-footer', timed('guidanceLine', 'span', 'strong')],
-  ['.app-guidance-eta-row', timed('etaLine', 'strong', 'small')],
-  ['.app-route-overview', carried('data-route-overview', (segments) => ({ type: 'routeOverview', segments }))],
-  ['.app-route-timeline', group('routeTimeline')],
-  ['.app-route-point', carried('data-route-point', (point) => ({ type: 'routePoint', ...point }))],
+  ['.app-guidance-station', createTimedRow('guidanceStation', 'h3', 'span')],
+  ['.app-guidance-trip-footer', createTimedRow('guidanceLine', 'span', 'strong')],
+  ['.app-guidance-eta-row', createTimedRow('etaLine', 'strong', 'small')],
+  [
+    '.app-route-overview',
+    createRowFromJson('data-route-overview', (segments) => ({ type: 'routeOverview', segments })),
+  ],
+  ['.app-route-timeline', createGroupRow('routeTimeline')],
+  ['.app-route-point', createRowFromJson('data-route-point', (point) => ({ type: 'routePoint', ...point }))],
   [
     '.app-route-step',
-    carried('data-route-segment', (step, element, { rowsOf }) => ({
+    createRowFromJson('data-route-segment', (step, element, { rowsOf }) => ({
       type: 'routeStep',
       ...step,
       stops: rowsOf(element.querySelector('details'))[0] ?? null,
     })),
   ],
-  ['.app-route-stops li', timed('routeStop', 'span', 'time')],
-  ['#app-transport-lookup-status', none, (element) => LOOKUP_HINT.test(textOf(element))],
-  ['.app-rail-direction > h4', none],
+  ['.app-route-stops li', createTimedRow('routeStop', 'span', 'time')],
+  ['#app-transport-lookup-status', skipElement, (element) => LOOKUP_HINT.test(textOf(element))],
+  ['.app-rail-direction > h4', skipElement],
   [
     '.app-transport-flight-identity',
     (element) => ({
       type: 'flightIdentity',
       text: textIn(element, 'strong'),
       airline: textIn(element, 'small'),
-      image: flightImageOf(element),
+      image: encodeFlightImage(element),
     }),
   ],
   ['.app-select-control', (element, reader) => fieldRowOf(element.querySelector('select'), reader)],
   ['.app-rail-train-row', departureRowOf],
   ['.app-transport-list > button, .app-transport-airports > button, .app-transport-flight-result', choiceRowOf],
-  ['label', (label, reader) => fieldRowOf(label.querySelector(FIELDS), reader), (label) => label.querySelector(FIELDS)],
-  [FIELDS, fieldRowOf],
+  [
+    'label',
+    (label, reader) => fieldRowOf(label.querySelector(FIELD_SELECTOR), reader),
+    (label) => label.querySelector(FIELD_SELECTOR),
+  ],
+  [FIELD_SELECTOR, fieldRowOf],
   [
     '.app-dropdown-option[data-guidance-action], .app-dropdown-option[data-mixed-action]',
     (element, { idOf }) => ({
@@ -116,20 +123,20 @@ export const ROW_RULES: readonly Rule[] = [
     }),
   ],
   ['button, a', buttonRowOf],
-  ['details', details],
+  ['details', createDetailsRow],
   [
     'h1, h2, h3, h4, h5, h6',
-    worded((text, element, { styleOf }) => ({
+    createRowFromText((text, element, { styleOf }) => ({
       type: 'title',
       text,
       style: styleOf(element, { fontSize: 17, fontWeight: 600 }),
       level: Number(element.tagName[1]),
     })),
   ],
-  ['.app-transport-map-routes-heading', routeHeading, (element) => element.querySelector(INFO_CONTROL)],
+  ['.app-transport-map-routes-heading', createRouteHeadingRow, (element) => element.querySelector(INFO_CONTROL)],
   [
     '.app-transport-map-routes-heading, .app-transport-map-context-heading, .app-transport-flight-route',
-    group('heading'),
+    createGroupRow('heading'),
   ],
   [
     '.app-transport-item-title',
@@ -139,8 +146,8 @@ export const ROW_RULES: readonly Rule[] = [
       children: childRows(element),
     }),
   ],
-  ['.app-transport-controls, .app-transport-time-controls, .app-transport-flight-form', group('grid')],
-  ['.app-transport-origin-heading', group('heading')],
+  ['.app-transport-controls, .app-transport-time-controls, .app-transport-flight-form', createGroupRow('grid')],
+  ['.app-transport-origin-heading', createGroupRow('heading')],
   [
     '.app-transport-origin-search',
     (element, { childRows }) => ({
@@ -155,9 +162,9 @@ export const ROW_RULES: readonly Rule[] = [
       return [{ type: 'actions', children: rows.slice(0, 2) }, ...rows.slice(2)];
     },
   ],
-  ['.app-transport-origin > .app-transport-actions', group('actions')],
-  ['.app-transport-input-tabs', group('tabs')],
-  ['.app-road-parking-options', group('parkingPills')],
+  ['.app-transport-origin > .app-transport-actions', createGroupRow('actions')],
+  ['.app-transport-input-tabs', createGroupRow('tabs')],
+  ['.app-road-parking-options', createGroupRow('parkingPills')],
   [
     '[data-road-options]',
     (element, { childRows }) => ({
@@ -166,7 +173,7 @@ export const ROW_RULES: readonly Rule[] = [
       children: childRows(element),
     }),
   ],
-  ['.app-transport-map-route-options', group('routes')],
+  ['.app-transport-map-route-options', createGroupRow('routes')],
   ['.app-transport-plan-method-host', (element, { childRows }) => childRows(element)],
   [
     '.app-transport-airport-tabs, .app-transport-method-tabs',
@@ -176,28 +183,28 @@ export const ROW_RULES: readonly Rule[] = [
       children: childRows(element),
     }),
   ],
-  ['[role="alert"]', worded((text) => ({ type: 'error', text }))],
+  ['[role="alert"]', createRowFromText((text) => ({ type: 'error', text }))],
   [
     'p, small, strong, span, time, dt, dd, li, summary',
-    worded((text, element, { styleOf }) =>
+    createRowFromText((text, element, { styleOf }) =>
       element.matches('strong')
         ? { type: 'emphasis', text, style: styleOf(element, { fontSize: 16 }) }
         : { type: 'note', text, style: styleOf(element) },
     ),
-    (element) => !element.querySelector(`button, a, ${FIELDS}`),
+    (element) => !element.querySelector(`button, a, ${FIELD_SELECTOR}`),
   ],
 ];
 
 const CARDS = '.app-transport-card, .app-guidance-trip-card, .app-transport-map-context, .app-transport-summary';
 const LISTS = '.app-transport-list, .app-transport-airports';
 
-/** For an element that no rule names. */
-export const containerRowOf: Make = (element, { childRows, styleOf }) => {
+/** Creates the row for an element that matches no rule. */
+export const containerRowOf: CreateRow = (element, { childRows, styleOf }) => {
   const children = childRows(element);
   if (children.length) {
     const type = element.matches(CARDS) ? 'card' : element.matches(LISTS) ? 'list' : 'stack';
     return { style: styleOf(element, { radius: 16 }), type, children };
   }
-  const text = element.querySelector(`${FIELDS}, option, .app-select-control`) ? '' : textOf(element);
+  const text = element.querySelector(`${FIELD_SELECTOR}, option, .app-select-control`) ? '' : textOf(element);
   return text ? { type: 'note', text } : null;
 };

@@ -2,7 +2,14 @@ import { isCoolingDown } from './control-rows';
 import { type ControlRegistry, isDisabled } from './controls';
 import { type RowReader, rowStyleOf, textIn, textOf } from './reading';
 import type { NativeTransportModal, NativeTransportRow } from './records';
-import { containerRowOf, FIELDS, FLIGHT_SUBMIT, LEFT_OUT, ROW_RULES, START_CONTROLS } from './row-rules';
+import {
+  containerRowOf,
+  EXCLUDED_SELECTOR,
+  FIELD_SELECTOR,
+  FLIGHT_SUBMIT,
+  ROW_RULES,
+  START_CONTROLS,
+} from './row-rules';
 
 const MIRRORED_DIALOGS = [
   'app-transport-choice-dialog',
@@ -11,21 +18,21 @@ const MIRRORED_DIALOGS = [
   'app-transport-route-info-dialog',
   'app-transport-road-info-dialog',
 ];
-const CARD_BESIDE_ROUTES = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
-const GROUPS_OF_CHOICES = ['tabs', 'chips', 'routes', 'parkingPills'];
+const HIDDEN_STATION_CARD = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
+const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
-/** Good for one pass: it asks for each element's computed style once. */
+/** Use a new reader for each pass, because it caches the elements' styles. */
 export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
   const styles = new Map<Element, CSSStyleDeclaration>();
 
-  function computedOf(element: Element): CSSStyleDeclaration {
+  function getCachedStyle(element: Element): CSSStyleDeclaration {
     if (!styles.has(element)) styles.set(element, getComputedStyle(element));
     return styles.get(element)!;
   }
 
   function rowsOf(element: Element | null | undefined): NativeTransportRow[] {
-    if (!element || element.matches(LEFT_OUT)) return [];
-    if (!element.matches(FIELDS) && computedOf(element).display === 'none') return [];
+    if (!element || element.matches(EXCLUDED_SELECTOR)) return [];
+    if (!element.matches(FIELD_SELECTOR) && getCachedStyle(element).display === 'none') return [];
     const rule = ROW_RULES.find(([selector, , applies]) => element.matches(selector) && (!applies || applies(element)));
     return [(rule?.[1] ?? containerRowOf)(element, reader) ?? []].flat();
   }
@@ -34,23 +41,24 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
     rowsOf,
     idOf,
     childRows: (element) => [...(element?.children ?? [])].flatMap(rowsOf),
-    styleOf: (element, fallbacks) => rowStyleOf(element ? computedOf(element) : {}, fallbacks),
+    styleOf: (element, fallbacks) => rowStyleOf(element ? getCachedStyle(element) : {}, fallbacks),
   };
   return reader;
 }
 
-export const showsGuidance = (page: HTMLElement): boolean => page.dataset.transportGuidance === 'true';
-const showsInputs = (page: HTMLElement): boolean => !showsGuidance(page) && page.dataset.transportImmersive !== 'true';
+export const isGuidanceShown = (page: HTMLElement): boolean => page.dataset.transportGuidance === 'true';
+const areInputsShown = (page: HTMLElement): boolean =>
+  !isGuidanceShown(page) && page.dataset.transportImmersive !== 'true';
 
-export const waitsForFlight = (page: HTMLElement): boolean =>
+export const isAwaitingFlight = (page: HTMLElement): boolean =>
   page.dataset.transportAwaitingFlight === 'true' ||
-  (showsInputs(page) && page.querySelector('#app-transport-flight-input:not([hidden])') !== null);
+  (areInputsShown(page) && page.querySelector('#app-transport-flight-input:not([hidden])') !== null);
 
-function mainButtonOf(page: HTMLElement): Element | undefined {
+function findMainButton(page: HTMLElement): Element | undefined {
   const shown = (selector: string) => [...page.querySelectorAll(selector)].filter((one) => !one.closest('[hidden]'));
   return (
     shown('.app-transport-fixed-actions > button')[0] ??
-    shown(START_CONTROLS).find((control) => !control.closest(CARD_BESIDE_ROUTES))
+    shown(START_CONTROLS).find((control) => !control.closest(HIDDEN_STATION_CARD))
   );
 }
 
@@ -65,7 +73,7 @@ const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTrans
   style: styleOf(button),
 });
 
-/** The sheet has one primary button, its footer. */
+/** Only the footer's button is primary. Other buttons become secondary, except choices and links. */
 function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   for (const row of rows) {
     if (row.children) applyButtonRoles(row.children, row.type);
@@ -73,7 +81,7 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
     row.primary = row.stickyFooter === true;
     row.secondary = !(
       row.primary ||
-      GROUPS_OF_CHOICES.includes(parentType) ||
+      CHOICE_GROUP_TYPES.includes(parentType) ||
       row.link ||
       row.routeCard ||
       row.roadCard
@@ -82,32 +90,32 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   }
 }
 
-/** `notice` is the guidance's latest one. */
-export type SheetFacts = { hasAirport: boolean; notice: string };
+/** `notice` is the last notice of the guidance. */
+export type SheetContext = { hasAirport: boolean; notice: string };
 
 export function sheetRows(
   page: HTMLElement,
   reader: RowReader,
-  { hasAirport, notice }: SheetFacts,
+  { hasAirport, notice }: SheetContext,
 ): NativeTransportRow[] {
-  const isWaiting = waitsForFlight(page);
+  const isWaiting = isAwaitingFlight(page);
   const body = page.querySelector<HTMLElement>('#app-transport-body');
-  const takesBody = body !== null && !body.hidden && !isWaiting && hasAirport;
-  const tabs = showsInputs(page) ? ['.app-transport-input-tabs', '.app-transport-airport-tabs'] : [];
+  const includesBody = body !== null && !body.hidden && !isWaiting && hasAirport;
+  const tabs = areInputsShown(page) ? ['.app-transport-input-tabs', '.app-transport-airport-tabs'] : [];
   const sources = [
     ...tabs.map((selector) => page.querySelector(selector)),
     ...(page.querySelector('.app-transport-sheet-scroll')?.children ?? []),
   ];
-  const rows = sources.flatMap((source) => (source === body && !takesBody ? [] : reader.rowsOf(source)));
+  const rows = sources.flatMap((source) => (source === body && !includesBody ? [] : reader.rowsOf(source)));
 
-  const main = isWaiting ? page.querySelector(FLIGHT_SUBMIT) : takesBody && mainButtonOf(page);
+  const main = isWaiting ? page.querySelector(FLIGHT_SUBMIT) : includesBody && findMainButton(page);
   if (main) rows.push(footerRowOf(main, reader));
-  if (notice && showsGuidance(page)) rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
+  if (notice && isGuidanceShown(page)) rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
   applyButtonRoles(rows);
   return rows;
 }
 
-export function openModal({ idOf, childRows }: RowReader): NativeTransportModal | null {
+export function readOpenDialog({ idOf, childRows }: RowReader): NativeTransportModal | null {
   const open = [...document.querySelectorAll<HTMLElement>('dialog[open]')];
   const dialog = open.find(({ id }) => MIRRORED_DIALOGS.includes(id));
   if (!dialog) return null;

@@ -2,42 +2,48 @@ import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { guideItem, transportMapQuery } from '../guide/access-guide';
-import { outsideMapURL } from '../guide/controls';
+import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
 import type { PageChoices } from './choices';
-import type { RoadCardWish } from './parts';
+import type { RoadCardRequest } from './parts';
 import type { PageContext } from './session';
 import type { TransportState } from './state';
 import type { PageView } from './view';
 
-type Press = { state: TransportState; item: TransportGuideItem; button: HTMLElement };
+type ActionContext = { state: TransportState; item: TransportGuideItem; button: HTMLElement };
 
-/** What the sheet's buttons and links do. */
+/** Handles clicks on the buttons and links of the page. */
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
 
-  /** One way out of the page at a time. `run` can ask whether the page is still the one that it was started from. */
-  async function leaveBy(failure: string, run: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
+  /**
+   * Opens something outside the page, one at a time. `openTarget` can check by `isCurrent` whether the page is still
+   * the same.
+   */
+  async function leavePage(
+    errorText: string,
+    openTarget: (isCurrent: () => boolean) => Promise<unknown>,
+  ): Promise<void> {
     if (session.busy) return;
     const { state } = session;
     const isCurrent = () => session.state === state;
     session.busy = true;
     clearMessages();
     try {
-      await run(isCurrent);
+      await openTarget(isCurrent);
     } catch (cause) {
-      console.warn(failure, cause);
-      if (isCurrent()) showError(failure);
+      console.warn(errorText, cause);
+      if (isCurrent()) showError(errorText);
     }
     if (isCurrent()) session.busy = false;
   }
 
   const openExternal = (url: string) =>
-    void leaveBy('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
+    void leavePage('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
 
-  const openScene = (icao: string) =>
-    void leaveBy('暫時無法開啟機場地圖，請稍後再試。', async (isCurrent) => {
+  const openAirportPage = (icao: string) =>
+    void leavePage('暫時無法開啟機場地圖，請稍後再試。', async (isCurrent) => {
       const runtime = currentRuntime();
       if (!(await runtime?.prepareAirport?.(icao)) || !isCurrent()) return;
       await runtime
@@ -46,12 +52,12 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       if (isCurrent()) openAirportScene(icao);
     });
 
-  function openRoadCard(wish: RoadCardWish): void {
+  function openRoadCard(request: RoadCardRequest): void {
     session.roadCardShown = true;
-    parts.roadCard?.open(wish);
+    parts.roadCard?.open(request);
   }
 
-  const typedDestination = (state: TransportState) =>
+  const getDestination = (state: TransportState) =>
     view.destinationField()?.value.trim() || state.roadDestination.trim();
 
   function askForDestination(text: string): void {
@@ -59,15 +65,15 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     view.destinationField()?.focus();
   }
 
-  const ACTIONS: Readonly<Record<string, (press: Press) => void>> = {
+  const ACTIONS: Readonly<Record<string, (press: ActionContext) => void>> = {
     'road-info': ({ state, item, button }) => parts.roadInfoDialog.open(roadInfo(item, state), button),
     'road-terminal': ({ state }) =>
-      parts.choiceDialog.edit(state, (draft) => session.state === state && choices.takeDraft(draft), 'terminal'),
+      parts.choiceDialog.edit(state, (draft) => session.state === state && choices.applyDraft(draft), 'terminal'),
     'road-purpose': ({ button }) =>
-      choices.arrange({ drivePurpose: button.dataset.purpose === 'parking' ? 'parking' : 'hall', place: '' }),
-    'road-place': ({ button }) => choices.arrange({ place: button.dataset.place ?? '' }),
+      choices.applyAndSave({ drivePurpose: button.dataset.purpose === 'parking' ? 'parking' : 'hall', place: '' }),
+    'road-place': ({ button }) => choices.applyAndSave({ place: button.dataset.place ?? '' }),
     'road-navigate'({ state, item }) {
-      const url = roadNavigationURL(state, item, typedDestination(state));
+      const url = roadNavigationURL(state, item, getDestination(state));
       if (url) openExternal(url);
       else if (state.mode === 'from') askForDestination('請輸入目的地。');
       else showError('請先選擇航廈與停車場。');
@@ -81,7 +87,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       parts.busCard?.pause();
       view.hideRoadCard();
       session.overviewScroll = parts.layout.scroll.scrollTop;
-      choices.arrange({ entry }, 0);
+      choices.applyAndSave({ entry }, 0);
       const heading = [...elements.body.querySelectorAll<HTMLElement>('h2, h3')].find(
         (one) => !one.closest('[hidden]'),
       );
@@ -90,17 +96,18 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     },
     place({ state, item }) {
       const query = transportMapQuery(item, state.terminal, state.place);
-      if (query) openExternal(outsideMapURL('search', { query }));
+      if (query) openExternal(externalMapURL('search', { query }));
     },
     route({ state, item }) {
       const query = transportMapQuery(item, state.terminal, state.place);
       if (!query) return;
-      const ends: Record<string, string> =
-        state.mode === 'from' ? { origin: query, destination: typedDestination(state) } : { destination: query };
-      if (ends.destination) openExternal(outsideMapURL('dir', { ...ends, travelmode: item.travel_mode ?? 'transit' }));
+      const endpoints: Record<string, string> =
+        state.mode === 'from' ? { origin: query, destination: getDestination(state) } : { destination: query };
+      if (endpoints.destination)
+        openExternal(externalMapURL('dir', { ...endpoints, travelmode: item.travel_mode ?? 'transit' }));
       else askForDestination('請輸入想前往的地址、車站或地點。');
     },
-    scene: ({ state }) => openScene(state.airport),
+    scene: ({ state }) => openAirportPage(state.airport),
   };
 
   function onClick(event: MouseEvent): void {
@@ -113,7 +120,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     }
     const button = target.closest<HTMLElement>('[data-transport-action]');
     const { state } = session;
-    const item = guideItem(state?.airport, state?.entry); // none before a flight or an airport is chosen
+    const item = guideItem(state?.airport, state?.entry); // undefined until a flight or an airport is chosen
     if (!button || !state || !item || session.busy) return;
     clearMessages();
     ACTIONS[button.dataset.transportAction!]?.({ state, item, button });

@@ -16,7 +16,7 @@ function sheetAt(initial: SheetSnap) {
   };
   handle.setPointerCapture = () => undefined;
 
-  /** Down by `dy` in `ms`, then resting before the release. */
+  /** Drags down by `dy` pixels in `ms`, then pauses before the release. */
   function drag(from: string, dy: number, ms: number, restMs = 0): void {
     const names =
       from === 'button' ? ['pointerdown', 'pointermove', 'pointerup'] : ['touchstart', 'touchmove', 'touchend'];
@@ -57,7 +57,7 @@ test.each([
   },
 );
 
-test('clicks, keys and the focus move it; scrolled content, the click that ends a drag and a list that closes do not', () => {
+test('moves by clicks, keys and focus, but not while content scrolls, after a drag, or when a menu closes', () => {
   const { handle, scroll, send, drag, control } = sheetAt('half');
   const after = (step: () => void) => {
     step();

@@ -1,25 +1,29 @@
-const SNAPS = ['expanded', 'half', 'peek'] as const; // the earlier one wins a tie
+const SNAPS = ['expanded', 'half', 'peek'] as const; // of two equally near positions, the first one is chosen
 export type SheetSnap = (typeof SNAPS)[number];
 type Offsets = Record<SheetSnap, number>;
 
 export const PEEK_PX = 88;
-const HALF_SHARE = 0.48;
-const UNMEASURED: Record<SheetSnap, string> = { expanded: '0px', half: '48%', peek: `calc(100% - ${PEEK_PX}px)` };
+const HALF_OPEN_SHARE = 0.48;
+const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
+  expanded: '0px',
+  half: '48%',
+  peek: `calc(100% - ${PEEK_PX}px)`,
+};
 
-const MOVED_PX = 5; // less is a tap
-const DRAGGED_PX = 8;
-const MORE_DOWN_THAN_ACROSS = 1.2;
-const FLING = { restedMs: 120, maxPxPerMs: 2, carriesMs: 180 };
+const MAX_TAP_PX = 5; // a shorter movement counts as a tap
+const MIN_DRAG_PX = 8;
+const MIN_VERTICAL_RATIO = 1.2;
+const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };
 
-const CONTROLS =
+const UNDRAGGABLE_SELECTOR =
   'button, a, input, select, textarea, label, summary, [data-horizontal-scroll], .app-transport-map-route-options';
-const FIELDS = 'input, select, textarea, .app-select-trigger';
+const FIELD_SELECTOR = 'input, select, textarea, .app-select-trigger';
 
-/** How far the sheet is shifted down in each of its resting places, in pixels. */
+/** How far the sheet is shifted down in each position, in pixels. */
 function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
-  const full = Math.max(0, height || 0);
-  const peek = full - Math.min(full, peekHeight);
-  return { expanded: 0, half: Math.min(peek, Math.round(HALF_SHARE * full)), peek };
+  const sheetHeight = Math.max(0, height || 0);
+  const peek = sheetHeight - Math.min(sheetHeight, peekHeight);
+  return { expanded: 0, half: Math.min(peek, Math.round(HALF_OPEN_SHARE * sheetHeight)), peek };
 }
 
 const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
@@ -33,26 +37,29 @@ type Drag = {
   startOffset: number;
   lastY: number;
   lastTime: number;
-  /** Pixels a millisecond, downwards. */
+  /** Pixels per millisecond, downwards positive. */
   velocity: number;
-  /** The pointer on the handle; none for a touch on the content. */
-  pointer: number | undefined;
-  /** The gesture moves the sheet. */
-  taken: boolean;
-  moved: boolean;
+  /** Set for a drag by the handle, undefined for a touch on the content. */
+  pointerId: number | undefined;
+  /** False until it is clear that the gesture moves the sheet instead of its content. */
+  isMovingSheet: boolean;
+  hasMoved: boolean;
 };
 
 export type BottomSheetOptions = {
   sheet: HTMLElement;
   handle: HTMLElement;
   scroll: HTMLElement;
-  /** After every settling, also on the same place. */
+  /** Called after every movement, even if the sheet returns to its previous position. */
   onSnap?(snap: SheetSnap): void;
   initial?: SheetSnap;
   getPeekHeight?(): number;
 };
 
-/** A sheet that follows the finger and rests in three places. It only writes offsets; the style sheet moves it. */
+/**
+ * A sheet that follows the finger and stops in one of three positions. It only sets CSS variables; the style sheet
+ * moves it.
+ */
 export function createBottomSheet({
   sheet,
   handle,
@@ -64,38 +71,38 @@ export function createBottomSheet({
   const listeners = new AbortController();
   const { signal } = listeners;
   let snap = initial;
-  let offsets: Offsets | undefined; // none until the sheet has had a height
+  let offsets: Offsets | undefined; // undefined until the sheet has a height
   let offset = 0;
-  let top = 0; // kept, so that no move has to ask for the layout
+  let sheetTop = 0; // cached, because reading it during a drag would force a layout
   let drag: Drag | undefined;
-  let ignoresClick = false;
+  let ignoreNextClick = false;
 
-  function shift(wanted: number): void {
-    offset = clamp(wanted, 0, offsets?.peek ?? 0);
-    sheet.style.setProperty('--transport-sheet-y', offsets ? `${offset}px` : UNMEASURED[snap]);
-    if (offsets) sheet.parentElement?.style.setProperty('--transport-map-visible-bottom', `${top + offset}px`);
+  function setOffset(wantedOffset: number): void {
+    offset = clamp(wantedOffset, 0, offsets?.peek ?? 0);
+    sheet.style.setProperty('--transport-sheet-y', offsets ? `${offset}px` : UNMEASURED_OFFSETS[snap]);
+    if (offsets) sheet.parentElement?.style.setProperty('--transport-map-visible-bottom', `${sheetTop + offset}px`);
   }
 
   function measure(): void {
     const height = sheet.clientHeight || sheet.getBoundingClientRect().height;
     if (!(height > 0)) return;
     offsets = sheetSnapOffsets(height, getPeekHeight());
-    top = sheet.offsetTop;
-    shift(offsets[snap]);
+    sheetTop = sheet.offsetTop;
+    setOffset(offsets[snap]);
   }
 
-  function markDragging(dragging: boolean): void {
+  function setDragging(dragging: boolean): void {
     if (dragging) sheet.dataset.sheetDragging = 'true';
     else delete sheet.dataset.sheetDragging;
     sheet.style.willChange = dragging ? 'transform' : '';
   }
 
-  function settle(next: SheetSnap): void {
+  function snapTo(next: SheetSnap): void {
     if (!SNAPS.includes(next)) return;
     snap = next;
     sheet.dataset.sheetSnap = snap;
-    markDragging(false);
-    shift(offsets?.[snap] ?? 0);
+    setDragging(false);
+    setOffset(offsets?.[snap] ?? 0);
     handle.setAttribute('aria-expanded', String(snap === 'expanded'));
     handle.setAttribute('aria-label', snap === 'expanded' ? '收合交通卡片' : '展開交通卡片');
     scroll.inert = snap === 'peek';
@@ -105,128 +112,145 @@ export function createBottomSheet({
   function refresh(): void {
     if (signal.aborted || drag) return;
     measure();
-    settle(snap);
+    snapTo(snap);
   }
 
-  function begin({ clientX, clientY }: Point, time: number, pointer?: number): void {
+  function startDrag({ clientX, clientY }: Point, time: number, pointerId?: number): void {
     measure();
-    const taken = pointer !== undefined;
+    const isMovingSheet = pointerId !== undefined;
     drag = {
       start: { clientX, clientY },
       startOffset: offset,
       lastY: clientY,
       lastTime: time,
       velocity: 0,
-      pointer,
-      taken,
-      moved: false,
+      pointerId,
+      isMovingSheet,
+      hasMoved: false,
     };
-    ignoresClick = false; // a finger that dragged sends no click of its own
-    if (taken) markDragging(true);
+    ignoreNextClick = false; // after a drag by touch, the browser sends no click that would reset this
+    if (isMovingSheet) setDragging(true);
   }
 
-  /** Whether the move belongs to the sheet. */
-  function move({ clientX, clientY }: Point, time: number): boolean {
+  /** Moves the sheet by the drag. Returns false if the gesture belongs to the content. */
+  function continueDrag({ clientX, clientY }: Point, time: number): boolean {
     if (!drag) return false;
     const [dx, dy] = [clientX - drag.start.clientX, clientY - drag.start.clientY];
-    if (!drag.taken) {
-      if (Math.abs(dy) < Math.max(DRAGGED_PX, MORE_DOWN_THAN_ACROSS * Math.abs(dx))) return false;
+    if (!drag.isMovingSheet) {
+      if (Math.abs(dy) < Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(dx))) return false;
       if (snap === 'expanded' && dy < 0) {
-        drag = undefined; // the content scrolls
+        drag = undefined; // the gesture scrolls the content
         return false;
       }
-      drag.taken = true;
-      markDragging(true);
+      drag.isMovingSheet = true;
+      setDragging(true);
     }
-    drag.moved ||= Math.abs(dy) > MOVED_PX;
+    drag.hasMoved ||= Math.abs(dy) > MAX_TAP_PX;
     if (time > drag.lastTime) drag.velocity = (clientY - drag.lastY) / (time - drag.lastTime);
     drag.lastY = clientY;
     drag.lastTime = time;
-    shift(drag.startOffset + dy);
+    setOffset(drag.startOffset + dy);
     return true;
   }
 
-  function end(cancelled: boolean, time: number): void {
+  function endDrag(cancelled: boolean, time: number): void {
     if (!drag) return;
-    const { start, lastY, lastTime, velocity, pointer, moved } = drag;
+    const { start, lastY, lastTime, velocity, pointerId, hasMoved } = drag;
     drag = undefined;
-    ignoresClick = pointer !== undefined && moved && !cancelled;
-    const fling =
-      time - lastTime > FLING.restedMs ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.carriesMs;
-    const target = offsets && !cancelled ? nearestSnap(offset + fling, offsets) : snap;
-    const travel = cancelled ? 0 : lastY - start.clientY;
-    // A short pull does not fall back to the end from which it came.
-    if (travel < -DRAGGED_PX && target === 'peek') settle(snap === 'expanded' ? snap : 'half');
-    else if (travel > DRAGGED_PX && target === 'expanded') settle(snap === 'peek' ? snap : 'half');
-    else settle(target);
+    ignoreNextClick = pointerId !== undefined && hasMoved && !cancelled;
+    const flingPx =
+      time - lastTime > FLING.maxPauseMs
+        ? 0
+        : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
+    const target = offsets && !cancelled ? nearestSnap(offset + flingPx, offsets) : snap;
+    const movedDownPx = cancelled ? 0 : lastY - start.clientY;
+    // After a short drag, the sheet must not return to the end position where it started.
+    if (movedDownPx < -MIN_DRAG_PX && target === 'peek') snapTo(snap === 'expanded' ? snap : 'half');
+    else if (movedDownPx > MIN_DRAG_PX && target === 'expanded') snapTo(snap === 'peek' ? snap : 'half');
+    else snapTo(target);
   }
 
-  function scrollsSideways(touched: Element): boolean {
+  function isInHorizontalScroller(touched: Element): boolean {
     for (let element: Element | null = touched; element && element !== sheet; element = element.parentElement)
       if (element.scrollWidth - element.clientWidth > 2) return true;
     return false;
   }
 
-  const on = <Name extends keyof HTMLElementEventMap>(
+  const listen = <Name extends keyof HTMLElementEventMap>(
     element: HTMLElement,
     name: Name,
     listener: (event: HTMLElementEventMap[Name]) => void,
     passive = false,
   ) => element.addEventListener(name, listener, { signal, passive });
 
-  on(handle, 'pointerdown', (event) => {
+  listen(handle, 'pointerdown', (event) => {
     if (!event.isPrimary || event.button !== 0) return;
-    begin(event, event.timeStamp, event.pointerId);
+    startDrag(event, event.timeStamp, event.pointerId);
     handle.setPointerCapture?.(event.pointerId);
   });
-  on(handle, 'pointermove', (event) => {
-    if (drag?.pointer === event.pointerId && move(event, event.timeStamp)) event.preventDefault();
+  listen(handle, 'pointermove', (event) => {
+    if (drag?.pointerId === event.pointerId && continueDrag(event, event.timeStamp)) event.preventDefault();
   });
   for (const name of ['pointerup', 'pointercancel'] as const)
-    on(handle, name, (event) => drag?.pointer === event.pointerId && end(name === 'pointercancel', event.timeStamp));
-  on(handle, 'click', () => {
-    if (!ignoresClick) settle(snap === 'expanded' ? 'half' : 'expanded');
-    ignoresClick = false;
+    listen(
+      handle,
+      name,
+      (event) => drag?.pointerId === event.pointerId && endDrag(name === 'pointercancel', event.timeStamp),
+    );
+  listen(handle, 'click', () => {
+    if (!ignoreNextClick) snapTo(snap === 'expanded' ? 'half' : 'expanded');
+    ignoreNextClick = false;
   });
-  on(handle, 'keydown', (event) => {
-    ignoresClick = false;
+  listen(handle, 'keydown', (event) => {
+    ignoreNextClick = false;
     const place = SNAPS.indexOf(snap);
     const next = { Home: 0, End: 2, ArrowUp: place - 1, ArrowDown: place + 1 }[event.key];
     if (next === undefined) return;
     event.preventDefault();
-    settle(SNAPS[clamp(next, 0, 2)]!);
+    snapTo(SNAPS[clamp(next, 0, 2)]!);
   });
 
-  const isContentDrag = () => drag !== undefined && drag.pointer === undefined;
+  const isContentDrag = () => drag !== undefined && drag.pointerId === undefined;
   const onTouchStart = ({ touches, target, timeStamp }: TouchEvent) => {
     const touched = target as Element;
-    if (touches.length === 1 && scroll.scrollTop <= 0 && !touched.closest(CONTROLS) && !scrollsSideways(touched))
-      begin(touches[0]!, timeStamp);
+    if (
+      touches.length === 1 &&
+      scroll.scrollTop <= 0 &&
+      !touched.closest(UNDRAGGABLE_SELECTOR) &&
+      !isInHorizontalScroller(touched)
+    )
+      startDrag(touches[0]!, timeStamp);
   };
-  on(scroll, 'touchstart', onTouchStart, true);
-  on(scroll, 'touchmove', (event) => {
-    if (isContentDrag() && event.touches.length === 1 && move(event.touches[0]!, event.timeStamp) && event.cancelable)
+  listen(scroll, 'touchstart', onTouchStart, true);
+  listen(scroll, 'touchmove', (event) => {
+    if (
+      isContentDrag() &&
+      event.touches.length === 1 &&
+      continueDrag(event.touches[0]!, event.timeStamp) &&
+      event.cancelable
+    )
       event.preventDefault();
   });
   for (const name of ['touchend', 'touchcancel'] as const)
-    on(scroll, name, (event) => isContentDrag() && end(name === 'touchcancel', event.timeStamp));
-  on(scroll, 'focusin', ({ target, relatedTarget }) => {
-    const comesBack = (relatedTarget as Element | null)?.closest('dialog'); // from the field's own list or calendar
-    if ((target as Element).matches(FIELDS) && !comesBack) settle('expanded');
+    listen(scroll, name, (event) => isContentDrag() && endDrag(name === 'touchcancel', event.timeStamp));
+  listen(scroll, 'focusin', ({ target, relatedTarget }) => {
+    // the field's own list or calendar was closed
+    const returnsFromDialog = (relatedTarget as Element | null)?.closest('dialog');
+    if ((target as Element).matches(FIELD_SELECTOR) && !returnsFromDialog) snapTo('expanded');
   });
 
   const observer = globalThis.ResizeObserver && new ResizeObserver(refresh);
   observer?.observe(sheet);
   window.addEventListener('resize', refresh, { signal });
   document.addEventListener('airport-context-page-visibility', refresh, { signal });
-  settle(initial);
+  snapTo(initial);
   measure();
 
   return {
     get snap() {
       return snap;
     },
-    set: settle,
+    set: snapTo,
     refresh,
     dispose(): void {
       listeners.abort();

@@ -1,30 +1,30 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
-import { createArrangementSaver } from './arrangement';
-import { changedTime, resolvePlanningTime, type TimeChange } from './planning-time';
+import { applyTimeChange, resolvePlanningTime, type TimeChange } from './planning-time';
 import { draftKey, type PageContext } from './session';
-import { emptyTab, type InputMode, type TabState, tabStateOf, unchosen } from './state';
+import { createEmptyTabState, createTabState, type InputMode, pickTabState, type TabState } from './state';
+import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
 
 export type PageChoices = ReturnType<typeof createPageChoices>;
 
-/** Takes what the user chooses into the page's state. */
+/** Applies the user's choices to the page's state. */
 export function createPageChoices({ elements, session, parts }: PageContext, view: PageView) {
-  const saver = createArrangementSaver();
-  const saveArrangement = () => saver(session.state);
+  const saveChoice = createTransportChoiceSaver();
+  const saveTransportChoice = () => saveChoice(session.state);
 
-  function change(changes: Partial<TabState>, scroll?: number): void {
+  function applyChanges(changes: Partial<TabState>, scroll?: number): void {
     if (!session.state) return;
     Object.assign(session.state, changes);
     elements.clearMessages();
     view.rebuild(scroll);
   }
 
-  /** A change that a trip keeps. */
-  function arrange(changes: Partial<TabState>, scroll?: number): void {
-    change(changes, scroll);
-    saveArrangement();
+  /** Applies changes that are also saved with the flight that the user follows. */
+  function applyAndSave(changes: Partial<TabState>, scroll?: number): void {
+    applyChanges(changes, scroll);
+    saveTransportChoice();
   }
 
   function changeAirport(icao: string): void {
@@ -37,14 +37,14 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     parts.planner.cancel();
     parts.map.clear(icao);
     session.overviewScroll = 0;
-    arrange({ ...unchosen(item, icao), ...(state.modeManual && { mode: state.mode, modeManual: true }) }, 0);
+    applyAndSave({ ...createTabState(item, icao), ...(state.modeManual && { mode: state.mode, modeManual: true }) }, 0);
   }
 
-  function takeDraft({ airport, terminal, mode, modeManual, entry, place }: TabState): void {
+  function applyDraft({ airport, terminal, mode, modeManual, entry, place }: TabState): void {
     const item = session.state?.item ?? null;
-    const isOfFlight = transportAirportsForFlight(item).includes(airport);
-    arrange(
-      { item: isOfFlight ? item : null, airport, terminal, mode, modeManual, entry, place, manualTerminal: true },
+    const isFlightAirport = transportAirportsForFlight(item).includes(airport);
+    applyAndSave(
+      { item: isFlightAirport ? item : null, airport, terminal, mode, modeManual, entry, place, manualTerminal: true },
       0,
     );
   }
@@ -53,11 +53,11 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const { selects } = elements;
     const { value } = target as HTMLSelectElement;
     if (target === selects.airport) changeAirport(value);
-    else if (target === selects.mode) arrange({ mode: normalizeTransportMode(value), modeManual: true });
-    else if (target === selects.place) arrange({ place: value });
+    else if (target === selects.mode) applyAndSave({ mode: normalizeTransportMode(value), modeManual: true });
+    else if (target === selects.place) applyAndSave({ place: value });
     else if (target === selects.terminal) {
       const terminal = guideTerminal(session.state?.airport, value)?.id ?? '';
-      arrange({ terminal, manualTerminal: Boolean(terminal) });
+      applyAndSave({ terminal, manualTerminal: Boolean(terminal) });
     }
   }
 
@@ -69,9 +69,9 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   }
 
   return {
-    arrange,
-    saveArrangement,
-    takeDraft,
+    applyAndSave,
+    saveTransportChoice,
+    applyDraft,
     changeAirport,
     onSelect,
     onInput,
@@ -80,24 +80,24 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
       if (state) parts.choiceDialog.airports(state, ({ airport }) => session.state === state && changeAirport(airport));
     },
     changeTime(kind: TimeChange, value: string): void {
-      const inputs = session.state && changedTime(resolvePlanningTime(session.state), kind, value);
+      const inputs = session.state && applyTimeChange(resolvePlanningTime(session.state), kind, value);
       if (!inputs) return;
       session.routesShown = false;
-      change(inputs);
+      applyChanges(inputs);
     },
     switchTab(from: InputMode, to: InputMode): void {
       if (!session.state) return;
-      session.savedTabs.set(from, tabStateOf(session.state));
-      Object.assign(session.state, session.savedTabs.get(to) ?? emptyTab(to));
+      session.savedTabs.set(from, pickTabState(session.state));
+      Object.assign(session.state, session.savedTabs.get(to) ?? createEmptyTabState(to));
       elements.clearMessages();
     },
     dropFlight(): void {
       if (session.state?.homeEntry && session.state.inputMode === 'flight' && session.state.item)
-        change(unchosen(null, ''));
+        applyChanges(createTabState(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
-      // Whole, for a time that was set by hand belonged to the flight before.
-      if (session.state?.homeEntry) change(tabStateOf(unchosen(item, item.flight.airport)));
+      // Replaces the whole state, because a time that was set by hand belonged to the previous flight.
+      if (session.state?.homeEntry) applyChanges(pickTabState(createTabState(item, item.flight.airport)));
     },
   };
 }

@@ -6,17 +6,20 @@ export function elementFromMarkup<Made extends HTMLElement = HTMLElement>(markup
   return document.adoptNode(template.content.firstElementChild!) as Made;
 }
 
-const drawn = new WeakMap<Element, string>();
+const lastMarkup = new WeakMap<Element, string>();
 
-/** Writes markup unless it is what was written last, whatever has been done to it since. Says whether it wrote. */
-export function drawOnce(element: Element, markup: string): boolean {
-  if (drawn.get(element) === markup) return false;
-  drawn.set(element, markup);
+/**
+ * Writes the markup unless it equals what was last written here, even if the element has changed since. Returns whether
+ * it wrote.
+ */
+export function writeMarkupIfChanged(element: Element, markup: string): boolean {
+  if (lastMarkup.get(element) === markup) return false;
+  lastMarkup.set(element, markup);
   element.innerHTML = markup;
   return true;
 }
 
-/** The same value written again would still be heard of by those who watch the page. */
+/** Writes only on a change, because mutation observers report equal values, too. */
 export function setHidden(element: HTMLElement, hidden: boolean): void {
   if (element.hidden !== hidden) element.hidden = hidden;
 }
@@ -24,31 +27,31 @@ export function setHidden(element: HTMLElement, hidden: boolean): void {
 export const optionsMarkup = (pairs: Iterable<readonly [value: string | number, label: string]>): string =>
   [...pairs].map(([value, label]) => `<option value="${escapeHtml(value)}">${escapeHtml(label)}</option>`).join('');
 
-/** The select itself always stays, and with it its sheet, if that is open. */
+/** Keeps the select element itself, so that its open list of options stays open. */
 export function fillSelect(select: HTMLSelectElement, options: string, value: string, disabled = false): void {
-  drawOnce(select, options);
+  writeMarkupIfChanged(select, options);
   if (select.value !== value) select.value = value;
   if (select.disabled !== disabled) select.disabled = disabled;
 }
 
-const field = (caption: string, id: string, name: string, attributes = ''): string =>
+const selectFieldMarkup = (caption: string, id: string, name: string, attributes = ''): string =>
   `<label class="app-transport-field"${attributes}>${caption}<select id="${id}" aria-label="${name}"></select></label>`;
 
 const PAGE = `<section id="app-transport-page" class="app-context-page app-personal-page" aria-label="機場交通" hidden inert><div class="app-personal-content app-transport-content">
 <section class="app-transport-selection-card"></section>
 <div class="app-transport-controls app-transport-selection-card">
-${field('<span>機場</span>', 'app-transport-airport', '選擇交通資訊的機場', ' hidden')}
-${field('<span data-planning-terminal-label>航廈</span>', 'app-transport-terminal', '選擇交通資訊的航廈')}
-${field('<span>交通情境</span>', 'app-transport-mode', '選擇交通情境')}</div>
+${selectFieldMarkup('<span>機場</span>', 'app-transport-airport', '選擇交通資訊的機場', ' hidden')}
+${selectFieldMarkup('<span data-planning-terminal-label>航廈</span>', 'app-transport-terminal', '選擇交通資訊的航廈')}
+${selectFieldMarkup('<span>交通情境</span>', 'app-transport-mode', '選擇交通情境')}</div>
 <div id="app-transport-summary" class="app-transport-summary"></div>
 <p id="app-planning-terminal-status" class="app-setting-note" role="status" hidden></p>
-${field('<span>停車場</span>', 'app-transport-place', '選擇停車場', ' id="app-transport-place-label" hidden')}
+${selectFieldMarkup('<span>停車場</span>', 'app-transport-place', '選擇停車場', ' id="app-transport-place-label" hidden')}
 <p id="app-transport-error" role="alert" hidden></p><p id="app-transport-status" role="status" hidden></p>
 <div id="app-transport-body"></div></div></section>`;
 
 export type PageElements = ReturnType<typeof createPageElements>;
 
-/** The page's plain elements, which the layout then arranges. */
+/** Creates the page with its basic elements. The layout arranges them later. */
 export function createPageElements() {
   const page = elementFromMarkup(PAGE);
   document.querySelector('.home-layout')!.append(page);

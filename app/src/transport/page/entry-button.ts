@@ -1,6 +1,6 @@
 /**
- * The pressed button that opens the transport page, whose click then goes no further. The detail page's own button hands
- * its flight over, so that one is left to the trips.
+ * Returns the clicked button if it opens the transport page, and stops the event. The button on a flight's detail page
+ * is left out, because the journeys module handles it and passes the flight on.
  */
 export function takeEntryClick(event: MouseEvent): HTMLButtonElement | null {
   const button = (event.target as Element).closest?.<HTMLButtonElement>('[data-j-action="transport"]');

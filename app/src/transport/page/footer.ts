@@ -1,4 +1,7 @@
-/** The sheet's main button is moved into a footer that stays in sight, and put back before its place is redrawn. */
+/**
+ * Moves the sheet's main button into a footer that is always visible. Detach the footer before the button's original
+ * place is redrawn.
+ */
 
 const MAIN_ACTIONS = [
   '[data-rail-action="plan"]',
@@ -11,18 +14,18 @@ const MAIN_ACTIONS = [
 
 type Footer = { element: HTMLElement; action: Element; marker: Comment; owner: Element };
 
-/** A page has one sheet, and the sheet one footer. */
+/** The footer of each document, which has one sheet at most. */
 const footers = new WeakMap<Document, Footer>();
 
-const isPlanBesideRoutes = (action: Element): boolean =>
+const isPlanButtonBesideRoutes = (action: Element): boolean =>
   action.matches('[data-rail-action="plan"]') &&
   action.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
 
-/** `onClick` is for an owner that listens on its own element, which the button leaves. */
+/** `onClick` is for owners that listen on their own element, because the button is no longer inside that. */
 export function attachTransportFooter(body: Element | null | undefined, onClick?: (event: MouseEvent) => void): void {
   const sheet = body?.closest('.app-transport-map-sheet');
   if (!body || !sheet || sheet.contains(footers.get(body.ownerDocument)?.element ?? null)) return;
-  const action = [...body.querySelectorAll(MAIN_ACTIONS)].find((one) => !isPlanBesideRoutes(one));
+  const action = [...body.querySelectorAll(MAIN_ACTIONS)].find((one) => !isPlanButtonBesideRoutes(one));
   if (!action) return;
   const element = document.createElement('div');
   element.className = 'app-transport-fixed-actions';
@@ -34,21 +37,21 @@ export function attachTransportFooter(body: Element | null | undefined, onClick?
   footers.set(body.ownerDocument, { element, action, marker, owner: body });
 }
 
-function footerOf(element: Element): Footer | undefined {
+function findFooterFor(element: Element): Footer | undefined {
   const footer = footers.get(element.ownerDocument);
   return footer && (element.contains(footer.owner) || element.contains(footer.element)) ? footer : undefined;
 }
 
 export function detachTransportFooter(element: Element): void {
-  const footer = footerOf(element);
+  const footer = findFooterFor(element);
   if (!footer) return;
   if (footer.marker.parentNode) footer.marker.replaceWith(footer.action);
   footer.element.remove();
   footers.delete(element.ownerDocument);
 }
 
-/** A control of the element, also while it stands in the footer. */
+/** Finds a control of the element, even while it is in the footer. */
 export const findTransportControl = (element: Element, selector: string): HTMLElement | null =>
   element.querySelector<HTMLElement>(selector) ??
-  footerOf(element)?.element.querySelector<HTMLElement>(selector) ??
+  findFooterFor(element)?.element.querySelector<HTMLElement>(selector) ??
   null;

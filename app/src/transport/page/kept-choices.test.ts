@@ -6,7 +6,7 @@ import { fixAt } from '../../journeys/transit/transit.fixture';
 import { createControlRegistry } from '../native/controls';
 import { createRowReader, sheetRows } from '../native/sheet-rows';
 import {
-  enter,
+  enterValue,
   find,
   flightItem,
   isShown,
@@ -14,13 +14,13 @@ import {
   settle,
   startTransportPage,
   stopTransportPage,
-  TEN_PAST,
+  TEST_START_MS,
   tap,
   texts,
 } from './page-fixture.node';
-import { transportParts } from './whole-page';
+import { transportPartFactories } from './whole-page';
 
-/** What the user has planned and chosen stays, and what belonged to something else does not. */
+/** Checks that the user's plans and choices stay, except when they belong to something else. */
 
 afterEach(stopTransportPage);
 
@@ -32,16 +32,16 @@ const title = () => find('#app-header-title').textContent;
 const back = () => tap('#app-header-back');
 
 async function planFrom(station: string): Promise<void> {
-  await enter('select[data-rail-station]', station);
+  await enterValue('select[data-rail-station]', station);
   await act('plan');
 }
 
 async function showBus(): Promise<void> {
   await tap('[data-bus-preview="load"]');
-  await enter('[data-bus-preview-field] select', '0');
+  await enterValue('[data-bus-preview-field] select', '0');
 }
 
-test('a plan outlives the freshness of its flight, and so does the terminal after a 3D page', async () => {
+test("keeps the plan when its flight's data is outdated, and the terminal after a visit to an airport page", async () => {
   const { runtime, navigation } = await startTransportPage();
   const item = flightItem({ terminal: '2' });
   navigation.openFlightDetail();
@@ -59,7 +59,7 @@ test('a plan outlives the freshness of its flight, and so does the terminal afte
   expect([terminal(), find('[data-planning-terminal-label]').textContent]).toEqual(['T2', '規劃航廈']);
 });
 
-test('a flight without a time keeps its plan from one minute to the next', async () => {
+test('keeps the plan of a flight without a time as the minutes pass', async () => {
   const { runtime, navigation } = await startTransportPage();
   const item = flightItem({ terminal: '2', scheduled: undefined });
   navigation.openFlightDetail();
@@ -67,11 +67,11 @@ test('a flight without a time keeps its plan from one minute to the next', async
   await settle();
   await planFrom('TYMC:A8');
   await settle(60_000);
-  runtime.updateTransportFlight!({ ...item, fetched_at: new Date(TEN_PAST + 60_000).toISOString() });
+  runtime.updateTransportFlight!({ ...item, fetched_at: new Date(TEST_START_MS + 60_000).toISOString() });
   expect(title()).toBe('乘車路線');
 });
 
-test('who leaves at once keeps the plan after midnight', async () => {
+test('keeps the plan for an immediate departure after midnight', async () => {
   const { openAt, runtime } = await startTransportPage();
   setForeground(false);
   await settle(Date.parse('2026-12-30T23:59:00+08:00') - Date.now());
@@ -79,19 +79,19 @@ test('who leaves at once keeps the plan after midnight', async () => {
   await openAt('RCTP', 'T2', 'from');
   await planFrom('TYMC:A8');
   await settle(120_000);
-  runtime.transportGuidance!.end(); // draws the page anew
+  runtime.transportGuidance!.end(); // redraws the page
   expect(title()).toBe('乘車路線');
 });
 
-test('the map shows what was asked for last: a bus, then the planned way, and nothing of a closed page', async () => {
-  const { openAt, navigation } = await startTransportPage(transportParts);
+test('shows the latest request on the map, and nothing of a closed page', async () => {
+  const { openAt, navigation } = await startTransportPage(transportPartFactories);
   await openAt('RCKH', 'INT', 'from');
   await showBus();
   expect(mapKind()).toBe('道路路線預覽');
   await planFrom('KRTC:R16');
   const busStatus = () => texts('[data-bus-status]')[0];
   expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '請選擇路線與方向。']);
-  await enter('[data-bus-preview-field] select', '0');
+  await enterValue('[data-bus-preview-field] select', '0');
   expect([mapKind(), busStatus()]).toEqual(['道路路線預覽', expect.stringContaining('已顯示官方公車路線。')]);
   await act('select-route');
   expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '請選擇路線與方向。']);
@@ -103,7 +103,7 @@ test('the map shows what was asked for last: a bus, then the planned way, and no
   expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '']);
 });
 
-test('who plans the way home from the airport starts there, wherever the device is', async () => {
+test('plans trips from the airport from its station, wherever the device is', async () => {
   const { openAt, device } = await startTransportPage();
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T2', 'from');
@@ -115,25 +115,25 @@ test('who plans the way home from the airport starts there, wherever the device 
   expect(texts('.app-rail-anchor strong')).toEqual(['市政府']);
 });
 
-test('another flight brings its own time', async () => {
+test('takes the time from a new flight', async () => {
   const { runtime, server } = await startTransportPage();
   server.findsEveryFlight = true;
   runtime.openTransport!(null);
   const choose = async (code: string, date: string) => {
-    await enter('#app-transport-flight-code', code);
-    await enter('#app-transport-flight-date', date);
+    await enterValue('#app-transport-flight-code', code);
+    await enterValue('#app-transport-flight-date', date);
     find('.app-transport-flight-form').dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
     await settle();
     await tap('.app-transport-flight-result');
   };
   await choose('CI100', '2026-12-30');
-  await enter('[data-trip-time]', '06:30');
+  await enterValue('[data-trip-time]', '06:30');
   await tap('[data-transport-action="reselect-flight"]');
   await choose('CI108', '2026-12-31');
   expect(['date', 'time'].map((name) => value(`[data-trip-${name}]`))).toEqual(['2026-12-31', '11:00']);
 });
 
-test('a trip keeps to the terminal that the user chose, but follows the schedule where it was only announced', async () => {
+test('keeps the terminal that the user chose, but follows the schedule otherwise', async () => {
   const { runtime, navigation } = await startTransportPage();
   const [before, moved] = ['1', '2'].map((number) => flightItem({ terminal: number }));
   const track = { key: 'k', flight: before!.flight } as JourneyTrack;
@@ -151,12 +151,12 @@ test('a trip keeps to the terminal that the user chose, but follows the schedule
   expect(reopened()).toEqual(['T2', '']);
   expect(reopened(flightItem({ terminal: '' }))).toEqual(['T1', '']);
 
-  await enter('#app-transport-terminal', 'T1');
+  await enterValue('#app-transport-terminal', 'T1');
   expect(reopened()).toEqual(['T1', '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。']);
 });
 
-test('who returns to a guidance has chosen no terminal by that', async () => {
-  const { runtime, navigation } = await startTransportPage(transportParts);
+test('does not count the terminal of a resumed guidance as chosen by the user', async () => {
+  const { runtime, navigation } = await startTransportPage(transportPartFactories);
   const item = flightItem({ terminal: '1' });
   navigation.openFlightDetail();
   runtime.openTransport!(item);
@@ -169,15 +169,15 @@ test('who returns to a guidance has chosen no terminal by that', async () => {
   expect(terminal()).toBe('T2');
 });
 
-test('Taichung, which has no metro, shows the planner only where it can plan a whole journey', async () => {
-  const { openAt, runtime } = await startTransportPage(transportParts);
+test('shows the planner in Taichung, which has no metro, only for complete journeys', async () => {
+  const { openAt, runtime } = await startTransportPage(transportPartFactories);
   const offered = () => [isShown('[data-rail-planner]'), isShown('[data-rail-action="reload"]')];
   await openAt('RCMQ', 'INT', 'to');
   expect(offered()).toEqual([true, false]);
-  await enter('#app-transport-mode', 'from');
+  await enterValue('#app-transport-mode', 'from');
   expect(offered()).toEqual([false, false]);
-  await enter('#app-transport-mode', 'to');
-  await enter('[data-trip-time]', '18:00');
+  await enterValue('#app-transport-mode', 'to');
+  await enterValue('[data-trip-time]', '18:00');
   expect(offered()).toEqual([false, false]);
   runtime.openTransport!(flightItem({ airport: 'RCMQ', terminal: '1' }));
   expect([offered(), texts('.app-transport-bus-guide h3')]).toEqual([[false, false], ['公車與客運路線']]);
@@ -186,8 +186,8 @@ test('Taichung, which has no metro, shows the planner only where it can plan a w
 type Row = { type: string; text?: string; children?: Row[] };
 const flat = (rows: Row[]): Row[] => rows.flatMap((row) => [row, ...flat(row.children ?? [])]);
 
-test('the native page has the bus guide below the planner, and reads a station apart from its caption', async () => {
-  const { openAt } = await startTransportPage(transportParts);
+test('shows the bus guide below the planner on the native page, and separates a station from its label', async () => {
+  const { openAt } = await startTransportPage(transportPartFactories);
   const page = find('#app-transport-page');
   const rows = () =>
     flat(sheetRows(page, createRowReader(createControlRegistry(page)), { hasAirport: true, notice: '' }) as Row[]);

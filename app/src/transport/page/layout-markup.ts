@@ -5,12 +5,12 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import {
   guideTerminal,
   isPublicEntry,
-  listedItems,
+  selectableItems,
   transportAirports,
   transportModeLabels,
 } from '../guide/access-guide';
 import { transportButton, transportIcon } from '../guide/controls';
-import { listedTitle } from '../guide/item-markup';
+import { selectableTitle } from '../guide/item-markup';
 import type { TransportState } from './state';
 
 const SHORT_NAMES: Readonly<Record<string, string>> = { RCTP: '桃園', RCSS: '松山', RCKH: '高雄', RCMQ: '臺中' };
@@ -24,24 +24,24 @@ export function airportTabsMarkup(allowed: readonly string[], chosen: string): s
 }
 
 export const methodTabsMarkup = ({ airport, entry }: TransportState): string =>
-  listedItems(airport)
+  selectableItems(airport)
     .map((item) => {
       const isPressed = item.id === entry || [item.id, entry].every(isPublicEntry);
       const content =
         item.id === 'drive'
           ? `${transportIcon('driving')}開車`
-          : transportIcon(item.icon) + escapeHtml(listedTitle(item));
+          : transportIcon(item.icon) + escapeHtml(selectableTitle(item));
       return transportButton('item', content, `data-item="${item.id}" aria-pressed="${isPressed}"`);
     })
     .join('');
 
-function flightIdentity(flight: JourneyFlight): string {
+function flightIdentityMarkup(flight: JourneyFlight): string {
   const runtime = currentRuntime();
   const airline = runtime?.chineseAirlineName?.(flight) || flight.airline_zh || flight.airline || '航空公司未辨識';
   return `<div class="app-transport-flight-identity">${runtime?.airlineTailBadge?.(flight) ?? ''}<span><strong>${escapeHtml(flight.code || flight.operating_code || '航班')}</strong><small>${escapeHtml(airline)}</small></span></div>`;
 }
 
-function otherEnd(flight: JourneyFlight): string {
+function describeOtherAirport(flight: JourneyFlight): string {
   const { route_place: route, announcement_destination: announced, other = '' } = flight;
   const names = [
     route?.city,
@@ -57,7 +57,7 @@ function otherEnd(flight: JourneyFlight): string {
   return [...new Set([names.find(Boolean) ?? '地點未提供', iata])].filter(Boolean).join(' · ');
 }
 
-/** `terminalSummary` stands for the terminal while the schedule names none. */
+/** `terminalSummary` replaces the terminal's name while the schedule has none. */
 export function selectedFlightMarkup(state: TransportState, flight: JourneyFlight, terminalSummary: string): string {
   const { airport, terminal, mode, homeEntry } = state;
   const plan = [
@@ -69,7 +69,7 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
   const reselect = homeEntry
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
-  return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentity(flight)}${reselect}</div>
-<div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(otherEnd(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
+  return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${reselect}</div>
+<div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(describeOtherAirport(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
 <p>${escapeHtml(plan.filter(Boolean).join(' · '))}</p>${warning && `<p role="alert">${warning}</p>`}</section>`;
 }

@@ -10,8 +10,8 @@ import { createTimeControls } from './time-controls';
 import './page.css';
 
 const HANDLE_PX = 28;
-const BELOW_PINNED_PX = 24;
-const OVER_MAP_TOP = '.app-transport-map-heading, .app-transport-map-source';
+const PINNED_MARGIN_PX = 24;
+const MAP_HEADING_SELECTOR = '.app-transport-map-heading, .app-transport-map-source';
 
 export type LayoutOptions = PageElements & {
   onAirport(icao: string): void;
@@ -29,7 +29,9 @@ export type LayoutView = {
 
 export type TransportLayout = ReturnType<typeof createTransportLayout>;
 
-/** Lays the page out as a map with a sheet over it, and shows those parts of the sheet that a state needs. */
+/**
+ * Arranges the page as a map with a sheet over it, and shows the parts of the sheet that belong to the current state.
+ */
 export function createTransportLayout(options: LayoutOptions) {
   const { page, controls, selectionCard, body, summary, onAirport, onAllAirports, onTime } = options;
   const content = body.parentElement!;
@@ -49,8 +51,8 @@ export function createTransportLayout(options: LayoutOptions) {
     '<div class="app-transport-method-tabs" role="group" aria-label="交通方式"></div>',
   );
   const time = createTimeControls(onTime);
-  let last: { state: TransportState; terminalSummary: string } | undefined;
-  let resetKey = '';
+  let lastDrawn: { state: TransportState; terminalSummary: string } | undefined;
+  let lastViewKey = '';
 
   page.classList.add('app-transport-map-first', 'app-transport-drawer-page');
   body.classList.add('app-transport-map-sheet-body');
@@ -78,12 +80,14 @@ export function createTransportLayout(options: LayoutOptions) {
     page.dataset.transportSheet = snap;
     map.inert = snap === 'expanded';
     map.setAttribute('aria-hidden', String(map.inert));
-    const bottoms = [...map.querySelectorAll<HTMLElement>(OVER_MAP_TOP)].map((one) => one.offsetTop + one.offsetHeight);
+    const bottoms = [...map.querySelectorAll<HTMLElement>(MAP_HEADING_SELECTOR)].map(
+      (one) => one.offsetTop + one.offsetHeight,
+    );
     content.style.setProperty('--transport-top-height', `${Math.max(0, ...bottoms)}px`);
     document.dispatchEvent(new Event('airport-transport-sheet-change'));
   }
 
-  const getPeekHeight = () => Math.max(PEEK_PX, HANDLE_PX + pinned.offsetHeight + BELOW_PINNED_PX);
+  const getPeekHeight = () => Math.max(PEEK_PX, HANDLE_PX + pinned.offsetHeight + PINNED_MARGIN_PX);
   const bottomSheet = createBottomSheet({ sheet, handle, scroll, onSnap, getPeekHeight });
 
   function measurePinned(): void {
@@ -91,54 +95,58 @@ export function createTransportLayout(options: LayoutOptions) {
     bottomSheet.refresh();
   }
 
-  function drawFlight(): void {
-    const flight = guideAirport(last?.state.airport) && last?.state.item?.flight;
-    morphHTML(summary, last && flight ? selectedFlightMarkup(last.state, flight, last.terminalSummary) : '');
+  function drawFlightSummary(): void {
+    const flight = guideAirport(lastDrawn?.state.airport) && lastDrawn?.state.item?.flight;
+    morphHTML(
+      summary,
+      lastDrawn && flight ? selectedFlightMarkup(lastDrawn.state, flight, lastDrawn.terminalSummary) : '',
+    );
   }
 
-  function sync(state: TransportState, view: LayoutView = {}): PlanningTime {
+  function showState(state: TransportState, view: LayoutView = {}): PlanningTime {
     const {
       allowedAirports = Object.keys(transportAirports),
       guidanceVisible = false,
       routePreviewVisible = false,
     } = view;
-    last = { state, terminalSummary: view.terminalSummary ?? '' };
-    const planning = resolvePlanningTime(state);
-    const awaiting = awaitsFlight(state);
-    const immersive = guidanceVisible || routePreviewVisible;
-    const hasAirport = Boolean(guideAirport(state.airport)) && !awaiting;
+    lastDrawn = { state, terminalSummary: view.terminalSummary ?? '' };
+    const planningTime = resolvePlanningTime(state);
+    const isAwaitingFlight = awaitsFlight(state);
+    const isImmersive = guidanceVisible || routePreviewVisible;
+    const hasAirport = Boolean(guideAirport(state.airport)) && !isAwaitingFlight;
     Object.assign(page.dataset, {
-      transportImmersive: immersive,
+      transportImmersive: isImmersive,
       transportGuidance: guidanceVisible,
       transportGuidancePhase: guidanceVisible ? (view.guidancePhase ?? '') : '',
-      transportAwaitingFlight: awaiting,
+      transportAwaitingFlight: isAwaitingFlight,
     });
     Object.assign(sheet.dataset, { planning: routePreviewVisible, guidance: guidanceVisible });
 
-    setHidden(pinned, immersive || !inputTabs || Boolean(inputTabs.hidden));
-    setHidden(body, awaiting);
+    setHidden(pinned, isImmersive || !inputTabs || Boolean(inputTabs.hidden));
+    setHidden(body, isAwaitingFlight);
     for (const part of [airportTabs, selectionCard])
-      setHidden(part, immersive || !state.homeEntry || state.inputMode !== 'manual');
-    for (const part of [controls, time.element]) setHidden(part, immersive || !hasAirport);
-    // Without a metro no plan need ever come, and car and taxi would be out of reach.
+      setHidden(part, isImmersive || !state.homeEntry || state.inputMode !== 'manual');
+    for (const part of [controls, time.element]) setHidden(part, isImmersive || !hasAirport);
+    // Airports without a metro may never have a plan, so their tabs for car and taxi are always shown.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    const isCalledOff = Boolean(state.item && cancellationNote(state.item.flight)); // then it is seen on the way, too
-    setHidden(summary, (immersive && !isCalledOff) || !hasAirport || !state.item);
+    // then the flight is shown in every view
+    const isFlightCancelled = Boolean(state.item && cancellationNote(state.item.flight));
+    setHidden(summary, (isImmersive && !isFlightCancelled) || !hasAirport || !state.item);
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
-    time.sync(planning, Boolean(state.item));
-    drawFlight();
+    time.showTime(planningTime, Boolean(state.item));
+    drawFlightSummary();
 
     const key = [state.airport, state.inputMode, guidanceVisible, routePreviewVisible].join('|');
-    if (key !== resetKey) {
-      resetKey = key;
+    if (key !== lastViewKey) {
+      lastViewKey = key;
       bottomSheet.set('half');
       scroll.scrollTop = 0;
     }
     measurePinned();
     document.dispatchEvent(new Event('airport-transport-context-change'));
-    return planning;
+    return planningTime;
   }
 
   function onTabClick(event: MouseEvent): void {
@@ -150,10 +158,10 @@ export function createTransportLayout(options: LayoutOptions) {
   function onTabKey(event: KeyboardEvent): void {
     const tabs = [...airportTabs.querySelectorAll<HTMLElement>('[role="tab"]')];
     const index = tabs.indexOf(event.target as HTMLElement);
-    const place = { ArrowRight: (index + 1) % tabs.length, ArrowLeft: index - 1, Home: 0, End: -1 }[event.key];
-    if (index < 0 || place === undefined) return;
+    const nextIndex = { ArrowRight: (index + 1) % tabs.length, ArrowLeft: index - 1, Home: 0, End: -1 }[event.key];
+    if (index < 0 || nextIndex === undefined) return;
     event.preventDefault();
-    const tab = tabs.at(place)!;
+    const tab = tabs.at(nextIndex)!;
     tab.click();
     tab.focus({ preventScroll: true });
     tab.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
@@ -163,16 +171,16 @@ export function createTransportLayout(options: LayoutOptions) {
   const { signal } = listeners;
   airportTabs.addEventListener('click', onTabClick, { signal });
   airportTabs.addEventListener('keydown', onTabKey, { signal });
-  window.addEventListener('airport-brands-updated', drawFlight, { signal });
+  window.addEventListener('airport-brands-updated', drawFlightSummary, { signal });
   const observer = globalThis.ResizeObserver && new ResizeObserver(measurePinned);
   observer?.observe(pinned);
 
   return {
     map,
-    /** The one part of the page that scrolls. */
+    /** The only scrolling part of the page. */
     scroll,
-    sync,
-    /** The sheet leaves half of the page to the map. Once it rests there, the given part of its content is in view. */
+    showState,
+    /** Half opens the sheet, so that the map is visible, and then scrolls to the given part of the content. */
     async showMap(part: Element): Promise<void> {
       bottomSheet.set('half');
       await Promise.allSettled((sheet.getAnimations?.() ?? []).map(({ finished }) => finished));

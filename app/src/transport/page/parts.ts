@@ -7,30 +7,30 @@ import type { TravelMode } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, JourneysMode, JourneysModeHost } from '../planner/planner-types';
 
-/** What the transport page asks of the parts that it hosts. */
+/** The parts that the transport page contains, and what it needs from them. */
 
 type Guidance = {
   readonly active: boolean;
   readonly summary: GuidanceSummary | null;
-  /** Whether the progress was applied. */
+  /** Returns whether the progress was applied. */
   adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
-  /** Its card, for the sheet's body. */
+  /** Markup of the guidance card. */
   render(): string;
-  /** The page no longer shows it; it goes on. */
+  /** Called when the page no longer shows the guidance. It continues in the background. */
   pause(): void;
   close(): void;
   dispose(): void;
 };
 
 export type RailGuidance = Guidance & {
-  /** What it leads through; none without a trip. */
+  /** The trip that is being guided, or null. */
   readonly context: GuidanceContext | null;
   matchesRoute(context: GuidanceContext): boolean;
   start(context: GuidanceContext): void;
   resume(options?: { requestConsent?: boolean }): void;
 };
 
-/** The way to the boarding station. `url` shows it in the outside map. */
+/** A route to the boarding station. `url` opens it in an external map app. */
 export type AccessRoute = { url: string; mode: string; station?: GeoPoint | null; name?: string };
 
 export type RailGuidanceOptions = { root: HTMLElement; onRender(): void; onAccessRoute?(route: AccessRoute): void };
@@ -60,7 +60,7 @@ export type MixedGuidanceOptions = {
 
 export type PreviewCard = {
   element: HTMLElement;
-  /** Takes its route off the map; the list or the points that it was made from stay. */
+  /** Removes the card's route from the map. The card's list or its start and end stay. */
   deselect(): void;
   clear(): void;
   pause(): void;
@@ -68,53 +68,56 @@ export type PreviewCard = {
 };
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
-/** `onShow`: the map is about to show a route; the given part of the card is to be seen beside it. */
+/**
+ * `onShow` is called before the map shows a route. `part` is the part of the card that should stay visible next to the
+ * map.
+ */
 export type BusCardOptions = PreviewCardOptions & { airport(): string; onShow(part: HTMLElement): void };
 export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
-export type RoadCardWish = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
-export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardWish): void };
+export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
+export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
 
-/** The page does without one that is missing. */
+/** Creates the page's optional parts. Without a factory, the page works without that part. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createJourneysMode?(host: JourneysModeHost): JourneysMode;
   createBusRoutePreview?(options: BusCardOptions): PreviewCard;
   createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
-  /** Takes the place of the web map on Android. */
+  /** Used on Android instead of the web map. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;
 };
 
-export type GuidanceFacade = ReturnType<typeof joinGuidances>;
+export type CombinedGuidance = ReturnType<typeof combineGuidances>;
 
-/** Both guidances as one. At most one of them is active. */
-export function joinGuidances(rail: RailGuidance | undefined, mixed: MixedGuidanceSession | undefined) {
-  const current = () => (mixed?.active ? mixed : rail);
-  const onBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
+/** Combines both kinds of guidance, of which at most one is active. */
+export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGuidanceSession | undefined) {
+  const getActive = () => (mixed?.active ? mixed : rail);
+  const callBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
     mixed?.[operation]();
     rail?.[operation]();
   };
   return {
     get active() {
-      return current()?.active === true;
+      return getActive()?.active === true;
     },
     get summary() {
-      return current()?.summary ?? null;
+      return getActive()?.summary ?? null;
     },
-    /** Only of a rail guidance: the mixed one draws its own route on the map. */
+    /** Null during a mixed journey, which draws its own route on the map. */
     get railContext() {
       return mixed?.active ? null : (rail?.context ?? null);
     },
-    adoptNativeProgress: (progress: NativeGuidanceProgress) => current()?.adoptNativeProgress(progress) ?? false,
-    render: () => current()?.render() ?? '',
+    adoptNativeProgress: (progress: NativeGuidanceProgress) => getActive()?.adoptNativeProgress(progress) ?? false,
+    render: () => getActive()?.render() ?? '',
     start(context: GuidanceContext): void {
       mixed?.close();
       rail?.start(context);
     },
     resume: (options?: { requestConsent?: boolean }) => (mixed?.active ? mixed.resume() : rail?.resume(options)),
     matchesRoute: (context: GuidanceContext) => !mixed?.active && rail?.matchesRoute(context) === true,
-    close: onBoth('close'),
-    pause: onBoth('pause'),
-    dispose: onBoth('dispose'),
+    close: callBoth('close'),
+    pause: callBoth('pause'),
+    dispose: callBoth('dispose'),
   };
 }

@@ -26,7 +26,7 @@ test.each([
   expect(`${date} ${clock}`).toBe(planned);
 });
 
-// the last column: whether the trains of now are only a reference
+// The last column says whether current departures are only a reference.
 test.each([
   ['with two hours left', flight('departure', '08:00'), {}, false],
   ['with five hours left', flight('departure', '11:00'), {}, true],

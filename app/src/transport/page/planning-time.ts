@@ -4,7 +4,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
 import type { TabState, TimeInputs } from './state';
 
-/** How long before a departure one wants to be there, or after an arrival to leave. */
+/** Minutes to be at the airport before a departure, or to leave it after an arrival. */
 export const BUFFER_LABELS = new Map([
   [0, '不預留'],
   [30, '30 分鐘'],
@@ -13,46 +13,46 @@ export const BUFFER_LABELS = new Map([
   [120, '2 小時'],
   [180, '3 小時'],
 ]);
-const USUAL_BUFFER_MINUTES = { to: 180, from: 60 };
+const DEFAULT_BUFFER_MINUTES = { to: 180, from: 60 };
 const MINUTE_MS = 60_000;
-const LIKE_NOW_MS = 900_000;
-const LATE_MS = 6 * 3_600_000; // the flight may be late, too; longer ago it is one of the past
+const MAX_NOW_DIFFERENCE_MS = 900_000;
+const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight time that passed longer ago no longer counts as delayed
 
 export type PlanningTime = {
   date: string;
   clock: string;
-  /** Neither the user nor a flight names a time: date and clock go on with the day. */
+  /** Neither the user nor a flight sets a time, so date and clock follow the current time. */
   isNow: boolean;
   /** Epoch ms. */
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
-  /** The trains of now say nothing about that time. */
+  /** The time is too far away for current departures to apply. */
   referenceOnly: boolean;
   note: string;
 };
 
-/** The time set by hand, else the flight's with its buffer, else now. */
+/** Uses the time that the user set, otherwise the flight's time with the buffer, otherwise the current time. */
 export function resolvePlanningTime(
   state: TimeInputs & Pick<TabState, 'mode' | 'item' | 'airport'>,
   now = pageNow(),
 ): PlanningTime {
   const { mode, item, travelDate, travelTime, manualTravelTime } = state;
   const isLeaving = mode === 'from';
-  const usualMinutes = isPickUp(state) ? 0 : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
-  const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : usualMinutes;
-  const byFlight = item
+  const defaultBufferMinutes = isPickUp(state) ? 0 : DEFAULT_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
+  const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : defaultBufferMinutes;
+  const flightBasedAt = item
     ? relevantFlightTime(item.flight, now) + (isLeaving ? 1 : -1) * bufferMinutes * MINUTE_MS
     : Number.NaN;
-  const hasFlightTime = Number.isFinite(byFlight);
-  const usual = hasFlightTime ? byFlight : now;
-  const takesInputs = manualTravelTime === true || !hasFlightTime;
-  const date = takesInputs && isCalendarDate(travelDate) ? travelDate : taipeiDate(usual);
-  const hasClock = takesInputs && isClockText(travelTime);
-  const clock = hasClock ? travelTime : taipeiTimeFormat.format(usual);
+  const hasFlightTime = Number.isFinite(flightBasedAt);
+  const defaultAt = hasFlightTime ? flightBasedAt : now;
+  const usesInputs = manualTravelTime === true || !hasFlightTime;
+  const date = usesInputs && isCalendarDate(travelDate) ? travelDate : taipeiDate(defaultAt);
+  const hasClock = usesInputs && isClockText(travelTime);
+  const clock = hasClock ? travelTime : taipeiTimeFormat.format(defaultAt);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
-  const isLate = !takesInputs && at < now && now - at < LATE_MS; // and takes the next train, whatever was wished
-  const referenceOnly = !isLate && (date !== taipeiDate(now) || Math.abs(at - now) > LIKE_NOW_MS);
+  const isTimeJustPassed = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS; // plans with the next train then
+  const referenceOnly = !isTimeJustPassed && (date !== taipeiDate(now) || Math.abs(at - now) > MAX_NOW_DIFFERENCE_MS);
   const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');
   const note = referenceOnly ? '指定日期／時間僅作行程規劃；目前班次與抵達時間不能代表該時段。' : '';
   return {
@@ -69,8 +69,8 @@ export function resolvePlanningTime(
 
 export type TimeChange = 'date' | 'time' | 'buffer';
 
-/** The inputs after one of the time controls has changed; none for a value that is none. */
-export function changedTime({ date, clock }: PlanningTime, kind: TimeChange, value: string): TimeInputs | null {
+/** Returns the inputs after a change of one time control, or null if the value is invalid. */
+export function applyTimeChange({ date, clock }: PlanningTime, kind: TimeChange, value: string): TimeInputs | null {
   if (kind === 'date' && isCalendarDate(value)) return { travelDate: value, travelTime: clock, manualTravelTime: true };
   if (kind === 'time' && isClockText(value)) return { travelDate: date, travelTime: value, manualTravelTime: true };
   if (kind === 'buffer' && value && BUFFER_LABELS.has(Number(value)))

@@ -5,7 +5,7 @@ import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { guideAirport, liveTerminalId, transportModeForFlight } from '../guide/access-guide';
 import { takeEntryClick } from './entry-button';
 import { PAGE_NAME, type PageContext } from './session';
-import { type OpeningOptions, type TransportCapture, tabStateOf } from './state';
+import { type OpeningOptions, pickTabState, type TransportCapture } from './state';
 import type { PageView } from './view';
 
 function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
@@ -13,14 +13,16 @@ function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
   return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
 }
 
-const withoutTrack = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
+const withoutTrackedFlight = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
   flight,
   fetched_at,
   verified,
   payloadStatus,
 });
 
-/** How the rest of the home page opens the transport page, keeps it in step, and brings it back after a 3D page. */
+/**
+ * Adds the functions to the runtime by which the home page opens, updates, captures and restores the transport page.
+ */
 export function installRuntimeMembers(
   runtime: AirportAppRuntime,
   context: PageContext,
@@ -34,22 +36,28 @@ export function installRuntimeMembers(
     const { summary } = guidance;
     if (!guidance.active || !summary) return;
     const { airport, terminal, mode } = summary;
-    const place = session.guidanceReturn ?? { airport, terminal, mode, entry: 'rail', inputMode: 'manual' as const };
-    // Without its flight the page would wait for one and hide the guidance, so the flight comes along.
-    view.open(session.guidanceReturn?.item, { manualTerminal: true, ...place, scroll: 0 }, { resuming: true });
+    const openingOptions = session.guidanceReturn ?? {
+      airport,
+      terminal,
+      mode,
+      entry: 'rail',
+      inputMode: 'manual' as const,
+    };
+    // Without its flight, the page would ask for one instead of showing the guidance.
+    view.open(session.guidanceReturn?.item, { manualTerminal: true, ...openingOptions, scroll: 0 }, { resuming: true });
     guidance.resume({ requestConsent: true });
   }
 
-  function forgetGuidance(): void {
+  function hideGuidance(): void {
     session.guidanceReturn = null;
     session.guidanceShown = false;
     view.rebuild();
   }
 
-  function capture(): TransportCapture | null {
+  function capturePage(): TransportCapture | null {
     const { state } = session;
     if (!state || !navigation.isContextPage(PAGE_NAME)) return null;
-    const { item, ...choices } = tabStateOf(state);
+    const { item, ...choices } = pickTabState(state);
     const { inputMode, homeEntry, journeyEntry } = state;
     return {
       ...choices,
@@ -58,7 +66,7 @@ export function installRuntimeMembers(
       inputMode,
       homeEntry,
       flightInput: parts.flightInput.capture(),
-      lookupFlight: homeEntry && item ? withoutTrack(item) : null,
+      lookupFlight: homeEntry && item ? withoutTrackedFlight(item) : null,
       overviewScroll: session.overviewScroll,
       scroll: parts.layout.scroll.scrollTop,
       fromDetail: session.fromDetail,
@@ -66,13 +74,13 @@ export function installRuntimeMembers(
     };
   }
 
-  function capturedItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
+  function restoreFlightItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
     if (fromDetail && navigation.isFlightDetail()) {
       const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
-      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutTrack(detail)) : null;
+      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutTrackedFlight(detail)) : null;
     }
     const isUsable = homeEntry && guideAirport(lookupFlight?.flight?.airport) && !isCargoFlight(lookupFlight!.flight);
-    return isUsable ? withoutTrack(lookupFlight!) : null;
+    return isUsable ? withoutTrackedFlight(lookupFlight!) : null;
   }
 
   function updateFlight(item: JourneyFlightItem): void {
@@ -84,10 +92,10 @@ export function installRuntimeMembers(
       return;
     }
     state.item = item;
-    // Old data names no terminal, and says nothing against the one that the page has.
+    // Outdated schedules have no terminal. The page then keeps the one that it has.
     const terminal = (!state.manualTerminal && liveTerminalId(item, state.airport)) || state.terminal;
     const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
-    const facts = [
+    const flightFacts = [
       item.fetched_at,
       flight.scheduled,
       flight.terminal,
@@ -95,7 +103,7 @@ export function installRuntimeMembers(
       flight.cancelled,
       flight.completed,
     ];
-    const signature = JSON.stringify([terminal, mode, ...facts, item.t?.transport]);
+    const signature = JSON.stringify([terminal, mode, ...flightFacts, item.t?.transport]);
     if (signature === state.signature) return;
     Object.assign(state, { signature, terminal, mode });
     view.render();
@@ -111,12 +119,12 @@ export function installRuntimeMembers(
       resume,
       end() {
         guidance.close();
-        forgetGuidance();
+        hideGuidance();
       },
     },
-    captureTransport: capture,
+    captureTransport: capturePage,
     restoreTransport(captured: Captured) {
-      if (guideAirport(asRecord(captured).airport)) view.open(capturedItem(captured), captured);
+      if (guideAirport(asRecord(captured).airport)) view.open(restoreFlightItem(captured), captured);
     },
     updateTransportFlight: updateFlight,
   } satisfies Partial<AirportAppRuntime>);
@@ -139,7 +147,7 @@ export function installRuntimeMembers(
     if (asRecord((event as CustomEvent).detail).initial) return;
     parts.mixedGuidance?.close();
     parts.planner.clear();
-    forgetGuidance();
+    hideGuidance();
   }
 
   document.addEventListener('click', onEntryClick, { signal, capture: true });

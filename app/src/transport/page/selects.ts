@@ -13,55 +13,56 @@ import { isRoadTransport } from '../guide/road';
 import { fillSelect, optionsMarkup, type PageElements, setHidden } from './elements';
 import { awaitsFlight, type TransportState } from './state';
 
-type Pair = [value: string, label: string];
+type SelectOption = [value: string, label: string];
 
-const named = (records: readonly { id: string; name: string }[] = []): Pair[] =>
+const toOptions = (records: readonly { id: string; name: string }[] = []): SelectOption[] =>
   records.map(({ id, name }) => [id, name]);
 
-const isUnannounced = ({ item, airport }: TransportState): boolean => Boolean(item) && !liveTerminalId(item, airport);
+const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
+  Boolean(item) && !liveTerminalId(item, airport);
 
-/** What stands for the terminal while the schedule names none; empty when it does. */
-export function terminalSummaryOf(state: TransportState): string {
+/** Describes the planned terminal while the schedule has none. Empty if it has one. */
+export function describePlannedTerminal(state: TransportState): string {
   const chosen = guideTerminal(state.airport, state.terminal);
-  return isUnannounced(state) ? (chosen ? `規劃至${chosen.name}` : '航廈待公告') : '';
+  return isTerminalUnannounced(state) ? (chosen ? `規劃至${chosen.name}` : '航廈待公告') : '';
 }
 
-function terminalStatusOf(state: TransportState): string {
+function describeTerminalConflict(state: TransportState): string {
   const live = liveTerminalId(state.item, state.airport);
-  if (isUnannounced(state) && !state.terminal) return '航廈尚未公告，請先選擇規劃航廈。';
+  if (isTerminalUnannounced(state) && !state.terminal) return '航廈尚未公告，請先選擇規劃航廈。';
   return live && state.manualTerminal && live !== state.terminal
     ? '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。'
     : '';
 }
 
-/** Airport, terminal, direction and car park. */
+/** Draws the selects for airport, terminal, direction and car park. */
 export function drawSelects(elements: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
   const { selects, terminalLabel, terminalStatus, placeLabel } = elements;
   const { item, homeEntry, terminal } = state;
   const [airport, entry] = [guideAirport(state.airport), guideItem(state.airport, state.entry)];
 
   const airports = allowedAirports.map(
-    (icao): Pair => [icao, `${transportAirports[icao]!.name} · ${transportAirports[icao]!.iata}`],
+    (icao): SelectOption => [icao, `${transportAirports[icao]!.name} · ${transportAirports[icao]!.iata}`],
   );
   if (!item || homeEntry) airports.unshift(['', '請選擇機場']);
   fillSelect(selects.airport, optionsMarkup(airports), state.airport);
   fillSelect(
     selects.terminal,
-    optionsMarkup([['', item ? TERMINAL_UNKNOWN : '請選擇航廈'], ...named(airport?.terminals)]),
+    optionsMarkup([['', item ? TERMINAL_UNKNOWN : '請選擇航廈'], ...toOptions(airport?.terminals)]),
     terminal,
     !airport,
   );
   fillSelect(selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
   fillSelect(
     selects.place,
-    optionsMarkup([['', '請選擇停車場'], ...named(transportPlaces(entry, terminal))]),
+    optionsMarkup([['', '請選擇停車場'], ...toOptions(transportPlaces(entry, terminal))]),
     state.place,
     !entry?.places,
   );
   setHidden(placeLabel, isRoadTransport(entry) || !entry?.places);
 
-  const status = terminalStatusOf(state);
-  setText(terminalLabel, isUnannounced(state) || state.manualTerminal ? '規劃航廈' : '航廈');
+  const status = describeTerminalConflict(state);
+  setText(terminalLabel, isTerminalUnannounced(state) || state.manualTerminal ? '規劃航廈' : '航廈');
   setText(terminalStatus, status);
   setHidden(terminalStatus, !status || awaitsFlight(state));
 }

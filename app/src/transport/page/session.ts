@@ -7,30 +7,33 @@ import type { TransportRouteMap } from '../map/map-types';
 import type { RailPlanner } from '../planner/rail-planner';
 import type { PageElements } from './elements';
 import type { TransportLayout } from './layout';
-import type { GuidanceFacade, MixedGuidanceSession, PreviewCard, RailGuidance, RoadRoutePreview } from './parts';
+import type { CombinedGuidance, MixedGuidanceSession, PreviewCard, RailGuidance, RoadRoutePreview } from './parts';
 import type { InputMode, TabState, TransportState } from './state';
 
 export const PAGE_NAME = 'transport';
 
 export type PageSession = ReturnType<typeof createPageSession>;
 
-/** What the page remembers between renders. */
+/** The page's state between renders. */
 export const createPageSession = () => ({
-  /** None while the page is closed. An opening makes a new record, so late answers can tell that they are late. */
+  /**
+   * Null while the page is closed. Each opening creates a new object, so asynchronous code can check whether the page
+   * is still the same.
+   */
   state: null as TransportState | null,
   guidanceShown: false,
-  /** The planned routes, or car or taxi, stand in the place of the inputs. */
+  /** Whether the planned routes, or the car or taxi guide, replace the input fields. */
   routesShown: false,
   roadCardShown: false,
   fromDetail: false,
-  /** A link or a 3D page is being opened; actions are ignored meanwhile. */
+  /** Whether a link or an airport page is being opened. Other actions are ignored meanwhile. */
   busy: false,
   overviewScroll: 0,
-  /** Of what the body shows; none makes the next render rebuild it. */
+  /** Identifies the body's content. Null makes the next render rebuild it. */
   bodyKey: null as string | null,
-  /** Where the page stood when the guidance in progress began. */
+  /** The page's state when the current guidance started. */
   guidanceReturn: null as TransportState | null,
-  /** Typed destinations, by `draftKey`. */
+  /** Typed destinations; the keys come from `draftKey`. */
   drafts: new Map<string, string>(),
   savedTabs: new Map<InputMode, TabState>(),
   returnFocus: null as HTMLElement | null,
@@ -39,7 +42,7 @@ export const createPageSession = () => ({
 
 export const draftKey = ({ airport, terminal, entry }: TransportState): string => [airport, terminal, entry].join('|');
 
-/** The page's parts. They call back into the page, so this is filled after its renderer and its actions are made. */
+/** The page's parts. They need callbacks into the page, so they are added after its view and actions exist. */
 export type PageParts = {
   layout: TransportLayout;
   flightInput: FlightInput;
@@ -47,7 +50,7 @@ export type PageParts = {
   roadInfoDialog: RouteInfoDialog;
   planner: RailPlanner;
   map: TransportRouteMap;
-  guidance: GuidanceFacade;
+  guidance: CombinedGuidance;
   railGuidance: RailGuidance | undefined;
   mixedGuidance: MixedGuidanceSession | undefined;
   busCard: PreviewCard | undefined;

@@ -15,26 +15,26 @@ import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 
 export type InputMode = 'flight' | 'manual';
 
-/** What the planning time is worked out from. */
+/** The inputs of `resolvePlanningTime`. */
 export type TimeInputs = {
   travelDate?: string;
   travelTime?: string;
-  /** The user set the date or the time by hand. */
+  /** Whether the user set the date or the time. */
   manualTravelTime?: boolean;
   timeMode?: string;
   bufferMinutes?: number | null;
 };
 
-/** What each of the two input tabs keeps for itself. */
+/** The state that each of the two input tabs keeps for itself. */
 export type TabState = TimeInputs & {
   item: JourneyFlightItem | null;
   airport: string;
   terminal: string;
   mode: TravelMode;
-  /** Chosen by the user: a newer schedule does not change it. */
+  /** Whether the user chose the terminal. Schedule updates then leave it unchanged. */
   manualTerminal: boolean;
   modeManual: boolean;
-  /** The id of an item of the access guide. */
+  /** Id of the chosen item in the access guide, such as "rail" or "drive". */
   entry: string | null;
   place: string;
   drivePurpose: 'hall' | 'parking' | '';
@@ -42,17 +42,17 @@ export type TabState = TimeInputs & {
 };
 
 export type TransportState = TabState & {
-  /** Opened from a flight's detail page; `homeEntry` is opened from anywhere else. */
+  /** Whether the page was opened from a flight's detail page. `homeEntry` is the opposite. */
   journeyEntry: boolean;
   homeEntry: boolean;
   inputMode: InputMode;
-  /** Show the guidance in progress at the next render. */
+  /** Whether the next render should show the active guidance. */
   restoreGuidance: boolean;
-  /** Of the last flight update that was drawn. */
+  /** Identifies the flight data that was last drawn. */
   signature: string;
 };
 
-/** What another page load needs to show the page as it was. */
+/** Saved before another page loads, so that the transport page can be restored afterwards. */
 export type TransportCapture = Omit<TabState, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
     guidanceVisible: boolean;
@@ -71,8 +71,8 @@ const MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 export const awaitsFlight = ({ homeEntry, inputMode, item }: TransportState): boolean =>
   homeEntry && inputMode === 'flight' && !item;
 
-/** Everything that follows from a flight and an airport, with nothing chosen yet. */
-export const unchosen = (item: JourneyFlightItem | null, airport: string): TabState => ({
+/** The initial choices for a flight and an airport. */
+export const createTabState = (item: JourneyFlightItem | null, airport: string): TabState => ({
   item,
   airport,
   terminal: liveTerminalId(item, airport),
@@ -92,16 +92,20 @@ const TAB_KEYS = [
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
 ] as const;
 
-/** Exactly these fields, also those that are not set. */
-const taken = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
+/** Copies exactly these fields, including undefined ones. */
+const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
-export const tabStateOf = (state: TabState): TabState => taken(state, TAB_KEYS);
+export const pickTabState = (state: TabState): TabState => pickFields(state, TAB_KEYS);
 
-export const emptyTab = (mode: InputMode): TabState => tabStateOf(unchosen(null, mode === 'manual' ? 'RCTP' : ''));
+export const createEmptyTabState = (mode: InputMode): TabState =>
+  pickTabState(createTabState(null, mode === 'manual' ? 'RCTP' : ''));
 
-/** A trip's arrangement is taken whole or not at all. A car without a car park goes to the hall. */
-function arranged(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
+/**
+ * The choices that were saved with the followed flight, or none if any of them is no longer valid. By car without a car
+ * park, the route leads to the terminal hall.
+ */
+function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
   const choice = item?.t?.transport;
   if (!choice || !airports.includes(choice.airport) || !MODES.includes(choice.mode)) return {};
   const { airport, entry, terminal, terminalAnnounced, place } = choice;
@@ -124,22 +128,23 @@ function arranged(item: JourneyFlightItem | null, airports: readonly string[]): 
   };
 }
 
-/** A capture may be of an older version of the app, so each of its ids is looked up. */
-function restored(options: OpeningOptions, fresh: TabState, airports: readonly string[]): TabState {
-  const { item } = fresh;
+/** Checks each id of the saved state, because an older version of the app may have saved it. */
+function restoreTabState(options: OpeningOptions, defaults: TabState, airports: readonly string[]): TabState {
+  const { item } = defaults;
   const isOffered = item ? airports.includes(options.airport ?? '') : guideAirport(options.airport);
-  const airport = isOffered ? options.airport! : fresh.airport;
-  const captured = guideTerminal(airport, options.terminal)?.id ?? '';
-  const terminal = (options.manualTerminal === true && captured) || liveTerminalId(item, airport) || captured;
+  const airport = isOffered ? options.airport! : defaults.airport;
+  const capturedTerminal = guideTerminal(airport, options.terminal)?.id ?? '';
+  const terminal =
+    (options.manualTerminal === true && capturedTerminal) || liveTerminalId(item, airport) || capturedTerminal;
   const entry = guideItem(airport, options.entry);
   const place = transportPlace(entry, terminal, options.place)?.id ?? '';
   const hasMode = MODES.includes(options.mode);
   return {
-    ...taken(options, TIME_KEYS),
+    ...pickFields(options, TIME_KEYS),
     item,
     airport,
     terminal,
-    mode: hasMode ? normalizeTransportMode(options.mode) : fresh.mode,
+    mode: hasMode ? normalizeTransportMode(options.mode) : defaults.mode,
     manualTerminal: options.manualTerminal === true && Boolean(terminal),
     modeManual: hasMode && options.modeManual === true,
     entry: entry?.id ?? null,
@@ -150,16 +155,16 @@ function restored(options: OpeningOptions, fresh: TabState, airports: readonly s
   };
 }
 
-export function openingState(
+export function createOpeningState(
   item: JourneyFlightItem | null,
   options: OpeningOptions | null,
   fromDetail: boolean,
 ): TransportState {
   const airports = transportAirportsForFlight(item);
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
-  const fresh = airports[0] ? unchosen(item, airports[0]) : emptyTab(inputMode);
+  const defaults = airports[0] ? createTabState(item, airports[0]) : createEmptyTabState(inputMode);
   return {
-    ...(options ? restored(options, fresh, airports) : { ...fresh, ...arranged(item, airports) }),
+    ...(options ? restoreTabState(options, defaults, airports) : { ...defaults, ...savedChoicesOf(item, airports) }),
     journeyEntry: fromDetail || options?.journeyEntry === true,
     homeEntry: !fromDetail,
     inputMode,
@@ -168,4 +173,4 @@ export function openingState(
   };
 }
 
-export const scrollOf = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);
+export const toScrollTop = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);

@@ -10,11 +10,11 @@ const MARKUP = `<section class="app-transport-time-controls" aria-label="交通�
 <label class="app-transport-field" data-trip-buffer-label><span>航班預留</span><select data-trip-buffer aria-label="航班預留時間">${optionsMarkup(BUFFER_LABELS)}</select></label>
 <p class="app-setting-note" data-trip-time-note></p></section>`;
 
-/** The date and time of the trip, and the buffer to the flight. */
+/** Controls for date and time of the trip, and for the buffer between it and the flight. */
 export function createTimeControls(onTime: (kind: TimeChange, value: string) => void) {
   const element = elementFromMarkup(MARKUP);
-  const part = (name: string) => element.querySelector<HTMLInputElement>(`[data-trip-${name}]`)!;
-  const fields = { date: part('date'), time: part('time'), buffer: part('buffer') };
+  const findPart = (name: string) => element.querySelector<HTMLInputElement>(`[data-trip-${name}]`)!;
+  const fields = { date: findPart('date'), time: findPart('time'), buffer: findPart('buffer') };
   const pickers = [
     attachCalendarPicker(fields.date, { title: '選擇交通日期', label: '交通日期' }),
     attachTimePicker(fields.time, { title: '選擇交通時間' }),
@@ -22,23 +22,23 @@ export function createTimeControls(onTime: (kind: TimeChange, value: string) => 
   for (const [kind, field] of Object.entries(fields))
     field.addEventListener('change', () => onTime(kind as TimeChange, field.value));
 
-  function sync({ date, clock, bufferMinutes, timeMode, note }: PlanningTime, hasFlight: boolean): void {
+  function showTime({ date, clock, bufferMinutes, timeMode, note }: PlanningTime, hasFlight: boolean): void {
     const values = { date, time: clock, buffer: String(bufferMinutes) };
     for (const [kind, field] of Object.entries(fields))
       if (field !== document.activeElement) field.value = values[kind as TimeChange];
     const caption = timeMode === 'depart' ? '希望出發' : '希望抵達';
     fields.time.setAttribute('aria-label', `${caption}時間`);
     for (const picker of pickers) picker.sync();
-    setText(part('date-display'), date.replaceAll('-', ' / '));
-    setText(part('time-display'), clock);
-    setText(part('time-caption'), caption);
-    setText(part('time-note'), note);
-    setHidden(part('buffer-label'), !hasFlight);
+    setText(findPart('date-display'), date.replaceAll('-', ' / '));
+    setText(findPart('time-display'), clock);
+    setText(findPart('time-caption'), caption);
+    setText(findPart('time-note'), note);
+    setHidden(findPart('buffer-label'), !hasFlight);
   }
 
   return {
     element,
-    sync,
+    showTime,
     dispose(): void {
       for (const picker of pickers) picker.dispose();
     },

@@ -7,7 +7,7 @@ import {
   guideItem,
   guideTerminal,
   isPublicEntry,
-  listedItems,
+  selectableItems,
   transportAirports,
   transportAirportsForFlight,
   transportPlace,
@@ -20,16 +20,16 @@ import type { RailPlannerContext } from '../planner/planner-types';
 import { offersJourneys } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
-import { drawSelects, terminalSummaryOf } from './selects';
+import { describePlannedTerminal, drawSelects } from './selects';
 import { draftKey, PAGE_NAME, type PageContext } from './session';
-import { awaitsFlight, type OpeningOptions, openingState, scrollOf, type TransportState } from './state';
+import { awaitsFlight, createOpeningState, type OpeningOptions, type TransportState, toScrollTop } from './state';
 
 const BUS_GUIDE = '<div class="app-transport-bus-guide"><slot data-bus-card-slot></slot></div>';
 const PLANNER_SLOT = '<slot data-rail-planner-slot></slot>';
 const ROAD_SLOT = '<slot data-road-card-slot></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
-function planningContextOf(state: TransportState): RailPlannerContext {
+function createPlannerContext(state: TransportState): RailPlannerContext {
   const { airport, terminal, mode, item, manualTravelTime } = state;
   const { date, clock, isNow, timeMode, referenceOnly } = resolvePlanningTime(state);
   const immediateDeparture = !manualTravelTime && !item;
@@ -42,7 +42,8 @@ function planningContextOf(state: TransportState): RailPlannerContext {
     simplifyStations: state.homeEntry && state.inputMode === 'manual',
     mapFirst: true,
     flight: item ? [item.flight.code, item.flight.scheduled?.slice(0, 10)].join(' ') : '',
-    ...(!isNow && { travelDate: date, travelTime: clock }), // a clock that runs would begin a new context each minute
+    // the current time must not be part of the context, or that would change every minute
+    ...(!isNow && { travelDate: date, travelTime: clock }),
     timeMode,
     referenceOnly,
     terminalName: guideTerminal(airport, terminal)?.name,
@@ -51,14 +52,14 @@ function planningContextOf(state: TransportState): RailPlannerContext {
   };
 }
 
-const publicEntryOf = (airport: string): string | undefined =>
-  listedItems(airport).find(({ id }) => isPublicEntry(id))?.id;
+const findPublicTransportEntry = (airport: string): string | undefined =>
+  selectableItems(airport).find(({ id }) => isPublicEntry(id))?.id;
 
-/** An airport always has a way chosen, and a car park belongs to its terminal. */
+/** Selects a default means of transport and an only terminal, and drops a car park of another terminal. */
 function completeChoices(state: TransportState): void {
   const airport = guideAirport(state.airport);
   if (!airport || awaitsFlight(state)) return;
-  state.entry ??= publicEntryOf(state.airport) ?? airport.items[0]!.id;
+  state.entry ??= findPublicTransportEntry(state.airport) ?? airport.items[0]!.id;
   if (!state.terminal && airport.terminals.length === 1) state.terminal = airport.terminals[0]!.id;
   const item = guideItem(state.airport, state.entry);
   if (item?.places && !transportPlace(item, state.terminal, state.place)) state.place = '';
@@ -66,14 +67,14 @@ function completeChoices(state: TransportState): void {
 
 export type PageView = ReturnType<typeof createPageView>;
 
-/** Opens the page, draws it from its state, takes it back step by step and closes it. */
+/** Opens, draws and closes the page, and handles its back button. */
 export function createPageView({ navigation, elements, session, parts }: PageContext) {
   const { page, body } = elements;
   const root = document.documentElement;
   let contextKey = '';
 
-  const showsGuidance = () => session.guidanceShown;
-  const title = () => (showsGuidance() ? '乘車引導' : session.routesShown ? '乘車路線' : '機場交通');
+  const isGuidanceShown = () => session.guidanceShown;
+  const title = () => (isGuidanceShown() ? '乘車引導' : session.routesShown ? '乘車路線' : '機場交通');
   const destinationField = () => body.querySelector<HTMLInputElement>(`#${DESTINATION_FIELD_ID}`);
 
   function hideRoadCard(): void {
@@ -82,8 +83,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.roadCard?.element.remove();
   }
 
-  /** What was previewed on the map belongs to one airport, terminal, direction and way. */
-  function followContext({ airport, terminal, mode, entry }: TransportState): void {
+  /** Removes previews from the map when the airport, terminal, direction or means of transport changes. */
+  function clearPreviewsOnChange({ airport, terminal, mode, entry }: TransportState): void {
     const key = [airport, terminal, mode, entry].join('|');
     if (key !== contextKey) {
       contextKey = key;
@@ -94,31 +95,34 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
-  function chooseStage(state: TransportState): void {
+  function updateShownView(state: TransportState): void {
     const { planner, guidance } = parts;
-    session.guidanceShown &&= guidance.active; // it may have ended since
+    session.guidanceShown &&= guidance.active; // it may have ended since the last render
     if (state.restoreGuidance && guidance.active && guidance.summary?.airport === state.airport) {
       state.restoreGuidance = false;
       session.guidanceShown = true;
       session.guidanceReturn = { ...state };
-      queueMicrotask(guidance.resume); // it draws the page itself
+      queueMicrotask(guidance.resume); // later, because it renders the page itself
     }
-    if (session.roadCardShown && showsGuidance() && guidance.summary?.phase !== 'approach') hideRoadCard();
+    if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     if (awaitsFlight(state)) session.routesShown = false;
-    else if (isRoadEntry(state.entry)) session.routesShown ||= !showsGuidance();
-    else session.routesShown &&= planner.hasPlans && planner.matchesContext(planningContextOf(state));
+    else if (isRoadEntry(state.entry)) session.routesShown ||= !isGuidanceShown();
+    else session.routesShown &&= planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
-  function showsPlanner(state: TransportState): boolean {
-    const isServed =
+  function shouldShowPlanner(state: TransportState): boolean {
+    const hasPlanner =
       metroGuidanceAirports.includes(state.airport) ||
-      offersJourneys(planningContextOf(state), session.journeyCapabilities);
-    return isServed && isPublicEntry(state.entry) && !awaitsFlight(state) && !showsGuidance();
+      offersJourneys(createPlannerContext(state), session.journeyCapabilities);
+    return hasPlanner && isPublicEntry(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
   }
 
   function bodyMarkup(state: TransportState): string {
-    if (showsGuidance()) return parts.guidance.render();
-    const item = guideItem(state.airport, isPublicEntry(state.entry) ? publicEntryOf(state.airport) : state.entry);
+    if (isGuidanceShown()) return parts.guidance.render();
+    const item = guideItem(
+      state.airport,
+      isPublicEntry(state.entry) ? findPublicTransportEntry(state.airport) : state.entry,
+    );
     if (!item) return transportItemsMarkup(state);
     if (!isPublicEntry(item.id)) return transportItemMarkup(state, item);
     return (session.routesShown ? '' : transportItemMarkup(state, item)) + BUS_GUIDE;
@@ -127,39 +131,39 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function drawBody(state: TransportState): void {
     const { planner, guidance, busCard, roadCard } = parts;
     const { airport, terminal, mode, entry, place, item, inputMode } = state;
-    const stage = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
-    const key = JSON.stringify([airport, terminal, mode, entry, place, item?.t?.transport, inputMode, ...stage]);
+    const viewFlags = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
+    const key = JSON.stringify([airport, terminal, mode, entry, place, item?.t?.transport, inputMode, ...viewFlags]);
     if (key === session.bodyKey) return;
     session.bodyKey = key;
-    const slots = (session.roadCardShown ? ROAD_SLOT : '') + (showsPlanner(state) ? PLANNER_SLOT : '');
-    // These are not moved: one may hold the focus, a word being typed or a tap under way.
-    const guests = {
+    const slots = (session.roadCardShown ? ROAD_SLOT : '') + (shouldShowPlanner(state) ? PLANNER_SLOT : '');
+    // These elements are left in place, because moving them would lose focus, typed text or a running tap.
+    const slotElements = {
       'data-rail-planner-slot': planner.element,
       'data-bus-card-slot': busCard?.element,
       'data-road-card-slot': roadCard?.element,
     };
-    morphHTML(body, slots + bodyMarkup(state), guests);
+    morphHTML(body, slots + bodyMarkup(state), slotElements);
   }
 
-  function drivePlanner(state: TransportState): void {
+  function updatePlanner(state: TransportState): void {
     const { planner } = parts;
-    if (showsPlanner(state)) {
+    if (shouldShowPlanner(state)) {
       planner.setView(session.routesShown ? 'routes' : 'input');
-      planner.configure(planningContextOf(state));
+      planner.configure(createPlannerContext(state));
     } else if (awaitsFlight(state)) planner.cancel();
-    else planner.pause(); // who looks at another way meanwhile finds the stations again
+    else planner.pause(); // keeps the chosen stations
   }
 
-  /** The planner draws what it has planned, and after a reload or another airport it has nothing. */
+  /** Draws the guided route if the planner has no plan to draw, as after a reload or a change of airport. */
   function drawGuidedRoute({ airport, terminal }: TransportState): void {
-    const context = showsGuidance() ? parts.guidance.railContext : null;
+    const context = isGuidanceShown() ? parts.guidance.railContext : null;
     if (context?.airport !== airport) return;
     const { itinerary, snapshotId, offline } = context;
     const data = { airport, snapshot_id: snapshotId, itineraries: [itinerary] };
     parts.map.update({ airport, terminal, plans: { data, availability: offline ? 'offline' : 'available' } });
   }
 
-  /** Without a scroll position the sheet's content stays where it is. */
+  /** Without `scroll`, the scroll position stays. */
   function render(scroll?: number): void {
     const { state } = session;
     if (!state) return;
@@ -167,23 +171,23 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const focused = document.activeElement as HTMLElement | null;
     detachTransportFooter(page);
     completeChoices(state);
-    followContext(state);
-    chooseStage(state);
-    root.dataset.transportImmersive = String(session.routesShown || showsGuidance());
+    clearPreviewsOnChange(state);
+    updateShownView(state);
+    root.dataset.transportImmersive = String(session.routesShown || isGuidanceShown());
 
     const allowedAirports =
       state.item && session.fromDetail ? transportAirportsForFlight(state.item) : Object.keys(transportAirports);
-    flightInput.sync({ ...state, guidanceVisible: showsGuidance() });
+    flightInput.sync({ ...state, guidanceVisible: isGuidanceShown() });
     drawSelects(elements, state, allowedAirports);
     drawBody(state);
-    drivePlanner(state);
+    updatePlanner(state);
     drawGuidedRoute(state);
-    layout.sync(state, {
+    layout.showState(state, {
       allowedAirports,
-      guidanceVisible: showsGuidance(),
+      guidanceVisible: isGuidanceShown(),
       routePreviewVisible: session.routesShown,
       guidancePhase: guidance.summary?.phase,
-      terminalSummary: terminalSummaryOf(state),
+      terminalSummary: describePlannedTerminal(state),
     });
     const field = destinationField();
     const destination = state.roadDestination || session.drafts.get(draftKey(state)) || '';
@@ -201,11 +205,12 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       onClose: close,
       returnFocus,
     });
-    if (scroll !== undefined) layout.scroll.scrollTop = scrollOf(scroll);
-    if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true }); // the footer's button
+    if (scroll !== undefined) layout.scroll.scrollTop = toScrollTop(scroll);
+    // moving it to the footer lost the focus
+    if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true });
   }
 
-  /** Renders with a new body. */
+  /** Also replaces the body's content. */
   function rebuild(scroll?: number): void {
     session.bodyKey = null;
     render(scroll);
@@ -221,38 +226,38 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     session.guidanceShown = resuming;
     session.routesShown = options?.routePreviewVisible === true && parts.planner.hasPlans;
     session.fromDetail = item !== null && navigation.isFlightDetail();
-    session.overviewScroll = scrollOf(options?.overviewScroll);
+    session.overviewScroll = toScrollTop(options?.overviewScroll);
     session.savedTabs.clear();
-    session.state = openingState(item, options, session.fromDetail);
+    session.state = createOpeningState(item, options, session.fromDetail);
     parts.flightInput.reset(options?.flightInput);
     elements.clearMessages();
-    rebuild(scrollOf(options?.scroll));
+    rebuild(toScrollTop(options?.scroll));
   }
 
-  /** One press takes one thing away; false when only the page is left. */
+  /** Closes the topmost view. Returns false if only the page itself is left. */
   function back(): boolean {
     const { state } = session;
     if (session.roadCardShown) {
       hideRoadCard();
       return true;
     }
-    if (showsGuidance()) {
+    if (isGuidanceShown()) {
       session.guidanceShown = false;
       parts.guidance.pause();
       session.routesShown = parts.planner.hasPlans;
     } else if (state && session.routesShown) {
       session.routesShown = false;
-      if (isRoadEntry(state.entry)) state.entry = publicEntryOf(state.airport) ?? state.entry;
+      if (isRoadEntry(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
     } else return false;
     elements.clearMessages();
     rebuild(0);
     return true;
   }
 
-  /** A guidance goes on behind the closed page. */
+  /** Closes the page. An active guidance continues in the background. */
   function close(): void {
     const { roadInfoDialog, busCard, planner, guidance, flightInput, choiceDialog } = parts;
-    if (showsGuidance() && session.state) session.guidanceReturn = { ...session.state };
+    if (isGuidanceShown() && session.state) session.guidanceReturn = { ...session.state };
     Object.assign(session, { state: null, guidanceShown: false, routesShown: false, busy: false, overviewScroll: 0 });
     session.drafts.clear();
     delete root.dataset.transportImmersive;
@@ -265,7 +270,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     flightInput.cancel();
     choiceDialog.cancel();
     elements.clearMessages();
-    document.dispatchEvent(new Event('airport-transport-context-change')); // the map stops watching the position
+    document.dispatchEvent(new Event('airport-transport-context-change')); // makes the map stop watching the position
   }
 
   return { open, render, rebuild, back, title, hideRoadCard, destinationField };

@@ -19,8 +19,8 @@ import {
   startTransportPage,
   stopTransportPage,
 } from './page-fixture.node';
-import { transportParts } from './whole-page';
-import { contradiction, createMemory, isPlanHidden, seen, UNDRAWN } from './witness.node';
+import { transportPartFactories } from './whole-page';
+import { createChoiceMemory, describeMismatch, findVisible, HIDDEN_BY_STYLES, isPlanHidden } from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -43,12 +43,12 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-/** More of them with TRANSPORT_WALKS=0-200, which takes a quarter of an hour. */
+/** TRANSPORT_WALKS=0-200 runs more of them, which takes a quarter of an hour. */
 const [FIRST = 0, END = 4] = (process.env['TRANSPORT_WALKS'] ?? '').split('-').filter(Boolean).map(Number);
 const STEPS = 100;
 
 const CONTROLS = 'button, a[href]:not([target]), summary, select, input';
-/** Leads further; by mere chance few would get there. */
+/** Controls that lead to further views. Random choices would rarely reach those. */
 const NEXT = [
   '.app-transport-flight-form > *, .app-transport-flight-result, [data-rail-station], [data-rail-origin-query]',
   '[data-bus-preview], [data-bus-preview-field] select, [data-transport-action="road-preview"]',
@@ -69,7 +69,7 @@ function nameOf(control: HTMLElement): string {
   return [control.id || control.localName, ...data, text].filter(Boolean).join(' ');
 }
 
-/** A user who does one thing after another, and complains about what goes wrong. */
+/** Simulates a user who operates random controls, and reports what goes wrong. */
 async function walk(number: number): Promise<string[]> {
   phone.platform = number % 2 ? 'android' : 'web';
   const [seed, steps, faults] = [seedOf('transport page', number), [] as string[], [] as string[]];
@@ -96,12 +96,12 @@ async function walk(number: number): Promise<string[]> {
     closeTransportPage: async () => undefined,
   };
   const getComputedStyle = (element: Element) => ({
-    display: element.matches(UNDRAWN) ? 'none' : '',
+    display: element.matches(HIDDEN_BY_STYLES) ? 'none' : '',
     getPropertyValue: () => '',
   });
-  vi.stubGlobal('getComputedStyle', getComputedStyle); // a real one takes half the time
+  vi.stubGlobal('getComputedStyle', getComputedStyle); // the real one takes half of the test's time
   const { runtime, navigation, device, server, openAt } = await startTransportPage({
-    ...transportParts,
+    ...transportPartFactories,
     createNativeTransportMap: (page, options) => createNativeTransportMap(page, { ...options, api }),
   });
   server.findsEveryFlight = true;
@@ -115,9 +115,9 @@ async function walk(number: number): Promise<string[]> {
     })),
   }));
 
-  // ── What the user does ──
+  // ── User actions ──
 
-  const memory = createMemory();
+  const memory = createChoiceMemory();
   let item = flightItem();
   let last: HTMLInputElement | undefined;
   let changes = 0;
@@ -149,28 +149,28 @@ async function walk(number: number): Promise<string[]> {
       [changes, server.asked.length, device.watches.size, ...calls.map(({ length }) => length)].join();
     const chosenAlready = new Set(document.querySelectorAll('[aria-pressed="true"], [aria-selected="true"]'));
     const [before, focused] = [effects(), document.activeElement];
-    const isRepeated = steps.slice(-4).includes(label); // it has nothing new to say
+    const isRepeated = steps.slice(-4).includes(label); // a repeated action may change nothing
     steps.push(label);
     act();
     listening.abort();
     const used = [...touched].filter(Boolean);
-    for (const control of used) memory.note(control, chosenAlready.has(control));
+    for (const control of used) memory.rememberChoice(control, chosenAlready.has(control));
     last = [...touched][0];
     await settle();
-    const speaks = '[data-map-action], .app-transport-flight-form *, select, input'; // they may have nothing to change
+    const speaks = '[data-map-action], .app-transport-flight-form *, select, input'; // these may have nothing to change
     const didNothing = effects() === before && document.activeElement === focused && !isRepeated;
     const [first] = used;
     if (didNothing && first && !chosenAlready.has(first) && !first.matches(speaks))
       complain(`"${nameOf(first)}" did nothing`);
   }
 
-  /** The web page by its controls. */
+  /** Operates the web page by its controls. */
   function useControl(): Promise<void> {
     const sheet = document.querySelector('dialog[open]') ?? find('#app-transport-page');
-    const controls = seen(CONTROLS, sheet).filter(
+    const controls = findVisible(CONTROLS, sheet).filter(
       ({ disabled, readOnly, type }) => !disabled && !readOnly && type !== 'hidden',
     );
-    const kinds = new Map<string, HTMLInputElement[]>(); // a calendar has forty buttons of one kind
+    const kinds = new Map<string, HTMLInputElement[]>(); // grouped by kind, because a calendar alone has forty buttons
     for (const control of controls) {
       const data = Object.entries(control.dataset).map(([key, value]) =>
         /action|preview|choice/i.test(key) ? value : key,
@@ -200,7 +200,7 @@ async function walk(number: number): Promise<string[]> {
       ...flat([row['stops'] ?? []].flat() as NativeTransportRow[]),
     ]);
 
-  /** The native page by the rows that it was sent. */
+  /** Operates the native page by its rows. */
   function useRow({ rows, modal }: NativeTransportPage): Promise<void> {
     const usable = flat(modal?.rows ?? rows).filter(({ id, disabled }) => id && !disabled);
     if (modal && (!usable.length || random() < 0.1))
@@ -222,7 +222,7 @@ async function walk(number: number): Promise<string[]> {
     return use(label, () => tell({ kind, id: id!, value }));
   }
 
-  /** What else happens, and how often. */
+  /** Events other than user actions, and their frequency. */
   const EVENTS: readonly (readonly [share: number, name: string, happen: () => unknown])[] = [
     [0.05, 'time', () => settle(one([1, 60, 120, 600, 600, 3600]) * 1000)],
     [
@@ -256,11 +256,11 @@ async function walk(number: number): Promise<string[]> {
 
   for (let count = 0; count < STEPS; count += 1) {
     await step();
-    await settle(10); // the native page is sent after the turn
+    await settle(10); // the native page is sent in the next task
     if (!isShown('#app-transport-page')) continue;
-    for (const loss of memory.lost()) complain(loss);
+    for (const loss of memory.takeLostChoices()) complain(loss);
     if (isPlanHidden(last)) complain('a preview hides the plan');
-    const contradicted = contradiction(record);
+    const contradicted = describeMismatch(record);
     if (contradicted) complain(contradicted);
   }
   observer.disconnect();

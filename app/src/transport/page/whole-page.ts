@@ -8,7 +8,7 @@ import type { TransportPartFactories } from './parts';
 import type { PageContext } from './session';
 import { bindTransportPage } from './transport-page';
 
-export const transportParts: TransportPartFactories = {
+export const transportPartFactories: TransportPartFactories = {
   createRailGuidance,
   createMixedGuidance,
   createJourneysMode,
@@ -17,8 +17,8 @@ export const transportParts: TransportPartFactories = {
   createNativeTransportMap,
 };
 
-/** The page with all its parts. */
-export const bindWholeTransportPage = (
+/** Creates the transport page with all optional parts. */
+export const bindCompleteTransportPage = (
   navigation: PageContext['navigation'],
   options: { streetMapTiles?: string | undefined },
-): void => bindTransportPage(navigation, { ...transportParts, ...options });
+): void => bindTransportPage(navigation, { ...transportPartFactories, ...options });

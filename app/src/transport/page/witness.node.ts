@@ -1,106 +1,111 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** What somebody who uses the transport page sees there, and remembers to have chosen. */
+/** Reads from the transport page what a user sees there, and remembers what the user has chosen. */
 
-/** What the style sheets hide, which no test loads. */
-export const UNDRAWN =
+/** Elements hidden by style sheets, which tests don't load. */
+export const HIDDEN_BY_STYLES =
   '[data-rail-view="input"] > .app-rail-routes, [data-rail-view="routes"] > :is(.app-rail-station-card, .app-rail-next)';
-const UNSEEN = `[hidden], [inert], details:not([open]) > :not(summary), ${UNDRAWN}`;
+const INVISIBLE_SELECTOR = `[hidden], [inert], details:not([open]) > :not(summary), ${HIDDEN_BY_STYLES}`;
 
-export const seen = (selector: string, within: ParentNode = find('#app-transport-page')) =>
-  [...within.querySelectorAll<HTMLInputElement>(selector)].filter((one) => !one.closest(UNSEEN));
+export const findVisible = (selector: string, within: ParentNode = find('#app-transport-page')) =>
+  [...within.querySelectorAll<HTMLInputElement>(selector)].filter((one) => !one.closest(INVISIBLE_SELECTOR));
 
-const railActions = (...names: string[]) => names.map((name) => `[data-rail-action="${name}"]`).join();
+const railActionSelector = (...names: string[]) => names.map((name) => `[data-rail-action="${name}"]`).join();
 
 // ── Map and sheet ──
 
-/** What the map should show, by the sheet: a preview, a guidance, a planned way with its ends, or nothing of these. */
-function wordOfSheet(): string {
-  const says = (selector: string, text: RegExp) => seen(selector).some((one) => text.test(one.textContent));
-  if (says('[data-road-action="query"]', /更新路線/)) return 'road';
-  if (says('[data-bus-status]', /^目前未提供完整官方線形/)) return 'stops';
-  if (seen('[data-bus-preview-field] select')[0]?.value) return 'bus';
-  if (seen('.app-guidance').length) return 'guidance';
-  const rides = seen('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
-  if (rides.length && seen(railActions('select-route')).length)
+/**
+ * Names what the sheet shows, and therefore the map should: a preview, the guidance, a planned route with its ends, or
+ * only inputs.
+ */
+function describeSheet(): string {
+  const showsText = (selector: string, text: RegExp) => findVisible(selector).some((one) => text.test(one.textContent));
+  if (showsText('[data-road-action="query"]', /更新路線/)) return 'road';
+  if (showsText('[data-bus-status]', /^目前未提供完整官方線形/)) return 'stops';
+  if (findVisible('[data-bus-preview-field] select')[0]?.value) return 'bus';
+  if (findVisible('.app-guidance').length) return 'guidance';
+  const rides = findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
+  if (rides.length && findVisible(railActionSelector('select-route')).length)
     return ['rail', rides[0].from, rides.at(-1).to].join(' ');
-  return seen(railActions('select-journey')).length ? 'journey' : 'inputs';
+  return findVisible(railActionSelector('select-journey')).length ? 'journey' : 'inputs';
 }
 
-function wordOfMap(): string {
+function describeMap(): string {
   const [kind, source] = [find('[data-map-kind]').textContent, find('[data-map-source]').textContent];
   if (kind === '道路路線預覽') return source.includes('官方站點') ? 'stops' : source.includes('公車') ? 'bus' : 'road';
   if (kind === '混乘方案地點') return 'journey';
   return kind === '所選路線 · 官方座標' ? ['rail', ...texts('[data-map-drawing] .is-endpoint title')].join(' ') : '';
 }
 
-function wordOfNativeMap({ map: { sections } }: NativeTransportPage): string {
+function describeNativeMap({ map: { sections } }: NativeTransportPage): string {
   if (!sections.length) return '';
   if (sections.some(({ id }) => id.startsWith('preview-'))) return 'preview';
   if (sections.every(({ points }) => !points.length)) return 'journey';
   return ['rail', sections[0]!.stops[0]?.name, sections.at(-1)!.stops.at(-1)?.name].join(' ');
 }
 
-function agree(sheet: string, map: string): boolean {
+function isMapAsExpected(sheet: string, map: string): boolean {
   const isPreview = ['bus', 'stops', 'road', 'preview'].includes(map);
-  if (sheet === 'stops') return map === sheet || map === ''; // the native map draws lines only
+  if (sheet === 'stops') return map === sheet || map === ''; // the native map draws only lines
   if (sheet === 'road' || sheet === 'bus') return map === sheet || map === 'preview';
   if (sheet === 'inputs') return !isPreview;
   if (sheet === 'guidance') return !isPreview && map !== '';
   if (!sheet.startsWith('rail ')) return sheet === map;
-  // A way that begins with a walk has no mark at its start.
+  // A route that begins with a walk has no marker at its start.
   return map.startsWith('rail ') && map.split(' ').every((name) => sheet.split(' ').includes(name));
 }
 
-/** Empty while the map shows what the sheet speaks of. */
-export function contradiction(native: NativeTransportPage | undefined): string {
-  const [sheet, map] = [wordOfSheet(), native ? wordOfNativeMap(native) : wordOfMap()];
-  return agree(sheet, map) ? '' : `the sheet speaks of "${sheet}", the map shows "${map}"`;
+/** Returns a description if map and sheet show different things, otherwise an empty string. */
+export function describeMismatch(native: NativeTransportPage | undefined): string {
+  const [sheet, map] = [describeSheet(), native ? describeNativeMap(native) : describeMap()];
+  return isMapAsExpected(sheet, map) ? '' : `the sheet speaks of "${sheet}", the map shows "${map}"`;
 }
 
 // ── Choices ──
 
 type Choice = { selector: string; read(): string | undefined; valueOf(control: HTMLInputElement): string };
 
-const field = (selector: string): Choice => ({
+const fieldChoice = (selector: string): Choice => ({
   selector,
-  read: () => seen(selector)[0]?.value,
+  read: () => findVisible(selector)[0]?.value,
   valueOf: ({ value }) => value,
 });
-const pressed = (selector: string, attribute: string): Choice => ({
+const pressedChoice = (selector: string, attribute: string): Choice => ({
   selector,
   read: () =>
-    seen(selector).length ? (seen(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '') : undefined,
+    findVisible(selector).length
+      ? (findVisible(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '')
+      : undefined,
   valueOf: (control) => control.getAttribute(attribute)!,
 });
 const CHOICES = {
-  terminal: field('#app-transport-terminal'),
-  mode: field('#app-transport-mode'),
-  date: field('[data-trip-date]'),
-  time: field('[data-trip-time]'),
-  buffer: field('[data-trip-buffer]'),
-  boarding: field('select[data-rail-boarding], details select[data-rail-station]'),
-  destination: field('.app-rail-fields > label select[data-rail-station]'),
-  origin: field('[data-rail-origin-query]'),
-  route: pressed(railActions('select-route'), 'data-index'),
-  journey: pressed(railActions('select-journey'), 'data-index'),
-  bus: field('[data-bus-preview-field] select'),
-  purpose: pressed('[data-purpose]', 'data-purpose'),
-  place: pressed('[data-place]', 'data-place'),
-  address: field('#app-transport-destination'),
-  code: field('#app-transport-flight-code'),
+  terminal: fieldChoice('#app-transport-terminal'),
+  mode: fieldChoice('#app-transport-mode'),
+  date: fieldChoice('[data-trip-date]'),
+  time: fieldChoice('[data-trip-time]'),
+  buffer: fieldChoice('[data-trip-buffer]'),
+  boarding: fieldChoice('select[data-rail-boarding], details select[data-rail-station]'),
+  destination: fieldChoice('.app-rail-fields > label select[data-rail-station]'),
+  origin: fieldChoice('[data-rail-origin-query]'),
+  route: pressedChoice(railActionSelector('select-route'), 'data-index'),
+  journey: pressedChoice(railActionSelector('select-journey'), 'data-index'),
+  bus: fieldChoice('[data-bus-preview-field] select'),
+  purpose: pressedChoice('[data-purpose]', 'data-purpose'),
+  place: pressedChoice('[data-place]', 'data-place'),
+  address: fieldChoice('#app-transport-destination'),
+  code: fieldChoice('#app-transport-flight-code'),
 };
 type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const TAB = '[data-transport-input-mode]';
-/** The tabs share one plan and one map. */
-const NOT_OF_A_TAB: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
-const TO_PLANS = railActions('plan', 'select-route', 'select-journey', 'start', 'start-journey');
+/** Choices that both tabs share. */
+const SHARED_KEYS: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
+const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
-/** Whoever uses one of these wants something else than was chosen there before. */
-const OVERTAKES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
+/** Controls, and the choices that may change when the user operates them. */
+const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
   [
     `${TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
     KEYS.filter((key) => key !== 'code'),
@@ -110,36 +115,36 @@ const OVERTAKES: readonly (readonly [selector: string, keys: readonly Key[]])[] 
   ['[data-trip-date], [data-trip-time]', ['route', 'journey']],
   ['[data-trip-buffer]', ['route', 'journey', 'date', 'time']],
   [
-    `details select[data-rail-station], [data-rail-origin-query], ${railActions('choose-origin', 'locate')}`,
+    `details select[data-rail-station], [data-rail-origin-query], ${railActionSelector('choose-origin', 'locate')}`,
     ['boarding', 'origin'],
   ],
   ['[data-rail-station], [data-rail-boarding], [data-rail-origin-query], [data-rail-action]', ['route', 'journey']],
-  [`${TO_PLANS}, [data-item], [data-bus-preview]`, ['bus']],
+  [`${PLAN_CONTROLS}, [data-item], [data-bus-preview]`, ['bus']],
   ['[data-purpose]', ['place']],
   ['[data-item]', ['address']],
 ];
 
-export type Memory = ReturnType<typeof createMemory>;
+export type Memory = ReturnType<typeof createChoiceMemory>;
 
-/** Remembers each choice until it is overtaken. */
-export function createMemory() {
+/** Remembers each choice until another control may have changed it. */
+export function createChoiceMemory() {
   let chosen = new Map<Key, string>();
-  let ofOtherTab = new Map<Key, string>();
+  let choicesOfOtherTab = new Map<Key, string>();
 
   return {
     forget(): void {
       chosen = new Map();
-      ofOtherTab = new Map();
+      choicesOfOtherTab = new Map();
     },
-    /** The user has just used this control. */
-    note(control: HTMLInputElement, wasChosen: boolean): void {
-      if (wasChosen && !control.matches(TO_PLANS)) return;
+    /** Call this after the user has operated a control. */
+    rememberChoice(control: HTMLInputElement, wasChosen: boolean): void {
+      if (wasChosen && !control.matches(PLAN_CONTROLS)) return;
       const before = new Map(chosen);
-      for (const [selector, keys] of OVERTAKES)
+      for (const [selector, keys] of AFFECTED_CHOICES)
         if (control.matches(selector)) for (const key of keys) chosen.delete(key);
       if (control.matches(TAB)) {
-        for (const [key, value] of ofOtherTab) if (!NOT_OF_A_TAB.includes(key)) chosen.set(key, value);
-        ofOtherTab = before;
+        for (const [key, value] of choicesOfOtherTab) if (!SHARED_KEYS.includes(key)) chosen.set(key, value);
+        choicesOfOtherTab = before;
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
       if (!key) return;
@@ -148,8 +153,8 @@ export function createMemory() {
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
     },
-    /** What the page shows otherwise than it was chosen; each is told once. */
-    lost(): string[] {
+    /** Describes every choice that the page no longer shows. Each is reported once. */
+    takeLostChoices(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
         const now = CHOICES[key].read();
         if (now === undefined || now === wanted) return [];
@@ -160,8 +165,8 @@ export function createMemory() {
   };
 }
 
-/** A plan was asked for or picked, and the route of a card stands before it. */
+/** Whether the user asked for a plan or selected one, but the map still shows the route of a card. */
 export const isPlanHidden = (control: Element | undefined): boolean =>
-  control?.matches(TO_PLANS) === true &&
-  ['bus', 'stops', 'road'].includes(wordOfSheet()) &&
-  seen(railActions('select-route', 'select-journey')).length > 0;
+  control?.matches(PLAN_CONTROLS) === true &&
+  ['bus', 'stops', 'road'].includes(describeSheet()) &&
+  findVisible(railActionSelector('select-route', 'select-journey')).length > 0;

@@ -6,7 +6,15 @@ import { pageClock } from '../../runtime/requests/page-clock';
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
 import { createRailGuidance } from '../guidance/rail/rail-guidance';
 import { createJourneysMode } from '../planner/journeys-mode';
-import { enter, settle, startTransportPage, stopTransportPage, TEN_PAST, tap, texts } from './page-fixture.node';
+import {
+  enterValue,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+  TEST_START_MS,
+  tap,
+  texts,
+} from './page-fixture.node';
 
 const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -27,20 +35,20 @@ afterEach(() => {
 const act = (action: string) => tap(`[data-rail-action="${action}"]`);
 
 async function planFromHome(): Promise<void> {
-  await enter('[data-rail-origin-query]', '我家');
+  await enterValue('[data-rail-origin-query]', '我家');
   for (const action of ['search-origin', 'choose-origin', 'plan']) await act(action);
 }
 
-/** What a phone shows of the next trains, of the ways to Taoyuan and of both guidances, at five past ten. */
+/** The next trains, the routes to Taoyuan and both guidances, as a phone shows them at 10:05. */
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
   const aheadMs = -phoneIsFastMinutes * 60_000;
-  vi.setSystemTime(TEN_PAST - aheadMs);
+  vi.setSystemTime(TEST_START_MS - aheadMs);
   page.server.aheadMs = aheadMs;
-  pageClock.syncTo(TEN_PAST / 1000); // as the home page's weather tells it
+  pageClock.syncTo(TEST_START_MS / 1000); // as the home page's weather request does
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');
-  await enter('select[data-rail-station]', 'TYMC:A1');
+  await enterValue('select[data-rail-station]', 'TYMC:A1');
   await settle(1000);
   const trains = texts('.app-rail-train-row');
   await act('plan');
@@ -55,7 +63,7 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   return [trains, nearby, ways, texts('.app-guidance')];
 }
 
-test('a phone that is ten minutes fast or slow shows the same trains, ways and guidance as any other', async () => {
+test('shows the same trains, routes and guidance on a phone whose clock is ten minutes fast or slow', async () => {
   const right = await shownOn(0);
   expect(right.map((list) => list.length > 0)).toEqual([true, true, true, true]);
   expect(right[1]).toEqual(['已接近上車站']);
@@ -66,9 +74,9 @@ test('a phone that is ten minutes fast or slow shows the same trains, ways and g
   }
 });
 
-test('who is heard by a fast phone before the first server tells the time is followed all the same', async () => {
+test("follows a traveller whose phone is fast, even before the server's time is known", async () => {
   const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
-  pageClock.syncTo(TEN_PAST / 1000);
+  pageClock.syncTo(TEST_START_MS / 1000);
   await page.openAt('RCTP', 'T2', 'to');
   await planFromHome();
   await act('start-journey');

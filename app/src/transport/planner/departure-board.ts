@@ -14,77 +14,80 @@ const REFRESH_MS = 90_000;
 
 export type DepartureBoardEntry = {
   pattern: BoardedPattern<TransitPattern>;
-  /** Nothing has been heard of it yet. */
+  /** True until the first response. */
   loading: boolean;
   payload?: TransitDepartures;
   offline?: boolean;
 };
 
-export type BoardWish = { catalog: TransitCatalog; boarding: string; destination: string };
+export type BoardRequest = { catalog: TransitCatalog; boarding: string; destination: string };
 
-/** The trains that go to the destination; where that needs a change, those of all directions. */
-function patternsOf({ catalog, boarding, destination }: BoardWish): BoardedPattern<TransitPattern>[] {
+/** The services to the destination. If none is direct, the services in all directions. */
+function findPatternsToShow({ catalog, boarding, destination }: BoardRequest): BoardedPattern<TransitPattern>[] {
   const direct = patternsFromStation(catalog, boarding, destination);
   return direct.length || destination === boarding ? direct : patternsFromStation(catalog, boarding);
 }
 
-export function boardCaption({ catalog, boarding, destination }: BoardWish): string {
+export function boardCaption({ catalog, boarding, destination }: BoardRequest): string {
   const isDirect = patternsFromStation(catalog, boarding, destination).length > 0;
-  const shown = !destination
+  const description = !destination
     ? '尚未選目的站，顯示各方向列車'
     : isDirect
       ? '依所選目的站顯示可搭乘方向'
       : '目的站需轉乘，先顯示本站各方向列車';
-  return `${shown} · 請依現場指標確認月台`;
+  return `${description} · 請依現場指標確認月台`;
 }
 
 export type DepartureBoardOptions = {
   client: TransitClient;
-  /** None while nothing is to be asked. */
-  getWish(): BoardWish | null;
+  /** Null while no departures are needed. */
+  getRequest(): BoardRequest | null;
   onChange(): void;
 };
 
-/** The next trains at the boarding station: one request for each pattern, and the next batch 90 s after the last answer. */
-export function createDepartureBoard({ client, getWish, onChange }: DepartureBoardOptions) {
+/**
+ * Requests the next trains at the boarding station: one request for each service, repeated 90 s after the last
+ * response.
+ */
+export function createDepartureBoard({ client, getRequest, onChange }: DepartureBoardOptions) {
   let entries: DepartureBoardEntry[] = [];
-  let batch: AbortController | undefined;
+  let pendingBatch: AbortController | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function stop(): void {
-    batch?.abort();
+    pendingBatch?.abort();
     clearTimeout(timer);
   }
 
-  async function ask(airport: string, entry: DepartureBoardEntry, signal: AbortSignal): Promise<void> {
+  async function requestDepartures(airport: string, entry: DepartureBoardEntry, signal: AbortSignal): Promise<void> {
     const { id: pattern_id, station, alighting } = entry.pattern;
-    // A pattern that fails has no payload, and its row says so.
+    // A failed service has no payload, and its row then says that the data is missing.
     const answer = await client
       .get('departures', { airport, pattern_id, station, alighting }, { signal })
       .catch(() => undefined);
     if (!signal.aborted) Object.assign(entry, { payload: undefined, offline: undefined, ...answer, loading: false });
   }
 
-  /** With what the last batch has heard of it, until this one has heard more. */
-  function entryOf(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
-    const last = entries.find(
+  /** Keeps the previous response until the new one arrives. */
+  function createEntry(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
+    const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>
         id === pattern.id && station === pattern.station && alighting === pattern.alighting,
     );
-    return last ? { ...last, pattern } : { pattern, loading: true };
+    return previousEntry ? { ...previousEntry, pattern } : { pattern, loading: true };
   }
 
   async function load(): Promise<void> {
     stop();
-    const wish = getWish();
-    if (!wish) return;
-    batch = new AbortController();
-    const { signal } = batch;
-    entries = patternsOf(wish).map(entryOf);
+    const request = getRequest();
+    if (!request) return;
+    pendingBatch = new AbortController();
+    const { signal } = pendingBatch;
+    entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    await Promise.resolve(); // one choice may change several things, each of which asks for a new board
+    await Promise.resolve(); // one choice may call this several times; only the last call sends requests
     if (signal.aborted) return;
-    await Promise.all(entries.map((entry) => ask(wish.catalog.airport, entry, signal)));
+    await Promise.all(entries.map((entry) => requestDepartures(request.catalog.airport, entry, signal)));
     if (signal.aborted) return;
     timer = setTimeout(reload, REFRESH_MS);
     onChange();
@@ -106,9 +109,9 @@ export function createDepartureBoard({ client, getWish, onChange }: DepartureBoa
 }
 
 type Row = { entry: DepartureBoardEntry; countdown: TrainCountdown };
-type Direction = { longest: TransitPattern; rows: Map<string, Row> };
+type Direction = { longestPattern: TransitPattern; rows: Map<string, Row> };
 
-/** A section for each direction, and in it the earliest train of each kind. */
+/** Markup with a section for each direction, and in it the next train of each service type. */
 export function departureBoardMarkup(
   entries: readonly DepartureBoardEntry[],
   boarding: string,
@@ -121,21 +124,21 @@ export function departureBoardMarkup(
   for (const entry of entries) {
     const { pattern, payload, offline } = entry;
     const key = JSON.stringify([pattern.system, pattern.line, pattern.direction]);
-    const direction = directions.get(key) ?? { longest: pattern, rows: new Map<string, Row>() };
+    const direction = directions.get(key) ?? { longestPattern: pattern, rows: new Map<string, Row>() };
     directions.set(key, direction);
-    if (pattern.stations.length > direction.longest.stations.length) direction.longest = pattern;
+    if (pattern.stations.length > direction.longestPattern.stations.length) direction.longestPattern = pattern;
     const stale = !payload || isTimingStale(payload.transport_meta, payload.server_time, now);
     const countdown = nextTrainCountdown(payload, { now: now / 1000, system: pattern.system, offline, stale });
     const service = pattern.service_type ?? 'metro';
-    const kept = direction.rows.get(service);
-    if (!kept || (countdown.at ?? Infinity) < (kept.countdown.at ?? Infinity))
+    const earliest = direction.rows.get(service);
+    if (!earliest || (countdown.at ?? Infinity) < (earliest.countdown.at ?? Infinity))
       direction.rows.set(service, { entry, countdown });
   }
 
   return [...directions.values()]
-    .map(({ longest, rows }) => {
+    .map(({ longestPattern, rows }) => {
       const trains = [...rows.values()].map(({ entry, countdown }) => trainRowMarkup(entry.pattern, countdown, entry));
-      return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longest.destination)}方向</h4>${trains.join('')}</section>`;
+      return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longestPattern.destination)}方向</h4>${trains.join('')}</section>`;
     })
     .join('');
 }

@@ -3,71 +3,72 @@ import { currentStation, nearbyStations, stationsByDistance } from '../../journe
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isPageVisible } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { roundedUpAccuracy } from './markup';
+import { roundUpAccuracy } from './markup';
 import type { OriginPicker } from './origin-picker';
 import type { PlannerState } from './planner-types';
 
 const NEARBY = { radiusM: 5000, max: 5 };
 const WATCH_TIMEOUT_MS = 10_000;
 
-const straightDistance = (metres: number): string =>
+const formatDistance = (metres: number): string =>
   metres >= 1000 ? `${(metres / 1000).toFixed(1)} 公里` : `${Math.round(metres / 10) * 10} 公尺`;
 
-function whyNoOrigin({ coords }: PositionFix): string {
+function explainRejectedFix({ coords }: PositionFix): string {
   if (coords.accuracyAuthorization === 'reduced') return '出發地定位需要精確位置，請在 Android 設定開啟精確位置。';
   if (coords.accuracy > ORIGIN_ACCURACY_M.max)
-    return `定位範圍約 ${roundedUpAccuracy(coords.accuracy)} 公尺，請移至訊號較佳處更新位置，或搜尋出發地。`;
+    return `定位範圍約 ${roundUpAccuracy(coords.accuracy)} 公尺，請移至訊號較佳處更新位置，或搜尋出發地。`;
   return '目前位置資料已過期或無法使用，請更新位置。';
 }
 
 export type StationLocatorOptions = {
   state: PlannerState;
   origin: OriginPicker;
-  /** Whether the origin picker stands in the place of the plain button. */
+  /** Whether the card shows the origin picker instead of only a location button. */
   isOriginMode(): boolean;
-  /** The position suggests another boarding station. */
+  /** Called when another station is nearest. */
   onStation(id: string): void;
   render(): void;
 };
 
-/** Suggests the nearest station and moves the suggestion along with the user, until it is stopped. */
+/** Suggests the nearest station as boarding station, and updates the suggestion as the user moves. */
 export function createStationLocator({ state, origin, isOriginMode, onStation, render }: StationLocatorOptions) {
-  let run: AbortController | undefined;
+  let activeRun: AbortController | undefined;
 
   function stop(): void {
-    run?.abort();
+    activeRun?.abort();
     state.locating = false;
   }
 
-  function tell(status: string): void {
+  function showStatus(status: string): void {
     state.locationStatus = status;
     render();
   }
 
-  function refuse(status: string): void {
+  function showFailure(status: string): void {
     if (isOriginMode()) origin.locationFailed(status);
-    tell(status);
+    showStatus(status);
   }
 
-  function fail(status: string): void {
+  function stopWithFailure(status: string): void {
     stop();
-    refuse(status);
+    showFailure(status);
   }
 
   function onFix(fix: PositionFix): void {
     const isOrigin = origin.fix(fix);
-    if (state.busy) return; // what is being planned keeps its stations
+    if (state.busy) return; // the stations must not change while a plan is requested
     if (isOriginMode() && !isOrigin) {
-      refuse(whyNoOrigin(fix));
+      showFailure(explainRejectedFix(fix));
       return;
     }
     const now = Date.now();
     const stations = stationsByDistance(state.catalog?.stations ?? [], fix.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM); // none for an approximate position
+    // undefined if the position is only approximate
+    const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM);
     if (!nearest) {
-      tell(
+      showStatus(
         isOrigin
           ? '已使用目前位置；附近捷運站待確認，可依可用路線規劃。'
           : '定位不足或附近沒有可確認車站，請手動選擇。',
@@ -78,36 +79,36 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     const { id, name, distance } = currentStation(stations, fix, now, state.boarding, NEARBY.radiusM) ?? nearest;
     state.nearby = stations.slice(0, NEARBY.max).map((station) => station.id);
     if (id !== state.boarding) onStation(id);
-    tell(`位置建議：${name} · 直線約 ${straightDistance(distance)}；實際步行與轉乘請以路線確認。`);
+    showStatus(`位置建議：${name} · 直線約 ${formatDistance(distance)}；實際步行與轉乘請以路線確認。`);
   }
 
   async function locate({ explicit = false } = {}): Promise<void> {
     if (isOriginMode() && !origin.beginLocation({ explicit })) return;
     stop();
     const { location, geolocation } = currentRuntime() ?? {};
-    if (!location || !geolocation) return refuse('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
-    run = new AbortController();
-    const { signal } = run;
-    state.boardingByHand = false;
+    if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
+    activeRun = new AbortController();
+    const { signal } = activeRun;
+    state.isBoardingManual = false;
     state.locating = true;
-    tell('正在取得目前位置…');
+    showStatus('正在取得目前位置…');
 
     const isEnabled = await location.setEnabled(true).catch(() => false);
     if (signal.aborted) return;
     if (!isEnabled || !isPageVisible())
-      return fail(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
+      return stopWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
     const id = geolocation.watchPosition(
       (fix) => !signal.aborted && isPageVisible() && onFix(fix),
       () => {
         if (signal.aborted) return;
         if (state.busy)
-          stop(); // the origin stands, and is renewed once the planning question is answered
-        else fail('定位訊號不足，請更新位置或手動選擇出發地。');
+          stop(); // keeps the origin, which is updated after the user's consent to planning
+        else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
       },
       { timeout: WATCH_TIMEOUT_MS },
     );
     const unsubscribe = location.subscribe(({ enabled, busy, error }) => {
-      if (!enabled && !busy) fail(error || '定位已關閉，請重新啟用或手動選擇出發地。');
+      if (!enabled && !busy) stopWithFailure(error || '定位已關閉，請重新啟用或手動選擇出發地。');
     });
     signal.addEventListener('abort', () => {
       geolocation.clearWatch(id);
@@ -118,17 +119,20 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
   return { locate, stop, renew: (signal: AbortSignal) => renewOrigin(origin, signal) };
 }
 
-/** Takes one new position for the origin and changes nothing else. Ends without one when no good one comes soon. */
+/**
+ * Updates the origin with one new position and changes nothing else. Resolves without an update if no good position
+ * comes in time.
+ */
 function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
   const { location, geolocation } = currentRuntime() ?? {};
   if (!location?.state.enabled || !geolocation) return Promise.resolve();
   return new Promise((done) => {
     const finished = new AbortController();
-    const end = () => finished.abort();
-    const limit = setTimeout(end, WATCH_TIMEOUT_MS); // positions that are too vague keep the watch from timing out
-    const id = geolocation.watchPosition((fix) => origin.fix(fix) && end(), end, { timeout: WATCH_TIMEOUT_MS });
+    const finish = () => finished.abort();
+    const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions would prevent the watch's own timeout
+    const id = geolocation.watchPosition((fix) => origin.fix(fix) && finish(), finish, { timeout: WATCH_TIMEOUT_MS });
     AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
-      clearTimeout(limit);
+      clearTimeout(timeout);
       geolocation.clearWatch(id);
       done();
     });

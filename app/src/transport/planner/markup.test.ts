@@ -7,7 +7,7 @@ const at = (time: string) => Date.parse(`${time}+08:00`) / 1000;
 test.each([
   ['at night, with the first train of the morning', '2026-12-30T23:57', '2026-12-31T06:34', '候車至 12/31 05:55 · '],
   ['by day, with the next train', '2026-12-31T05:50', '2026-12-31T06:34', ''],
-])('a way that is planned %s tells how long one waits', (_, planned, arrival, wait) => {
+])('shows the waiting time of a route that is planned %s', (_, planned, arrival, wait) => {
   const ride = { mode: 'rail', travel_seconds: 39 * 60, estimated_arrival_at: at(arrival), stops: [] };
   const itinerary = { legs: [ride], transfers: 0, estimated_arrival_at: at(arrival) };
   const data = { itineraries: [itinerary], server_time: at(planned) } as unknown as TransitPlan;

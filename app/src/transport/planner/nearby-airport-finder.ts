@@ -15,8 +15,8 @@ export type NearbyAirportFinderOptions = {
   onStatus(text: string): void;
 };
 
-/** By the terminals' outlines; without those, by the airports' stations. */
-function matchOf(catalogs: readonly TransitCatalog[], fix: PositionFix): AirportPresence | null {
+/** Compares the position with the outlines of the terminals or, without those, with the airports' stations. */
+function detectAirport(catalogs: readonly TransitCatalog[], fix: PositionFix): AirportPresence | null {
   const areas = catalogs.find(({ airport_areas }) => airport_areas)?.airport_areas;
   if (areas) return detectAirportPresence(areas, fix);
   const stations = catalogs.flatMap(({ airport, airport_stations }) =>
@@ -26,25 +26,25 @@ function matchOf(catalogs: readonly TransitCatalog[], fix: PositionFix): Airport
   return station && { airport: station.airport, terminal: '', confidence: 'nearby' };
 }
 
-/** Watches the position until it can tell at which airport the user stands. Every problem ends in a status text. */
+/** Watches the position until it shows at which airport the user is. Reports all problems as status texts. */
 export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: NearbyAirportFinderOptions) {
   const client = createTransitClient(runtime.fetch);
-  let run: AbortController | undefined;
+  let activeRun: AbortController | undefined;
   let started = false;
 
-  const stop = () => run?.abort();
+  const stop = () => activeRun?.abort();
 
   async function start(force = false): Promise<void> {
     if (started && !force) return;
     started = true;
     stop();
-    run = new AbortController();
-    const { signal } = run;
-    const isWanted = () => !signal.aborted && isPageVisible();
+    activeRun = new AbortController();
+    const { signal } = activeRun;
+    const isStillNeeded = () => !signal.aborted && isPageVisible();
     const { location, geolocation } = runtime;
     if (runtime.centralTransitReady !== true || !location || !geolocation) return onStatus('請手動選擇機場與航廈。');
     if (!location.state.enabled && !force) return onStatus('可使用 GPS 帶入附近機場與航廈。');
-    if ((force && !(await location.setEnabled(true))) || !isWanted()) return;
+    if ((force && !(await location.setEnabled(true))) || !isStillNeeded()) return;
 
     onStatus('正在確認附近機場…');
     const answers = await Promise.allSettled(
@@ -56,8 +56,8 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
       return onStatus('目前無法取得機場位置資料，請手動選擇。');
 
     const onFix = (fix: PositionFix) => {
-      if (!isWanted()) return;
-      const match = matchOf(catalogs, fix);
+      if (!isStillNeeded()) return;
+      const match = detectAirport(catalogs, fix);
       if (!match) return onStatus('附近機場或航廈無法確認，請手動選擇。');
       stop();
       onMatch(match);
@@ -77,7 +77,7 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
       return started;
     },
     start,
-    /** It stays started, so it does not begin again by itself. */
+    /** Keeps `started` true, so that the search does not restart by itself. */
     cancel: stop,
     reset(): void {
       stop();

@@ -3,16 +3,16 @@ import { gpsOrigin, type JourneyOrigin, type PlaceResult, sanitizePlaces } from 
 import type { TransitStation } from '../../journeys/transit/responses';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon } from '../../runtime/page/page-utilities';
-import { locateButton, roundedUpAccuracy, skeleton } from './markup';
+import { locateButtonMarkup, roundUpAccuracy, skeletonMarkup } from './markup';
 import { type PlaceSearch, QUERY_LENGTH } from './place-search';
 
 export type OriginPickerOptions = {
   searchPlace?: PlaceSearch | undefined;
-  /** What was built on the old origin is void. */
+  /** Called when the origin changes, so that plans for the previous one can be discarded. */
   onInvalidate?(): void;
   onChange?(origin: JourneyOrigin | null): void;
   onRender?(): void;
-  /** Whether the host is shown and the app in front. */
+  /** Whether the picker is shown and the page visible. */
   isActive?(): boolean;
 };
 
@@ -22,10 +22,10 @@ type State = {
   query: string;
   origin: JourneyOrigin | null;
   results: PlaceResult[];
-  /** The search in flight; its answer counts only while this is still the same. */
+  /** Identifies the pending search. Results of older searches are ignored. */
   search: object | null;
   locating: boolean;
-  /** Stands in the place of the status. */
+  /** Shown instead of the regular status. */
   message: string;
 };
 
@@ -33,9 +33,12 @@ export type ChosenOrigin = Partial<Pick<State, 'origin' | 'query'>>;
 
 const EMPTY: State = { query: '', origin: null, results: [], search: null, locating: false, message: '' };
 
-let pickersMade = 0;
+let pickerCount = 0;
 
-/** Where a trip starts: the device's position, a place that was searched, or a station. What the user says wins. */
+/**
+ * Lets the user choose where a trip starts: at the current position, a place or a station. A choice by hand takes
+ * precedence over positions.
+ */
 export function createOriginPicker({
   searchPlace,
   onInvalidate,
@@ -43,31 +46,31 @@ export function createOriginPicker({
   onRender,
   isActive = () => true,
 }: OriginPickerOptions) {
-  const id = `app-transport-origin-${++pickersMade}`;
+  const id = `app-transport-origin-${++pickerCount}`;
   let state = EMPTY;
 
   const isEnabled = () => searchPlace !== undefined && searchPlace.available !== false;
   const fieldText = () => (state.origin?.kind === 'gps' ? state.origin.name : state.query);
 
-  /** A position lapses; a place stays. */
-  function value(): JourneyOrigin | null {
+  /** Returns null if the position has expired. Places don't expire. */
+  function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
     return origin?.kind === 'gps' ? gpsOrigin({ coords: origin, timestamp: origin.timestamp }) : origin;
   }
 
-  function status(): string {
+  function describeStatus(): string {
     const { message, locating, origin, query } = state;
     if (message) return message;
     if (locating) return '正在定位…';
     if (!origin) return query.trim() ? '請搜尋並選擇地點' : '尚未取得目前位置，可定位或搜尋地點';
     if (origin.kind === 'place') return '已確認出發地';
-    if (!value()) return '位置已過期，請更新定位';
+    if (!getValidOrigin()) return '位置已過期，請更新定位';
     return origin.planningApproximate
-      ? `已使用目前位置 · 定位範圍約 ${roundedUpAccuracy(origin.accuracy)} 公尺`
+      ? `已使用目前位置 · 定位範圍約 ${roundUpAccuracy(origin.accuracy)} 公尺`
       : '已使用目前位置';
   }
 
-  function show(changes: Partial<State>): void {
+  function changeState(changes: Partial<State>): void {
     state = { ...state, ...changes };
     onRender?.();
   }
@@ -82,9 +85,9 @@ export function createOriginPicker({
   async function search(): Promise<void> {
     if (!isEnabled() || !isActive()) return;
     const query = state.query.trim();
-    if (query.length < QUERY_LENGTH.min) return show({ message: '請輸入至少兩個字的地址或地點。' });
-    const own = {};
-    show({ search: own, locating: false, message: '', results: [] });
+    if (query.length < QUERY_LENGTH.min) return changeState({ message: '請輸入至少兩個字的地址或地點。' });
+    const thisSearch = {};
+    changeState({ search: thisSearch, locating: false, message: '', results: [] });
     const outcome = await searchPlace!(query).then(
       (answer) => {
         const results = sanitizePlaces(answer);
@@ -95,10 +98,10 @@ export function createOriginPicker({
       },
       (error) => ({ message: String(error?.message || '地點暫時無法搜尋。') }),
     );
-    if (state.search === own) show({ ...(isActive() && outcome), search: null });
+    if (state.search === thisSearch) changeState({ ...(isActive() && outcome), search: null });
   }
 
-  /** The field's place in it never changes, so patching the page with it does not break off a word being typed. */
+  /** The input always has the same place in the markup, so that patching the page doesn't interrupt typing. */
   function markup({ locating = false } = {}): string {
     const enabled = isEnabled();
     const results = state.results.map(
@@ -107,11 +110,11 @@ export function createOriginPicker({
     );
     const searchButton = `<button type="button" class="button" data-rail-action="search-origin" aria-label="搜尋地點"${state.search ? ' disabled' : ''}>${ctaIcon('search')}</button>`;
     return [
-      `<section class="app-transport-origin"><div class="app-transport-origin-heading"><label for="${id}">出發地</label>${locateButton(locating)}</div>`,
+      `<section class="app-transport-origin"><div class="app-transport-origin-heading"><label for="${id}">出發地</label>${locateButtonMarkup(locating)}</div>`,
       `<div class="app-transport-origin-search"><input id="${id}" type="search" data-rail-origin-query maxlength="${QUERY_LENGTH.max}" autocomplete="off" enterkeyhint="search" aria-describedby="${id}-status" placeholder="搜尋地址或地標" value="${escapeHtml(fieldText())}"${enabled ? '' : ' readonly'}>${enabled ? searchButton : ''}</div>`,
-      state.search ? skeleton('正在搜尋地點') : '',
+      state.search ? skeletonMarkup('正在搜尋地點') : '',
       ...results,
-      `<p id="${id}-status" class="app-setting-note" data-origin-status role="status">${escapeHtml(status())}</p>`,
+      `<p id="${id}-status" class="app-setting-note" data-origin-status role="status">${escapeHtml(describeStatus())}</p>`,
       enabled ? '' : '<p class="app-setting-note">地點搜尋暫時無法使用，可定位或選擇車站。</p>',
       '</section>',
     ].join('');
@@ -122,17 +125,17 @@ export function createOriginPicker({
       return isEnabled();
     },
     get value() {
-      return value();
+      return getValidOrigin();
     },
-    /** A position that has lapsed can be taken anew. */
-    get isLapsed() {
-      return state.origin !== null && value() === null;
+    /** Whether the origin was a position that has expired. */
+    get isPositionExpired() {
+      return state.origin !== null && getValidOrigin() === null;
     },
     get query() {
       return state.query;
     },
     get status() {
-      return status();
+      return describeStatus();
     },
     markup,
     search,
@@ -146,7 +149,10 @@ export function createOriginPicker({
       if (place) setOrigin({ ...place, stationId: station!.id }, place.name);
       return place !== undefined;
     },
-    /** Unless the user asks for it, locating gives way to what was typed or chosen. */
+    /**
+     * Starts waiting for a position. Returns false if the user has typed or chosen an origin, unless they asked for the
+     * position (`explicit`).
+     */
     beginLocation({ explicit = false } = {}): boolean {
       if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
       state = { ...EMPTY, locating: true };
@@ -163,13 +169,15 @@ export function createOriginPicker({
         message: message.startsWith('定位訊號不足') ? '定位訊號較弱，請重試或搜尋地點' : message,
       };
     },
-    /** Whether the position became the origin. */
+    /**
+     * Uses the position as origin if it is good enough and the user has not chosen another one. Returns whether it did.
+     */
     fix(position: PositionFix): boolean {
       const origin = state.query && state.origin?.kind !== 'gps' ? null : gpsOrigin(position);
       if (origin) state = { ...state, origin, locating: false, message: '' };
       return origin !== null;
     },
-    /** For `reset`. A position is taken anew. */
+    /** The choice to restore by `reset`. Positions are left out, because they are measured again. */
     get chosen(): ChosenOrigin {
       const { origin, query } = state;
       return origin?.kind === 'gps' ? {} : { origin, query };
@@ -179,7 +187,7 @@ export function createOriginPicker({
     },
     pause(): void {
       const { locating, results } = state;
-      // What asks to choose one of the places goes with them.
+      // The message that asks to choose a result is removed together with the results.
       const message = locating ? '定位已暫停，請返回後更新位置。' : results.length ? '' : state.message;
       state = { ...state, search: null, results: [], locating: false, message };
     },

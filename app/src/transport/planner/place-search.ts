@@ -12,7 +12,7 @@ type PlacesPlugin = {
 
 const places = registerPlugin<PlacesPlugin>('AppPlaces');
 
-/** `available` is unknown until the device has said whether it can search, and counts as yes meanwhile. */
+/** `available` is undefined until the device has reported whether it supports searching, and then counts as true. */
 export type PlaceSearch = ((query: string) => Promise<{ places: PlaceResult[] }>) & { available?: boolean };
 
 export const searchTransportPlaces: PlaceSearch = async (text) => {
@@ -24,5 +24,5 @@ export const searchTransportPlaces: PlaceSearch = async (text) => {
   return { places: sanitizePlaces(await places.search({ query })) };
 };
 
-/** Asks the user whether the origin may be sent to the server. */
+/** Asks the user for consent to send the origin to the server. */
 export const confirmJourneyPlanning = (): Promise<{ approved?: boolean }> => places.confirmJourneyPlanning();

@@ -11,16 +11,16 @@ export type RailPlannerContext = {
   airport: string;
   terminal: string;
   mode: TravelMode;
-  /** Who leaves the airport sees its station as a fixed line, until "變更" is pressed. */
+  /** Shows the airport's station as text with a "變更" button instead of a select, for trips from the airport. */
   simplifyStations?: boolean;
   mapFirst?: boolean;
-  /** Names the flight that the trip is for. Another one begins with no stations chosen. */
+  /** Identifies the flight of the trip. Another flight resets the chosen stations. */
   flight?: string;
   travelDate?: string;
   travelTime?: string;
   timeMode?: 'depart' | 'arrive';
   immediateDeparture?: boolean;
-  /** The planning time is not about now: plans show the way, and no times. */
+  /** The planning time is too far away for current departures, so plans show no times. */
   referenceOnly?: boolean;
   journeyDestination?: JourneyDestination | null;
   terminalName?: string;
@@ -29,39 +29,39 @@ export type RailPlannerContext = {
 };
 
 export type StationField = 'boarding' | 'destination';
-/** The terminal is chosen above the planner. */
+/** Fields that a validation message can refer to. The terminal's field is outside the planner. */
 export type PlannerField = StationField | 'terminal';
 
-/** Everything that belongs to one context. */
+/** The planner's state, which is reset when the context changes. */
 export type PlannerState = {
   catalog: TransitCatalog | null;
   loadingCatalog: boolean;
-  /** The last catalogue or plan came from the client's memory. */
+  /** Whether the last catalogue or plan came from the client's cache. */
   offline: boolean;
   boarding: string;
-  /** The position does not move a station that was chosen by hand. */
-  boardingByHand: boolean;
-  boardingExpanded: boolean;
-  /** Chosen only when leaving the airport. */
+  /** Whether the user chose the boarding station. Positions then don't change it. */
+  isBoardingManual: boolean;
+  isBoardingEditable: boolean;
+  /** Chosen by the user for trips from the airport. In the other direction it is the airport's station. */
   destination: string;
   nearby: readonly string[];
   locating: boolean;
   locationStatus: string;
   plan: TransitPlan | null;
   selected: number;
-  /** A plan is being asked for. */
+  /** Whether a plan is being requested. */
   busy: boolean;
   validation: { message: string; field?: PlannerField } | null;
   message: string;
 };
 
-export const freshPlannerState = (): PlannerState => ({
+export const createPlannerState = (): PlannerState => ({
   catalog: null,
   loadingCatalog: false,
   offline: false,
   boarding: '',
-  boardingByHand: false,
-  boardingExpanded: false,
+  isBoardingManual: false,
+  isBoardingEditable: false,
   destination: '',
   nearby: [],
   locating: false,
@@ -76,66 +76,68 @@ export const freshPlannerState = (): PlannerState => ({
 export type ChosenJourney = { data: JourneyPreview; index: number };
 export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
-/** Plans whole journeys to the airport in the place of rides from station to station, where the server offers that. */
+/** Plans complete journeys to the airport instead of trips between metro stations, where the server supports that. */
 export type JourneysMode = {
   readonly applies: boolean;
   readonly hasPreview: boolean;
   readonly planButton: PlanButton;
-  /** The buttons that switch between the two kinds of planning. */
+  /** Markup of the button that switches between the two kinds of planning. */
   switchMarkup(): string;
-  /** Empty without a preview. */
+  /** Empty while there are no journeys. */
   resultsMarkup(): string;
   mapView(): JourneyMapView | null;
-  /** The plan button was pressed while it applies. */
+  /** Called when the user presses the plan button in this mode. */
   plan(): void;
-  /** "use-rail", "use-public", "select-journey" or "start-journey". */
-  act(action: string, index: number): void;
-  /** Each second; true when the rest of the tick is to be skipped. */
+  /** Handles "use-rail", "use-public", "select-journey" and "start-journey". */
+  performAction(action: string, index: number): void;
+  /** Called every second. Returns true if it has already redrawn the planner. */
   tick(): boolean;
   dropPreview(): void;
-  /** The user prefers rides from station to station. */
+  /** Whether the user prefers to plan between metro stations. */
   readonly isRailChosen: boolean;
-  /** The context has changed. */
+  /** Called when the context changes. */
   reset(isRailChosen?: boolean): void;
   /** `hasConsent`: the user agreed to the planning of this trip before the page was reloaded. */
   replanJourney(wish: JourneyRequestOptions & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 
-/** What the journeys mode may use of the planner. */
+/** What the journeys mode needs from the planner. */
 export type JourneysModeHost = {
   options: RailPlannerOptions;
   state: PlannerState;
   origin: OriginPicker;
   context(): RailPlannerContext | undefined;
   view(): 'input' | 'routes';
-  /** Configured, seen and in front. */
+  /** Whether the planner is in use and the page visible. */
   isWorking(): boolean;
-  /** Ends the running plan request and sets `busy`; the signal fires when this one is overtaken. */
+  /**
+   * Cancels a pending plan request and sets `busy`. The returned signal aborts when another request replaces this one.
+   */
   beginPlanning(): AbortSignal;
-  dropPlan(): void;
+  discardPlan(): void;
   stopLocating(): void;
   renewPosition(signal: AbortSignal): Promise<void>;
   stopDepartures(): void;
   reloadDepartures(): void;
   render(): void;
-  /** Brings into view why there is no plan. */
+  /** Scrolls to the message that says why there is no plan. */
   showMessage(): void;
 };
 
 export type RailPlannerOptions = {
   onStart?(context: GuidanceContext): void;
-  /** `isAutomatic`: nobody asked for it, it takes the place of one that has expired. */
+  /** `isAutomatic`: the plan replaces an expired one, without a request by the user. */
   onPlan?(answer: TransitPlan | JourneyPreview, isAutomatic?: boolean): void;
-  /** The user looks at another of the planned ways. */
+  /** Called when the user selects another of the planned routes. */
   onSelect?(): void;
-  /** At every render. */
+  /** Called on every render. */
   onMap?(state: RouteMapState): void;
-  /** The user wants other stations. */
+  /** Called when the user wants to change the stations. */
   onEdit?(): void;
   canResumeRoute?(context: GuidanceContext): boolean;
   searchPlace?: PlaceSearch;
-  /** The page's field for the terminal, which the planner asks for when it is missing. */
+  /** The page's select for the terminal, which is marked as invalid if a plan needs one. */
   terminalSelect?: HTMLSelectElement;
 
   createJourneysMode?: ((host: JourneysModeHost) => JourneysMode) | undefined;

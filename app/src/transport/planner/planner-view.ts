@@ -1,31 +1,32 @@
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
-import { drawOnce, elementFromMarkup } from '../page/elements';
+import { elementFromMarkup, writeMarkupIfChanged } from '../page/elements';
 import { attachTransportFooter, detachTransportFooter } from '../page/footer';
-import { arrange, type StationCard } from './station-card';
+import { type StationCard, setChildren } from './station-card';
 import './planner.css';
 
-/** The planner's element: the station card, the departures and the routes. Only what has changed is written. */
+/** The planner's element with the station card, the departures and the routes. Writes only what has changed. */
 export function createPlannerView(card: StationCard, onClick: (event: MouseEvent) => void) {
   const element = elementFromMarkup('<div class="app-rail-planner" data-rail-planner data-rail-view="input"></div>');
-  const next = elementFromMarkup(
+  const departuresCard = elementFromMarkup(
     '<section class="app-transport-card app-rail-next"><h3>下一班車</h3><p class="app-setting-note"></p><div data-rail-departures></div></section>',
   );
   const results = elementFromMarkup('<div class="app-rail-routes" data-rail-results></div>');
-  const board = next.lastElementChild!;
-  let resultsShown = ''; // not read back from the page: the footer has taken the start button out
+  const departuresElement = departuresCard.lastElementChild!;
+  let lastResultsMarkup = ''; // can't be read from the page, because the start button was moved to the footer
   element.addEventListener('click', onClick);
 
   function drawResults(markup: string): void {
-    if (markup === resultsShown) return;
-    resultsShown = markup;
+    if (markup === lastResultsMarkup) return;
+    lastResultsMarkup = markup;
     const focused = document.activeElement as HTMLElement | null;
-    const routeOf = () => results.querySelector('.app-route-overview')?.getAttribute('data-route-overview');
-    const [route, unfolded] = [routeOf(), [...results.querySelectorAll('details')].map(({ open }) => open)];
+    const getShownRoute = () => results.querySelector('.app-route-overview')?.getAttribute('data-route-overview');
+    const [route, openStates] = [getShownRoute(), [...results.querySelectorAll('details')].map(({ open }) => open)];
     detachTransportFooter(element);
     morphHTML(results, markup);
-    if (route === routeOf())
-      for (const [index, stops] of results.querySelectorAll('details').entries()) stops.open = unfolded[index] === true;
+    if (route === getShownRoute())
+      for (const [index, stops] of results.querySelectorAll('details').entries())
+        stops.open = openStates[index] === true;
     attachTransportFooter(element, onClick);
     if (focused?.isConnected && focused !== document.activeElement) focused.focus({ preventScroll: true });
   }
@@ -33,12 +34,12 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
   return {
     element,
     drawResults,
-    drawBoard: (markup: string) => drawOnce(board, markup),
-    /** Without a caption there is no card of departures. */
+    drawBoard: (markup: string) => writeMarkupIfChanged(departuresElement, markup),
+    /** Without a caption, the departures are hidden. */
     draw(caption: string): void {
       element.classList.add('is-map-first');
-      setText(next.querySelector('p'), caption);
-      arrange(element, [card.element, caption !== '' && next, results]);
+      setText(departuresCard.querySelector('p'), caption);
+      setChildren(element, [card.element, caption !== '' && departuresCard, results]);
     },
     attachFooter: () => attachTransportFooter(element, onClick),
     detachFooter: () => detachTransportFooter(element),

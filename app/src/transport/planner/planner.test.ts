@@ -4,7 +4,7 @@ import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
 import type { TransitCatalog } from '../../journeys/transit/responses';
 import { fixAt, HOSTILE, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import {
-  enter,
+  enterValue,
   find,
   flightItem,
   isShown,
@@ -34,7 +34,7 @@ const act = (action: string) => tap(`[data-rail-action="${action}"]`);
 const times = () => texts('.app-rail-train-time strong');
 const refuse = () => new Response(null, { status: 503 });
 
-test('without a catalogue it says so and loads again; validation names its field', async () => {
+test('reports a missing catalogue and loads it again, and marks the invalid field', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = refuse;
   await openAt('RCKH', 'INT', 'from');
@@ -49,16 +49,16 @@ test('without a catalogue it says so and loads again; validation names its field
   expect(document.activeElement).toBe(find('select[data-rail-station][aria-invalid="true"]'));
 
   expect(texts('.app-rail-direction h4').length).toBe(2);
-  await enter('[data-rail-station]', 'KRTC:R16');
+  await enterValue('[data-rail-station]', 'KRTC:R16');
   expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
-  await enter('[data-rail-station]', 'KRTC:O1');
+  await enterValue('[data-rail-station]', 'KRTC:O1');
   expect([texts('.app-rail-direction').length, texts('.app-rail-next > p')[0]]).toEqual([
     2,
     expect.stringContaining('目的站需轉乘'),
   ]);
 });
 
-test('a catalogue that the network kept away comes with it', async () => {
+test('loads the catalogue when the network is back', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = refuse;
   await openAt('RCKH', 'INT', 'from');
@@ -68,22 +68,22 @@ test('a catalogue that the network kept away comes with it', async () => {
   expect([texts('[data-rail-message]'), texts('.app-rail-anchor strong')]).toEqual([[''], ['高雄國際機場']]);
 });
 
-test('broken patterns among the catalogue cost only themselves', async () => {
+test('ignores invalid services in the catalogue, and keeps the rest', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = ({ pathname }, catalog: { patterns: unknown[] }) => {
     if (pathname.endsWith('catalog')) catalog.patterns.unshift(null, { id: 7, stations: ['KRTC:R4'] }, { id: 'x' });
   };
   await openAt('RCKH', 'INT', 'from');
   expect(texts('.app-rail-direction h4').length).toBe(2);
-  await enter('[data-rail-station]', 'KRTC:R16');
+  await enterValue('[data-rail-station]', 'KRTC:R16');
   expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
 });
 
-test('offline, the remembered plan and board show no times; a pattern that fails costs only its row', async () => {
+test('shows no times from cached plans and departures, and keeps the other rows if one service fails', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
   await openAt('RCTP', 'T2', 'from');
-  await enter('[data-rail-station]', 'TYMC:A1');
+  await enterValue('[data-rail-station]', 'TYMC:A1');
   expect(times().sort()).toEqual([expect.stringMatching(/^10:\d\d$/), '待更新']);
   server.tamper = undefined;
   await settle(90_000);
@@ -100,7 +100,7 @@ test('offline, the remembered plan and board show no times; a pattern that fails
   expect(times()).toEqual(['離線', '離線']);
 });
 
-test('the next trains stay in sight while newer times are asked for', async () => {
+test('keeps showing the next trains while newer times are requested', async () => {
   const { openAt, server } = await startTransportPage();
   await openAt('RCSS', 'T1', 'from');
   const before = times();
@@ -112,26 +112,26 @@ test('the next trains stay in sight while newer times are asked for', async () =
   expect(new Set(times())).toEqual(new Set(['離線']));
 });
 
-test('a plan that arrives after another station was chosen is dropped', async () => {
+test('ignores a plan that arrives after the user has chosen another station', async () => {
   const { openAt, server } = await startTransportPage();
   let release = () => {};
   await openAt('RCSS', 'T1', 'from');
-  await enter('[data-rail-station]', 'TRTC:BL12');
+  await enterValue('[data-rail-station]', 'TRTC:BL12');
   server.tamper = (url) => url.pathname.endsWith('plan') && new Promise<void>((done) => (release = done));
   await act('plan');
   expect(texts('.app-transport-fixed-actions')).toEqual(['正在規劃…']);
-  await enter('[data-rail-station]', 'TRTC:BR01');
+  await enterValue('[data-rail-station]', 'TRTC:BR01');
   release();
   await settle();
   expect([texts('.app-route-compact-card'), texts('.app-transport-fixed-actions')]).toEqual([[], ['規劃行程']]);
 });
 
-test('one batch in 90 s, no change without a new text, and no work while the app is away', async () => {
+test('requests departures every 90 s, redraws only changed texts, and stops in the background', async () => {
   const { openAt, asked, device } = await startTransportPage();
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T2', 'from');
   const batch = asked('departures');
-  await enter('[data-rail-station]', 'TYMC:A1');
+  await enterValue('[data-rail-station]', 'TYMC:A1');
   await act('plan');
   await act('edit-stations');
   await act('locate');
@@ -162,7 +162,7 @@ test('one batch in 90 s, no change without a new text, and no work while the app
   expect(asked('departures')).toBe(before + 2 * again);
 });
 
-test('the position moves the suggestion along, but neither an approximate one nor over a choice by hand', async () => {
+test('updates the suggested station with the position, but not from approximate ones or after a choice by hand', async () => {
   const { openAt, device } = await startTransportPage();
   const boarding = () => texts('[data-rail-origin-edit] summary')[0];
   await openAt('RCTP', 'T2', 'to');
@@ -180,7 +180,7 @@ test('the position moves the suggestion along, but neither an approximate one no
   await settle(16_000);
   expect(texts('[data-origin-status]')).toEqual(['位置已過期，請更新定位']);
 
-  await enter('select[data-rail-station]', 'TYMC:A8');
+  await enterValue('select[data-rail-station]', 'TYMC:A8');
   device.send(fixAt(station('TRTC:BL18')));
   expect([boarding(), device.watches.size, find('select[data-rail-station]') === select]).toEqual([
     '上車站：長庚醫院 · 變更',
@@ -189,7 +189,7 @@ test('the position moves the suggestion along, but neither an approximate one no
   ]);
 });
 
-test('a searched place becomes the origin; its field outlives every key, and names stay text', async () => {
+test('uses a searched place as origin, keeps the field while typing, and escapes names', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = (url, catalog: TransitCatalog) => {
     if (!url.pathname.endsWith('catalog')) return;
@@ -202,7 +202,7 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   await openAt('RCKH', 'INT', 'to');
   const field = find<HTMLInputElement>('[data-rail-origin-query]');
   field.focus();
-  for (const typed of ['ㄗ', '左ㄧ', '左營']) await enter('[data-rail-origin-query]', typed);
+  for (const typed of ['ㄗ', '左ㄧ', '左營']) await enterValue('[data-rail-origin-query]', typed);
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }));
   expect([document.activeElement === field, searchPlaces.mock.calls]).toEqual([true, []]);
 
@@ -210,7 +210,7 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   await act('locate');
   expect(find('[data-origin-status]').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));
   bringIntoView.mockClear();
-  await enter('[data-rail-origin-query]', '左營');
+  await enterValue('[data-rail-origin-query]', '左營');
   await act('search-origin');
   expect(texts('.app-origin-result strong')).toEqual([HOSTILE]);
   expect(find('.app-origin-result').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));
@@ -223,13 +223,13 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   expect([isShown('.app-rail-next'), document.querySelector('[onerror]')]).toEqual([true, null]);
 });
 
-test('places that were found go when the app does, and nothing asks to choose one of them', async () => {
+test('removes search results and their message when the app goes to the background', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
     places: [{ ...offsetGeoPoint(100, 0, station('KRTC:R16')), id: 'p', name: '左營' }],
   });
   await openAt('RCKH', 'INT', 'to');
-  await enter('[data-rail-origin-query]', '左營');
+  await enterValue('[data-rail-origin-query]', '左營');
   await act('search-origin');
   expect(texts('[data-origin-status]')).toEqual(['請選擇一個地點以確認位置。']);
   setForeground(false);
@@ -238,26 +238,26 @@ test('places that were found go when the app does, and nothing asks to choose on
   expect([texts('.app-origin-result'), texts('[data-origin-status]')]).toEqual([[], ['請搜尋並選擇地點']]);
 });
 
-test('a start without a station near it asks for the station, not for the start again', async () => {
+test('asks for a station if there is none near the origin', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
     places: [{ id: 'p', name: '新竹市', address: '', latitude: 24.807, longitude: 120.969 }],
   });
   await openAt('RCTP', 'T1', 'to');
-  await enter('[data-rail-origin-query]', '新竹市');
+  await enterValue('[data-rail-origin-query]', '新竹市');
   await act('search-origin');
   await act('choose-origin');
   await act('plan');
   expect(texts('[data-rail-validation]')).toEqual(['出發地附近沒有捷運站，請選擇上車站。']);
 });
 
-test('the start that was chosen stays when only the terminal changes; without a terminal it is asked for', async () => {
+test('keeps the origin when only the terminal changes, and asks for a missing terminal', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({
     places: [{ ...offsetGeoPoint(100, 0, station('TYMC:A8')), id: 'p', name: '家', address: '桃園' }],
   });
   await openAt('RCTP', 'T1', 'to');
-  await enter('[data-rail-origin-query]', '桃園的家');
+  await enterValue('[data-rail-origin-query]', '桃園的家');
   await act('search-origin');
   await act('choose-origin');
   await openAt('RCTP', 'T2', 'to');
@@ -267,22 +267,22 @@ test('the start that was chosen stays when only the terminal changes; without a 
   expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
   const marked = () => find('#app-transport-terminal[aria-invalid="true"]');
   expect(document.activeElement).toBe(marked());
-  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // has no planner here that could take the mark away later
+  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // it has no planner here that could remove the mark later
   expect(marked()).toBeNull();
 });
 
-test('the chosen stations hold for another time and terminal and after a look elsewhere, but not for another flight', async () => {
+test('keeps the chosen stations for other times and terminals and after other views, but not for another flight', async () => {
   const { openAt, runtime, asked } = await startTransportPage();
   const chosen = () =>
     ['boarding', 'station'].map((name) => find<HTMLSelectElement>(`select[data-rail-${name}]`)?.value);
   await openAt('RCTP', 'T1', 'from');
-  await enter('select[data-rail-station]', 'TYMC:A1');
-  await enter('[data-trip-time]', '18:00');
-  await enter('#app-transport-terminal', 'T2');
+  await enterValue('select[data-rail-station]', 'TYMC:A1');
+  await enterValue('[data-trip-time]', '18:00');
+  await enterValue('#app-transport-terminal', 'T2');
   expect([texts('.app-rail-anchor strong'), chosen()[1]]).toEqual([['機場第二航廈'], 'TYMC:A1']);
   await act('change-anchor');
-  await enter('select[data-rail-boarding]', 'TYMC:A8');
-  await enter('#app-transport-terminal', 'T1');
+  await enterValue('select[data-rail-boarding]', 'TYMC:A8');
+  await enterValue('#app-transport-terminal', 'T1');
   expect([texts('.app-rail-anchor strong'), chosen()[1], asked('catalog')]).toEqual([['長庚醫院'], 'TYMC:A1', 1]);
 
   await tap('#app-transport-tab-flight');
@@ -293,23 +293,23 @@ test('the chosen stations hold for another time and terminal and after a look el
     runtime.openTransport!(flightItem({ kind: 'arrival', terminal: '2', code }));
     await settle();
     expect(chosen()[1]).toBe('');
-    await enter('select[data-rail-station]', 'TYMC:A1');
+    await enterValue('select[data-rail-station]', 'TYMC:A1');
   }
 });
 
-test('without a place search, the position does not move a station chosen by hand when the time changes', async () => {
+test('keeps a station chosen by hand when the time changes, even without place search', async () => {
   const { openAt, device } = await startTransportPage();
   searchTransportPlaces.available = false;
   onTestFinished(() => void delete searchTransportPlaces.available);
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T1', 'to');
-  await enter('select[data-rail-station]', 'TYMC:A8');
-  await enter('[data-trip-time]', '18:00');
+  await enterValue('select[data-rail-station]', 'TYMC:A8');
+  await enterValue('[data-trip-time]', '18:00');
   device.send(fixAt(station('TRTC:BL18')));
   expect([find<HTMLSelectElement>('select[data-rail-station]').value, device.watches.size]).toEqual(['TYMC:A8', 0]);
 });
 
-test('the nearby airport finder names the terminal, or says why it cannot', async () => {
+test("finds the nearby terminal, or says why it can't", async () => {
   const { runtime, device, server } = await startTransportPage();
   const heard: unknown[] = [];
   const finder = createNearbyAirportFinder({

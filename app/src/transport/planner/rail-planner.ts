@@ -10,12 +10,12 @@ import {
 } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
+import { type BoardRequest, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
 import { createStationLocator } from './locating';
-import { itineraryOptionsMarkup, OFFLINE_PLAN } from './markup';
+import { itineraryOptionsMarkup, OFFLINE_PLAN_TEXT } from './markup';
 import { type ChosenOrigin, createOriginPicker } from './origin-picker';
 import {
-  freshPlannerState,
+  createPlannerState,
   type JourneysMode,
   type PlannerState,
   type RailPlannerContext,
@@ -26,39 +26,39 @@ import { createStationCard } from './station-card';
 import {
   airportStationOf,
   canPlanFromHere,
+  choicesKeyOf,
   contextKeyOf,
   destinationOf,
+  findPlanningObstacle,
+  findStation,
+  findStationForOrigin,
   guidanceContextOf,
-  obstacleOf,
-  sentenceOf,
-  stationForOrigin,
-  stationOf,
-  wayOf,
+  messageOf,
   withAvailability,
 } from './trip';
 
 const TICK_MS = 1000;
 
-/** What the user has chosen for one way. It holds for any time and terminal. */
-type ChosenOnWay = { stations: Partial<PlannerState>; origin: ChosenOrigin; isRailChosen: boolean };
+/** The user's choices for one airport, direction and flight. They stay valid for other times and terminals. */
+type SavedChoices = { stations: Partial<PlannerState>; origin: ChosenOrigin; isRailChosen: boolean };
 
 export type RailPlanner = ReturnType<typeof createRailPlanner>;
 
-/** From station to station by metro: the next trains at the boarding station, and the ways to the destination. */
+/** Plans metro trips between stations, and shows the next trains at the boarding station. */
 export function createRailPlanner(options: RailPlannerOptions = {}) {
   const client = createTransitClient(appFetch);
-  const state = freshPlannerState();
-  const chosenBefore = new Map<string, ChosenOnWay>();
+  const state = createPlannerState();
+  const savedChoices = new Map<string, SavedChoices>();
   let context: RailPlannerContext | undefined;
   let contextKey = '';
-  let active = false;
-  let shown: 'input' | 'routes' = 'input';
+  let isActive = false;
+  let shownView: 'input' | 'routes' = 'input';
   let ticker: ForegroundInterval | undefined;
   let catalogRequest: AbortController | undefined;
   let planRequest: AbortController | undefined;
   let infoDialog: RouteInfoDialog | undefined;
 
-  const isWorking = () => active && isPageVisible();
+  const isWorking = () => isActive && isPageVisible();
   const isJourneysMode = (): boolean => journeys?.applies === true;
   const isOriginMode = () => context?.mode === 'to' && (origin.enabled || isJourneysMode());
 
@@ -66,16 +66,16 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     searchPlace: options.searchPlace,
     isActive: isWorking,
     onInvalidate() {
-      dropPlan();
+      discardPlan();
       if (context?.mode === 'to') setBoarding('');
     },
-    onChange: onOrigin,
+    onChange: onOriginChange,
     onRender: render,
   });
   const locator = createStationLocator({ state, origin, isOriginMode, onStation: setBoarding, render });
   const board = createDepartureBoard({
     client,
-    getWish: () => (isWorking() && !journeys?.hasPreview ? boardWish() : null),
+    getRequest: () => (isWorking() && !journeys?.hasPreview ? getBoardRequest() : null),
     onChange: render,
   });
   const card = createStationCard(state, origin, options.terminalSelect);
@@ -85,10 +85,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     state,
     origin,
     context: () => context,
-    view: () => shown,
+    view: () => shownView,
     isWorking,
     beginPlanning,
-    dropPlan,
+    discardPlan,
     stopLocating: locator.stop,
     renewPosition: locator.renew,
     stopDepartures: board.stop,
@@ -99,7 +99,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   // ── Drawing ──
 
-  function boardWish(): BoardWish | null {
+  function getBoardRequest(): BoardRequest | null {
     const { catalog, boarding } = state;
     if (!context || !catalog || !boarding || context.referenceOnly || (isJourneysMode() && origin.enabled)) return null;
     return { catalog, boarding, destination: destinationOf(context, state) };
@@ -114,7 +114,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     });
   }
 
-  /** What changes as time passes. */
+  /** Redraws everything that depends on the current time. */
   function drawTimes(trip: RailPlannerContext): void {
     const { busy } = state;
     card.drawPlanButton(
@@ -124,13 +124,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     );
     card.drawOriginStatus();
     view.drawResults(resultsMarkup(trip));
-    if (boardWish()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
+    if (getBoardRequest()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
   }
 
   function render(): void {
-    if (!context || !active) return;
+    if (!context || !isActive) return;
     const { catalog, plan, selected, busy, loadingCatalog } = state;
-    const wish = boardWish();
+    const boardRequest = getBoardRequest();
     options.onMap?.({
       airport: context.airport,
       context,
@@ -142,7 +142,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       loading: busy || loadingCatalog,
       error: busy || catalog || isJourneysMode() ? '' : '交通資料暫不可用',
     });
-    if (!catalog && !isJourneysMode()) view.detachFooter(); // the plan button is about to go
+    if (!catalog && !isJourneysMode()) view.detachFooter(); // the plan button is removed below
     card.draw({
       context,
       airportStation: airportStationOf(context, state),
@@ -151,7 +151,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       isJourneysMode: isJourneysMode(),
       switchMarkup: journeys?.switchMarkup() ?? '',
     });
-    view.draw(wish ? boardCaption(wish) : '');
+    view.draw(boardRequest ? boardCaption(boardRequest) : '');
     drawTimes(context);
     view.attachFooter();
   }
@@ -163,38 +163,38 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   // ── Stations ──
 
   function setBoarding(id: string): void {
-    dropPlan();
+    discardPlan();
     state.boarding = id;
     board.clear();
     board.reload();
   }
 
-  function onOrigin(place: JourneyOrigin | null): void {
+  function onOriginChange(place: JourneyOrigin | null): void {
     if (context?.mode !== 'to') return;
     locator.stop();
     state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!place) return;
-    state.boardingByHand = true;
-    setBoarding(stationForOrigin(state, place));
+    state.isBoardingManual = true;
+    setBoarding(findStationForOrigin(state, place));
   }
 
   function onSelect({ target }: Event): void {
     const { value } = target as HTMLSelectElement;
     if (target === card.selects.boarding) {
-      if (isOriginMode() && !origin.selectStation(stationOf(state, value))) origin.reset();
+      if (isOriginMode() && !origin.selectStation(findStation(state, value))) origin.reset();
       locator.stop();
       Object.assign(state, {
-        boardingByHand: true,
+        isBoardingManual: true,
         locationStatus: '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。',
       });
     } else if (target === card.selects.destination) state.destination = value;
     else return;
-    state.boardingExpanded = false;
+    state.isBoardingEditable = false;
     setBoarding(target === card.selects.boarding ? value : state.boarding);
     render();
   }
 
-  /** Only towards the airport: who leaves it starts there, wherever the plan is made. */
+  /** Only for trips to the airport. Trips from the airport start at its station, wherever the user is. */
   function locateIfAllowed(): void {
     if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isPageVisible())
       void locator.locate();
@@ -202,15 +202,16 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   const searchOrigin = () => origin.search().then(card.showOrigin);
 
-  function takeCatalog(trip: RailPlannerContext): void {
-    const usual = () => (trip.mode === 'from' ? airportStationOf(trip, state) : stationForOrigin(state, origin.value));
-    const isChosen = state.boardingByHand && stationOf(state, state.boarding) !== undefined;
-    setBoarding(isChosen ? state.boarding : usual());
+  function chooseBoardingFromCatalog(trip: RailPlannerContext): void {
+    const getDefaultStation = () =>
+      trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
+    const isChosen = state.isBoardingManual && findStation(state, state.boarding) !== undefined;
+    setBoarding(isChosen ? state.boarding : getDefaultStation());
     if (!isChosen) locateIfAllowed();
   }
 
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
-    stopCatalog();
+    cancelCatalogRequest();
     state.message = '';
     if (!metroGuidanceAirports.includes(airport) || currentRuntime()?.centralTransitReady !== true) {
       render();
@@ -225,48 +226,48 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       const { payload, offline } = await client.get('catalog', { airport }, { signal });
       if (signal.aborted || !context) return;
       Object.assign(state, { catalog: payload, offline, loadingCatalog: false });
-      takeCatalog(context);
+      chooseBoardingFromCatalog(context);
     } catch (error) {
       if (signal.aborted) return;
       Object.assign(state, {
         loadingCatalog: false,
-        message: `${sentenceOf(error)}；仍可嘗試混合交通或查看官方資訊。`,
+        message: `${messageOf(error)}；仍可嘗試混合交通或查看官方資訊。`,
       });
     }
     render();
   }
 
-  function stopCatalog(): void {
+  function cancelCatalogRequest(): void {
     catalogRequest?.abort();
     state.loadingCatalog = false;
   }
 
   // ── Plans ──
 
-  function stopPlanning(): void {
+  function cancelPlanRequest(): void {
     planRequest?.abort();
     state.busy = false;
   }
 
   function beginPlanning(): AbortSignal {
-    stopPlanning();
+    cancelPlanRequest();
     planRequest = new AbortController();
     Object.assign(state, { busy: true, validation: null, message: '' });
     return planRequest.signal;
   }
 
-  function dropPlan(): void {
-    stopPlanning();
+  function discardPlan(): void {
+    cancelPlanRequest();
     Object.assign(state, { plan: null, selected: 0, validation: null });
     if (state.catalog) state.message = '';
     journeys?.dropPreview();
   }
 
-  async function plan(trip: RailPlannerContext): Promise<void> {
-    state.validation = obstacleOf(trip, state, origin.value);
+  async function planRailTrip(trip: RailPlannerContext): Promise<void> {
+    state.validation = findPlanningObstacle(trip, state, origin.value);
     if (state.validation) {
       const { field } = state.validation;
-      state.boardingExpanded ||= field === 'boarding';
+      state.isBoardingEditable ||= field === 'boarding';
       render();
       return field ? card.focus(field) : card.showMessage();
     }
@@ -281,10 +282,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const parameters = { airport, mode, origin: state.boarding, destination: destinationOf(trip, state) };
     const outcome = await client.get('plan', parameters, { signal }).then(
       ({ payload, offline }) => {
-        const message = offline ? OFFLINE_PLAN : payload.itineraries.length ? '' : '目前查無可用路線。';
+        const message = offline ? OFFLINE_PLAN_TEXT : payload.itineraries.length ? '' : '目前查無可用路線。';
         return { plan: payload, offline, message };
       },
-      (error) => ({ plan: null, message: `${sentenceOf(error)}，可繼續查看官方交通指南。` }),
+      (error) => ({ plan: null, message: `${messageOf(error)}，可繼續查看官方交通指南。` }),
     );
     if (signal.aborted) return;
     Object.assign(state, outcome, { selected: 0, busy: false });
@@ -293,7 +294,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     else card.showMessage();
   }
 
-  // ── What the user does ──
+  // ── User actions ──
 
   function onClick(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>('[data-rail-action]');
@@ -306,22 +307,22 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
         button,
       );
     else if (['use-rail', 'use-public', 'select-journey', 'start-journey'].includes(action))
-      journeys?.act(action, index);
+      journeys?.performAction(action, index);
     else if (action === 'search-origin') void searchOrigin();
     else if (action === 'choose-origin') origin.choose(index);
     else if (action === 'locate') void locator.locate({ explicit: true }).then(card.showOrigin);
-    else if (action === 'change-anchor') show({ boardingExpanded: true });
+    else if (action === 'change-anchor') changeState({ isBoardingEditable: true });
     else if (state.busy) return;
     else if (action === 'select-route' && itinerary) {
       options.onSelect?.();
-      show({ selected: index });
+      changeState({ selected: index });
     } else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
     else if (action === 'edit-stations') options.onEdit?.();
     else if (action === 'reload') void loadCatalog(context);
-    else if (action === 'plan') void (journeys?.applies ? journeys.plan() : plan(context));
+    else if (action === 'plan') void (journeys?.applies ? journeys.plan() : planRailTrip(context));
   }
 
-  function show(changes: Partial<typeof state>): void {
+  function changeState(changes: Partial<typeof state>): void {
     Object.assign(state, changes);
     render();
   }
@@ -331,37 +332,38 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   view.element.addEventListener('change', onSelect);
   view.element.addEventListener('input', ({ target }) => isQueryField(target) && origin.input(target.value));
   view.element.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing || !isQueryField(event.target)) return; // Enter also ends a word
+    // during composition, Enter confirms a word
+    if (event.key !== 'Enter' || event.isComposing || !isQueryField(event.target)) return;
     event.preventDefault();
     void searchOrigin();
   });
 
-  // ── Life ──
+  // ── Lifecycle ──
 
-  function stopWork(): void {
+  function stopActivities(): void {
     origin.pause();
-    stopPlanning();
+    cancelPlanRequest();
     locator.stop();
     board.stop();
   }
 
   function onVisibility(): void {
     if (!isPageVisible()) {
-      stopWork();
+      stopActivities();
       return;
     }
     render();
     board.reload();
   }
 
-  function onNetwork(): void {
+  function retryCatalogWhenOnline(): void {
     const { catalog, loadingCatalog, message } = state;
-    if (context && active && message && !catalog && !loadingCatalog) void loadCatalog(context);
+    if (context && isActive && message && !catalog && !loadingCatalog) void loadCatalog(context);
   }
 
   function configure(next: RailPlannerContext): void {
-    const [previous, wasActive, key] = [context, active, contextKeyOf(next)];
-    active = true;
+    const [previous, wasActive, key] = [context, isActive, contextKeyOf(next)];
+    isActive = true;
     ticker ??= createForegroundInterval(tick, TICK_MS);
     if (key === contextKey) {
       context = { ...previous, ...next };
@@ -370,64 +372,64 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       render();
       return;
     }
-    remember();
-    startAfresh(chosenBefore.get(wayOf(next)));
+    saveChoices();
+    resetState(savedChoices.get(choicesKeyOf(next)));
     context = next;
     contextKey = key;
     if (!state.catalog) return void loadCatalog(context);
-    takeCatalog(context);
+    chooseBoardingFromCatalog(context);
     render();
   }
 
-  function remember(): void {
+  function saveChoices(): void {
     if (!context || !contextKey) return;
-    const { catalog, offline, destination, boarding, boardingByHand } = state;
-    const isSuggested = !boardingByHand && (context.mode === 'to' || boarding === airportStationOf(context, state));
-    chosenBefore.set(wayOf(context), {
-      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, boardingByHand: true }) },
+    const { catalog, offline, destination, boarding, isBoardingManual } = state;
+    const isSuggested = !isBoardingManual && (context.mode === 'to' || boarding === airportStationOf(context, state));
+    savedChoices.set(choicesKeyOf(context), {
+      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingManual: true }) },
       origin: origin.chosen,
       isRailChosen: journeys?.isRailChosen === true,
     });
   }
 
-  function startAfresh(chosen?: ChosenOnWay): void {
-    stopWork();
-    stopCatalog();
+  function resetState(chosen?: SavedChoices): void {
+    stopActivities();
+    cancelCatalogRequest();
     origin.reset(chosen?.origin);
     board.clear();
     journeys?.reset(chosen?.isRailChosen);
-    Object.assign(state, freshPlannerState(), chosen?.stations);
+    Object.assign(state, createPlannerState(), chosen?.stations);
   }
 
   function pause(): void {
-    active = false;
+    isActive = false;
     view.detachFooter();
     card.forgetValidation();
     infoDialog?.close();
-    stopWork();
-    stopCatalog();
+    stopActivities();
+    cancelCatalogRequest();
     ticker?.dispose();
     ticker = undefined;
   }
 
   function cancel(): void {
-    remember();
+    saveChoices();
     pause();
     contextKey = '';
   }
 
   function clear(): void {
     cancel();
-    chosenBefore.clear();
-    startAfresh();
+    savedChoices.clear();
+    resetState();
     client.clear();
     context = undefined;
   }
 
   const listeners = new AbortController();
   onVisibilityChange(onVisibility, listeners.signal);
-  document.addEventListener('airport-app-network-change', onNetwork, { signal: listeners.signal });
-  window.addEventListener('online', onNetwork, { signal: listeners.signal });
+  document.addEventListener('airport-app-network-change', retryCatalogWhenOnline, { signal: listeners.signal });
+  window.addEventListener('online', retryCatalogWhenOnline, { signal: listeners.signal });
 
   return {
     element: view.element,
@@ -436,11 +438,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     },
     matchesContext: (other: RailPlannerContext) => contextKeyOf(other) === contextKey,
     configure,
-    setView(next: typeof shown): void {
-      if (next === shown) return;
-      shown = next;
+    setView(next: typeof shownView): void {
+      if (next === shownView) return;
+      shownView = next;
       if (next !== 'routes') infoDialog?.close();
-      view.detachFooter(); // each view has a main button of its own
+      view.detachFooter(); // each view has its own main button
       view.element.dataset.railView = next;
       render();
     },
@@ -448,14 +450,14 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       journeys?.replanJourney(wish) ??
       Promise.reject(new Error('請先確認本趟交通規劃。'))) as JourneysMode['replanJourney'],
     adoptJourney: ((preview, index) => journeys?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
-    /** Catalogue, plan and context stay. */
+    /** Stops all work, but keeps the catalogue, the plan and the context. */
     pause,
-    /** The next `configure` starts without a plan. */
+    /** Like `pause`, but the next `configure` starts without a plan. */
     cancel,
-    /** As `pause`, but what was chosen for other ways is forgotten. */
+    /** Like `pause`, but forgets the choices for other airports and directions. */
     close(): void {
       pause();
-      chosenBefore.clear();
+      savedChoices.clear();
     },
     clear,
     dispose(): void {

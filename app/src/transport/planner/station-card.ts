@@ -4,7 +4,7 @@ import { stationOptionsMarkup } from '../../journeys/transit/station-options';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
 import { elementFromMarkup, fillSelect, setHidden } from '../page/elements';
-import { locateButton, skeleton } from './markup';
+import { locateButtonMarkup, skeletonMarkup } from './markup';
 import type { OriginPicker } from './origin-picker';
 import type { PlanButton, PlannerField, PlannerState, RailPlannerContext, StationField } from './planner-types';
 
@@ -17,39 +17,45 @@ export type StationCardView = {
   switchMarkup: string;
 };
 
-/** Gives a parent these children, and moves none that is in its place: moving would take its focus and its open sheet. */
-export function arrange(parent: Element, wanted: readonly (Element | false | null | undefined)[]): void {
+/**
+ * Replaces the parent's children, but leaves those in place that are already there: moving them would close their menus
+ * and lose the focus.
+ */
+export function setChildren(parent: Element, wanted: readonly (Element | false | null | undefined)[]): void {
   const children = wanted.filter((child) => child instanceof Element);
   for (const child of [...parent.children]) if (!children.includes(child)) child.remove();
   for (const [index, child] of children.entries())
     if (parent.children[index] !== child) parent.insertBefore(child, parent.children[index] ?? null);
 }
 
-const stationField = (label: string) =>
+const createStationField = (label: string) =>
   elementFromMarkup(
     `<label class="app-transport-field"><span>${label}</span><select aria-label="${label}" data-station-search data-station-curated></select></label>`,
   );
 
 export type StationCard = ReturnType<typeof createStationCard>;
 
-/** Origin, stations and the plan button. It is drawn on every key and every fix, so its controls are made only once. */
+/**
+ * Creates the card with origin, stations and plan button. It is redrawn on every key press and position, so its
+ * controls are created only once.
+ */
 export function createStationCard(state: PlannerState, origin: OriginPicker, terminal?: HTMLSelectElement) {
   const element = elementFromMarkup('<section class="app-transport-card app-rail-station-card"></section>');
   const heading = elementFromMarkup('<div class="app-transport-origin-heading"></div>');
-  const waiting = elementFromMarkup(skeleton('正在讀取捷運資料'));
+  const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在讀取捷運資料'));
   const originHost = elementFromMarkup('<div></div>');
   const fields = elementFromMarkup('<div class="app-rail-fields"></div>');
-  const anchor = elementFromMarkup('<div class="app-rail-anchor"></div>');
-  const disclosure = elementFromMarkup<HTMLDetailsElement>(
+  const fixedStation = elementFromMarkup('<div class="app-rail-anchor"></div>');
+  const boardingDetails = elementFromMarkup<HTMLDetailsElement>(
     '<details data-rail-origin-edit><summary></summary></details>',
   );
-  const summary = disclosure.firstElementChild!;
-  const labels = { boarding: stationField('上車站'), destination: stationField('目的站') };
+  const summary = boardingDetails.firstElementChild!;
+  const stationFields = { boarding: createStationField('上車站'), destination: createStationField('目的站') };
   const selects = {
-    boarding: labels.boarding.querySelector('select')!,
-    destination: labels.destination.querySelector('select')!,
+    boarding: stationFields.boarding.querySelector('select')!,
+    destination: stationFields.destination.querySelector('select')!,
   };
-  const fieldsToMark: Record<PlannerField, HTMLSelectElement | undefined> = { ...selects, terminal };
+  const selectsByField: Record<PlannerField, HTMLSelectElement | undefined> = { ...selects, terminal };
   const airportField = elementFromMarkup<HTMLInputElement>('<input type="hidden" data-rail-airport>');
   const status = elementFromMarkup('<p class="app-setting-note" role="status"></p>');
   const actions = elementFromMarkup(
@@ -57,7 +63,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
   );
   const planButton = actions.querySelector('button')!;
   const switches = elementFromMarkup('<div class="app-transport-actions"></div>');
-  const notPlannable = elementFromMarkup(
+  const notPlannableNote = elementFromMarkup(
     '<p class="app-setting-note">目前車站可查看下一班車，從此站規劃路線尚待服務更新。</p>',
   );
   const validation = elementFromMarkup('<p data-rail-validation role="alert"></p>');
@@ -73,39 +79,39 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     if (field.value !== field.defaultValue) field.value = field.defaultValue;
   }
 
-  function drawSelect(field: StationField, catalog: TransitCatalog, none: string): void {
+  function drawSelect(field: StationField, catalog: TransitCatalog, emptyLabel: string): void {
     const { boarding, nearby } = state;
     const stations = field === 'boarding' ? catalog.stations : catalog.stations.filter(({ id }) => id !== boarding);
     const options = stationOptionsMarkup({ ...catalog, stations, nearbyStationIds: nearby }, boarding, state[field]);
     fillSelect(
       selects[field],
-      `<option value="">${none}</option>${options}`,
+      `<option value="">${emptyLabel}</option>${options}`,
       stations.some(({ id }) => id === state[field]) ? state[field] : '',
     );
   }
 
-  function markField(): void {
-    for (const [field, select] of Object.entries(fieldsToMark))
+  function markInvalidField(): void {
+    for (const [field, select] of Object.entries(selectsByField))
       if (state.validation?.field === field) select?.setAttribute('aria-invalid', 'true');
       else select?.removeAttribute('aria-invalid');
   }
 
-  function boardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
+  function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
     const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
-    if (mode === 'from' && simplifyStations && !state.boardingExpanded) {
+    if (mode === 'from' && simplifyStations && !state.isBoardingEditable) {
       morphHTML(
-        anchor,
+        fixedStation,
         `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
       );
-      return anchor;
+      return fixedStation;
     }
     selects.boarding.toggleAttribute('data-rail-boarding', mode === 'from');
     selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
     drawSelect('boarding', catalog, '請選擇上車站');
-    if (mode === 'from') return labels.boarding;
-    setText(summary, name ? `${state.boardingByHand ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
-    arrange(disclosure, [summary, labels.boarding]);
-    return disclosure;
+    if (mode === 'from') return stationFields.boarding;
+    setText(summary, name ? `${state.isBoardingManual ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
+    setChildren(boardingDetails, [summary, stationFields.boarding]);
+    return boardingDetails;
   }
 
   function draw({
@@ -120,27 +126,27 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     const hasStations = catalog !== null && !isJourneysMode;
     const isLeaving = context.mode === 'from';
     if (isOriginMode) drawOrigin();
-    else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButton(state.locating)}`);
+    else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.locating)}`);
     if (catalog && isLeaving) drawSelect('destination', catalog, '未選擇，查看各方向列車');
     airportField.value = airportStation;
     setText(status, isOriginMode ? '' : state.locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。');
     morphHTML(switches, catalog && !isLeaving ? switchMarkup : '');
     setText(validation, state.validation?.message ?? '');
     setHidden(validation, !state.validation);
-    markField();
+    markInvalidField();
     setText(message, state.message);
 
-    arrange(fields, [
-      hasStations && boardingField(context, catalog),
-      hasStations && (isLeaving ? labels.destination : airportField),
+    setChildren(fields, [
+      hasStations && drawBoardingField(context, catalog),
+      hasStations && (isLeaving ? stationFields.destination : airportField),
       status,
       actions,
       switches,
-      state.boarding !== '' && !canPlanFromHere && notPlannable,
+      state.boarding !== '' && !canPlanFromHere && notPlannableNote,
     ]);
-    arrange(element, [
+    setChildren(element, [
       !isOriginMode && heading,
-      (busy || loadingCatalog) && waiting,
+      (busy || loadingCatalog) && loadingSkeleton,
       isOriginMode && originHost,
       (catalog !== null || isJourneysMode) && fields,
       validation,
@@ -153,27 +159,27 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     element,
     selects,
     draw,
-    /** The terminal's field stays on the page when the planner goes. */
+    /** Also needed when the planner is hidden, because the terminal's field stays on the page. */
     forgetValidation(): void {
       state.validation = null;
-      markField();
+      markInvalidField();
     },
-    /** Wherever the button stands at the moment; nothing is written that is there already. */
+    /** The button may be in the card or in the footer. Writes only changes. */
     drawPlanButton({ label, disabled, waiting }: PlanButton): void {
       setText(planButton, label);
       if (planButton.disabled !== disabled) planButton.disabled = disabled;
       if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
     },
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
-    /** With what stands below the field: the places that were found, or why there is no position. */
+    /** Scrolls to the origin, with the search results or the status below it. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
-    /** The plan button stands below the sheet, which may be scrolled away from the sentence. */
+    /** Scrolls to the message, because the plan button is outside the scrolling area. */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
-    /** Leads the user to the field that the validation names. */
+    /** Focuses the field that the validation message refers to. */
     focus(field: PlannerField): void {
-      if (field === 'boarding') disclosure.open = true;
-      const select = fieldsToMark[field];
-      // A select that has just come into the page gets its sheet's button a moment later.
+      if (field === 'boarding') boardingDetails.open = true;
+      const select = selectsByField[field];
+      // A new select gets the button that opens its menu a moment later.
       queueMicrotask(() =>
         (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
       );

@@ -6,9 +6,9 @@ import { airportStationForTerminal, stripStationSystem } from '../../journeys/tr
 import type { Availability } from '../map/map-types';
 import type { PlannerState, RailPlannerContext } from './planner-types';
 
-/** What follows from the planner's context and state. */
+/** Functions that derive facts from the planner's context and state. */
 
-/** A context with the same key keeps the catalogue, the stations and the plan. */
+/** While the key stays the same, the planner keeps catalogue, stations and plan. */
 export function contextKeyOf(context: RailPlannerContext): string {
   const { airport, terminal, mode, simplifyStations, mapFirst, flight } = context;
   const { travelDate, travelTime, timeMode, immediateDeparture } = context;
@@ -18,17 +18,21 @@ export function contextKeyOf(context: RailPlannerContext): string {
   ]);
 }
 
-/** Contexts of one way differ only in time and terminal. */
-export const wayOf = ({ airport, mode, simplifyStations, flight }: RailPlannerContext): string =>
+/** Identifies the airport, direction and flight. The user's choices are saved under this key. */
+export const choicesKeyOf = ({ airport, mode, simplifyStations, flight }: RailPlannerContext): string =>
   JSON.stringify([airport, mode, simplifyStations, flight]);
 
-/** Whether whole journeys can be planned: to the airport, and at once. */
+/**
+ * Whether complete journeys can be planned. The server offers them only to the airport and for an immediate departure.
+ */
 export function offersJourneys(
   { airport, mode, timeMode, immediateDeparture, referenceOnly, journeyDestination }: RailPlannerContext,
   capabilities: JourneyCapabilities | null | undefined,
 ): boolean {
-  const leavesNow = timeMode !== 'arrive' && immediateDeparture !== false && !referenceOnly;
-  return mode === 'to' && leavesNow && Boolean(journeyDestination) && capabilities?.airports.includes(airport) === true;
+  const departsNow = timeMode !== 'arrive' && immediateDeparture !== false && !referenceOnly;
+  return (
+    mode === 'to' && departsNow && Boolean(journeyDestination) && capabilities?.airports.includes(airport) === true
+  );
 }
 
 const isAtAirport = ({ catalog }: PlannerState, id: string): boolean =>
@@ -45,18 +49,20 @@ export const destinationOf = (context: RailPlannerContext, state: PlannerState):
 export const canPlanFromHere = ({ mode }: RailPlannerContext, state: PlannerState): boolean =>
   mode === 'to' || isAtAirport(state, state.boarding) || state.catalog?.capabilities?.current_station_origin === true;
 
-export const stationOf = ({ catalog }: PlannerState, id: string | undefined) =>
+export const findStation = ({ catalog }: PlannerState, id: string | undefined) =>
   catalog?.stations.find((station) => station.id === id);
 
-/** The origin's own station, else the nearest; empty when none is near. */
-export const stationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
+/** Returns the station that was chosen as origin, or the nearest one. Empty if none is near. */
+export const findStationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
   (
-    stationOf(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
+    findStation(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
     nearbyPlaces(state.catalog?.stations ?? [], origin)[0]
   )?.id ?? '';
 
-/** Why no plan can be asked for, and which field mends it. */
-export function obstacleOf(
+/**
+ * Returns the message that explains why no plan can be requested, and the field to correct. Null if nothing is missing.
+ */
+export function findPlanningObstacle(
   context: RailPlannerContext,
   state: PlannerState,
   origin: JourneyOrigin | null,
@@ -92,7 +98,7 @@ export function guidanceContextOf(
   itinerary: TransitItinerary,
 ): GuidanceContext {
   const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
-  const nameOf = (id: string) => stationOf(state, id)?.name ?? stripStationSystem(id);
+  const nameOf = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
     currentLeg: context_kind === 'current_leg',
@@ -108,6 +114,6 @@ export function guidanceContextOf(
   };
 }
 
-/** A failure of the platform has no sentence for the user. */
-export const sentenceOf = (error: unknown, otherwise = '交通服務暫時無法更新'): string =>
-  error instanceof Error && error.name === 'Error' ? error.message : otherwise;
+/** Errors thrown by this app have a message for the user. Those of the browser get `fallback`. */
+export const messageOf = (error: unknown, fallback = '交通服務暫時無法更新'): string =>
+  error instanceof Error && error.name === 'Error' ? error.message : fallback;

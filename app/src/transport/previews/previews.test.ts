@@ -4,9 +4,9 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-responses';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
-import { createPreviewTurns } from '../map/preview-turns';
+import { sharePreviewMap } from '../map/preview-turns';
 import {
-  enter,
+  enterValue,
   find,
   setForeground,
   settle,
@@ -15,11 +15,11 @@ import {
   tap,
   texts,
 } from '../page/page-fixture.node';
-import { transportParts } from '../page/whole-page';
+import { transportPartFactories } from '../page/whole-page';
 
 afterEach(stopTransportPage);
 
-/** The real page and cards, on a map that only remembers what it is told. */
+/** Runs the real page and cards with a map that only records its calls. */
 async function start() {
   const seen = { preview: null as RouteMapPreview | null, pick: null as ((point: GeoPoint) => void) | null };
   const map = {
@@ -28,9 +28,9 @@ async function start() {
     currentPosition: () => null,
   } as TransportRouteMap;
   const page = await startTransportPage({
-    ...transportParts,
-    createBusRoutePreview: (options) => transportParts.createBusRoutePreview!({ ...options, map }),
-    createRoadRoutePreview: (options) => transportParts.createRoadRoutePreview!({ ...options, map }),
+    ...transportPartFactories,
+    createBusRoutePreview: (options) => transportPartFactories.createBusRoutePreview!({ ...options, map }),
+    createRoadRoutePreview: (options) => transportPartFactories.createRoadRoutePreview!({ ...options, map }),
   });
   return { ...page, seen };
 }
@@ -43,14 +43,14 @@ test.each([
   [{ source: 'elsewhere' }, '公車路線與所選方向不符。'],
   [{ stops: null }, '公車站序格式不符。'],
   [{ stops: [1, 2, 2].map(stop) }, '公車站序不完整。'],
-])('a bus route with %j is refused: %s', (fault, message) => {
+])('rejects a bus route with %j: %s', (fault, message) => {
   const asked = { ...key, airport: 'RCKH' };
   const sound = { ...asked, schema_version: 1, source: 'TDX 測試', navigation: false, stops: [stop(1)] };
   expect(validateBusRoute(sound, asked)).toMatchObject({ sections: [], stops: [] });
   expect(() => validateBusRoute({ ...sound, ...fault }, asked)).toThrow(message);
 });
 
-test('a repeated route keeps its first place and its last name, and a broken one is dropped', () => {
+test('keeps the first position and the last name of a repeated route, and drops invalid ones', () => {
   const unnamed = { ...key, direction: 1, route: { a: null }, origin: '很長'.repeat(3000) };
   const routes = [key, unnamed, { ...key, direction: '1' }, { ...key, route: '新' }];
   const labels = readBusRouteList({ airport: 'RCKH', routes }, 'RCKH').map(({ label }) => label);
@@ -61,7 +61,7 @@ test.each([
   ['RCKH', '12A', 1, 54, '已顯示官方公車路線。', ''],
   ['RCMQ', '156', 0, 20, '目前未提供完整官方線形，僅顯示站點。', ''],
   ['RCTP', '706', 0, 2, '目前未提供完整官方線形，僅顯示站點。', '此路線只有機場站點的位置資料。'],
-])('the bus card at %s shows %s on the map: %i lines, %i stops', async (airport, name, lines, count, status, gap) => {
+])('shows a bus route at %s on the map: %s, %i lines, %i stops', async (airport, name, lines, count, status, gap) => {
   const { openAt, server, seen } = await start();
   server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
     if (!pathname.endsWith('bus-routes')) return;
@@ -76,21 +76,21 @@ test.each([
   await tap('.app-transport-sheet-handle');
   const sheet = () => find('#app-transport-page').dataset.transportSheet;
   expect(sheet()).toBe('expanded');
-  await enter('[data-bus-preview-field] select', '0');
+  await enterValue('[data-bus-preview-field] select', '0');
   expect(sheet()).toBe('half');
   expect(texts('[data-bus-status]')[0]).toContain(status);
   expect(texts('[data-bus-gap]')).toEqual([gap]);
   expect([seen.preview!.sections.length, seen.preview!.stops.length]).toEqual([lines, count]);
-  await enter('[data-bus-preview-field] select', '');
+  await enterValue('[data-bus-preview-field] select', '');
   expect([seen.preview, texts('[data-bus-gap]')]).toEqual([null, ['']]);
 });
 
-test('a bus route that did not come can be chosen again', async () => {
+test('lets the user choose a bus route again that could not be loaded', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCKH', '', 'to');
   await tap('[data-bus-preview="load"]');
   const select = () => find<HTMLSelectElement>('[data-bus-preview-field] select');
-  const choose = () => enter('[data-bus-preview-field] select', '1');
+  const choose = () => enterValue('[data-bus-preview-field] select', '1');
   const state = () => [select().value, texts('[data-bus-status]')[0]];
 
   server.tamper = () => new Promise((done) => setTimeout(done, 5000));
@@ -110,7 +110,7 @@ test('a bus route that did not come can be chosen again', async () => {
   expect([select().value, seen.preview !== null]).toEqual(['1', true]);
 });
 
-test('the button that asks for a route keeps the focus, and asks once', async () => {
+test('keeps the focus on the button that requests a route, and sends one request', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCSS', 'T1', 'to', { entry: 'taxi' });
   await tap('[data-transport-action="road-preview"]');
@@ -136,7 +136,7 @@ test('the button that asks for a route keeps the focus, and asks once', async ()
   expect(asked).toHaveBeenCalledOnce();
 });
 
-test('two picked points give a ride and a walk, and stay through every failure', async () => {
+test('previews a ride and a walk between two chosen points, which stay after every failure', async () => {
   const { openAt, server, seen } = await start();
   const summaries: unknown[] = [];
   document.addEventListener('airport-transport-road-summary', (event) => summaries.push((event as CustomEvent).detail));
@@ -178,10 +178,10 @@ test('two picked points give a ride and a walk, and stay through every failure',
   expect(texts('.app-road-endpoints button')).toEqual(['起點 · 23.99000, 121.60000', '終點 · 25.06330, 121.55200']);
 });
 
-test('the walk previewed from a guidance brings its minutes into the access card', async () => {
+test('shows the duration of a previewed walk on the guidance card', async () => {
   const { openAt, seen } = await start();
   await openAt('RCSS', 'T1', 'from');
-  await enter('[data-rail-station]', 'TRTC:BR10');
+  await enterValue('[data-rail-station]', 'TRTC:BR10');
   for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.includes('查看步行路線'))!.click();
   await tap('[data-road-action="origin"]');
@@ -193,10 +193,10 @@ test('the walk previewed from a guidance brings its minutes into the access card
   expect(texts('[data-road-action="external"]')).toEqual(['在外部地圖開啟']);
 });
 
-test('a road route that is still on its way does not cover a newer plan', async () => {
+test('does not replace a newer plan by a road route that arrives late', async () => {
   const { openAt, server, seen } = await start();
   await openAt('RCSS', 'T1', 'from');
-  await enter('[data-rail-station]', 'TRTC:BR10');
+  await enterValue('[data-rail-station]', 'TRTC:BR10');
   for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
   await tap('[data-guidance-action="access-route"]');
   await tap('[data-road-action="origin"]');
@@ -209,7 +209,7 @@ test('a road route that is still on its way does not cover a newer plan', async 
   expect([seen.preview?.source, texts('[data-road-status]')]).toEqual([undefined, ['請確認起訖點，再按預覽路線。']]);
 });
 
-test('neither card is taken out while a guidance redraws, nor after it has ended', async () => {
+test('keeps both cards on the page while a guidance redraws and after it has ended', async () => {
   const { openAt, device } = await start();
   const leavers = new Set<Node>();
   const watcher = new MutationObserver((changes) => {
@@ -223,7 +223,7 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
   };
   await openAt('RCTP', 'T2', 'to');
   await tap('[data-rail-action="use-rail"]');
-  await enter('select[data-rail-station]', 'TRTC:BL18');
+  await enterValue('select[data-rail-station]', 'TRTC:BL18');
   for (const action of ['plan', 'start']) await tap(`[data-rail-action="${action}"]`);
   await guide('access-route');
   watcher.observe(document.body, { childList: true, subtree: true });
@@ -244,14 +244,14 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
   await guide('end');
   await tap('[data-item="taxi"]');
   await tap('[data-transport-action="road-preview"]');
-  document.dispatchEvent(new Event('airport-place-search-availability')); // draws the page anew
+  document.dispatchEvent(new Event('airport-place-search-availability')); // redraws the page
   expect(find('.app-road-preview')?.isConnected).toBe(true);
   watcher.disconnect();
 });
 
-test('two cards share one map: the newer route shows, and only who drew it takes it away', () => {
+test("shows the newest of two cards' routes, and lets only its card remove it", () => {
   const shown: string[] = [];
-  const mapFor = createPreviewTurns({
+  const mapFor = sharePreviewMap({
     preview: (route) => void shown.push(route?.source ?? ''),
   } as TransportRouteMap);
   const [bus, road] = ['bus', 'road'].map((name) => mapFor(() => shown.push(`${name} lost`)));

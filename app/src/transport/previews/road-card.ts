@@ -9,20 +9,19 @@ import { isAbortError } from '../../runtime/requests/app-fetch';
 import { actionRow } from '../guidance/common';
 import { elementFromMarkup } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
-import { skeleton } from '../planner/markup';
+import { skeletonMarkup } from '../planner/markup';
 import './previews.css';
 import { pageNow } from '../../runtime/requests/page-clock';
 
 const MODES = { walking: '步行', taxi: '計程車' };
-const CONFIRM = '請確認起訖點，再按預覽路線。';
-const ENDS = { origin: '起點', destination: '終點' };
+const CONFIRM_POINTS_TEXT = '請確認起訖點，再按預覽路線。';
+const END_NAMES = { origin: '起點', destination: '終點' };
 
-type End = keyof typeof ENDS;
+type End = keyof typeof END_NAMES;
 type Card = Record<End, GeoPoint | null> & {
   mode: RoutePreviewRequest['mode'];
   url: string | null;
-  /** The question that is under way. */
-  asked: RoutePreviewRequest | null;
+  pendingRequest: RoutePreviewRequest | null;
   hasRoute: boolean;
   status: string;
 };
@@ -39,11 +38,11 @@ function cardMarkup(card: Card): string {
     const point = card[end];
     return button(
       end,
-      `${ENDS[end]} · ${point ? `${point.latitude.toFixed(5)}, ${point.longitude.toFixed(5)}` : '尚未選擇'}`,
+      `${END_NAMES[end]} · ${point ? `${point.latitude.toFixed(5)}, ${point.longitude.toFixed(5)}` : '尚未選擇'}`,
     );
   };
   const actions = actionRow(
-    button('query', card.hasRoute ? '更新路線' : '預覽路線', card.asked ? ' aria-disabled="true"' : ''),
+    button('query', card.hasRoute ? '更新路線' : '預覽路線', card.pendingRequest ? ' aria-disabled="true"' : ''),
     button('clear', '清除預覽'),
     card.url && button('external', '在外部地圖開啟'),
   );
@@ -51,46 +50,49 @@ function cardMarkup(card: Card): string {
 <div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
 <div class="app-road-endpoints">${endButton('origin')}${endButton('destination')}</div>
 ${button('location', '以目前位置作為起點', ' class="app-location-text"')}
-<p role="status" data-road-status>${escapeHtml(card.status)}</p><div class="app-road-waiting">${card.asked ? skeleton('正在取得道路路線') : ''}</div>${actions}`;
+<p role="status" data-road-status>${escapeHtml(card.status)}</p><div class="app-road-waiting">${card.pendingRequest ? skeletonMarkup('正在取得道路路線') : ''}</div>${actions}`;
 }
 
-/** A walk or a taxi ride between two points, which are picked on the map or taken from the position. */
+/**
+ * Creates the card that previews a walk or taxi ride between two points. The user picks them on the map or uses the
+ * current position.
+ */
 export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: RoadCardOptions): RoadRoutePreview {
   const element = elementFromMarkup(
     '<section class="app-transport-card app-road-preview" aria-label="道路路線預覽"></section>',
   );
   const client = createRoutePreviewClient(fetcher);
   const listeners = new AbortController();
-  const card: Card = {
+  const cardState: Card = {
     mode: 'walking',
     origin: null,
     destination: null,
     url: null,
-    asked: null,
+    pendingRequest: null,
     hasRoute: false,
     status: '',
   };
 
-  function show(change: Partial<Card>): void {
-    morphHTML(element, cardMarkup(Object.assign(card, change)));
+  function changeCard(change: Partial<Card>): void {
+    morphHTML(element, cardMarkup(Object.assign(cardState, change)));
     if (change.status) element.querySelector('[data-road-status]')!.scrollIntoView({ block: 'nearest' });
   }
 
   function cancel(): void {
     client.cancel();
-    card.asked = null;
+    cardState.pendingRequest = null;
   }
 
-  function reset(): void {
+  function discardRoute(): void {
     cancel();
-    card.hasRoute = false;
+    cardState.hasRoute = false;
     map.preview(null);
   }
 
   function deselect(): void {
-    if (!card.hasRoute && !card.asked) return;
-    reset();
-    show({ status: CONFIRM });
+    if (!cardState.hasRoute && !cardState.pendingRequest) return;
+    discardRoute();
+    changeCard({ status: CONFIRM_POINTS_TEXT });
   }
 
   function pause(): void {
@@ -98,21 +100,21 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     map.pickPoint(null);
   }
 
-  function forgetPoints(): void {
-    reset();
+  function clearPoints(): void {
+    discardRoute();
     map.pickPoint(null);
-    show({ origin: null, destination: null, status: '' });
+    changeCard({ origin: null, destination: null, status: '' });
   }
 
   function setPoint(end: End, point: GeoPoint): void {
-    reset();
+    discardRoute();
     map.pickPoint(null);
-    show({ [end]: toGeoPoint(point), status: `已選擇${ENDS[end]}，請按預覽路線。` });
+    changeCard({ [end]: toGeoPoint(point), status: `已選擇${END_NAMES[end]}，請按預覽路線。` });
   }
 
-  function pick(end: End): void {
+  function pickPointOnMap(end: End): void {
     map.pickPoint((point) => setPoint(end, point));
-    show({ status: `請在地圖點選${ENDS[end]}。` });
+    changeCard({ status: `請在地圖點選${END_NAMES[end]}。` });
   }
 
   function showRoute(route: RoutePreview, { mode, origin, destination }: RoutePreviewRequest): void {
@@ -128,56 +130,59 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
       document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
     }
     const stops = [
-      { id: 'road-origin', name: ENDS.origin, ...origin },
-      { id: 'road-destination', name: ENDS.destination, ...destination },
+      { id: 'road-origin', name: END_NAMES.origin, ...origin },
+      { id: 'road-destination', name: END_NAMES.destination, ...destination },
     ];
     map.preview({ sections, stops, source: `${source} · 測試道路預覽 · 不含即時路況` });
     const status = `約 ${Math.round(distance)} 公尺 · 約 ${Math.ceil(duration / 60)} 分鐘（道路參考）`;
-    show({ asked: null, hasRoute: true, status });
+    changeCard({ pendingRequest: null, hasRoute: true, status });
   }
 
-  async function query(): Promise<void> {
-    const { mode, origin, destination } = card;
-    if (card.asked) return;
-    if (!origin || !destination) return show({ status: '請點起點或終點，再於地圖上選擇位置。' });
-    reset();
-    const asked = { mode, origin, destination };
-    show({ asked, status: '正在取得道路路線…' });
+  async function requestRoute(): Promise<void> {
+    const { mode, origin, destination } = cardState;
+    if (cardState.pendingRequest) return;
+    if (!origin || !destination) return changeCard({ status: '請點起點或終點，再於地圖上選擇位置。' });
+    discardRoute();
+    const pendingRequest = { mode, origin, destination };
+    changeCard({ pendingRequest, status: '正在取得道路路線…' });
     try {
-      const route = await client.get(asked);
-      if (card.asked === asked) showRoute(route, asked);
+      const route = await client.get(pendingRequest);
+      if (cardState.pendingRequest === pendingRequest) showRoute(route, pendingRequest);
     } catch (error) {
-      if (card.asked !== asked) return;
-      show({ asked: null, status: isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message });
+      if (cardState.pendingRequest !== pendingRequest) return;
+      changeCard({
+        pendingRequest: null,
+        status: isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message,
+      });
     }
   }
 
   const ACTIONS: Readonly<Record<string, () => unknown>> = {
-    origin: () => pick('origin'),
-    destination: () => pick('destination'),
+    origin: () => pickPointOnMap('origin'),
+    destination: () => pickPointOnMap('destination'),
     location() {
       const fix = map.currentPosition();
       if (fix) setPoint('origin', fix.coords);
-      else show({ status: '尚未取得可靠位置，請使用地圖定位按鈕或手動選點。' });
+      else changeCard({ status: '尚未取得可靠位置，請使用地圖定位按鈕或手動選點。' });
     },
-    query,
-    external: () => card.url && onExternal(card.url),
-    clear: forgetPoints,
+    query: requestRoute,
+    external: () => cardState.url && onExternal(cardState.url),
+    clear: clearPoints,
   };
 
   function onClick(event: MouseEvent): void {
     const { roadMode, roadAction } = (event.target as Element).closest('button')?.dataset ?? {};
     if (roadAction) ACTIONS[roadAction]?.();
-    if (!roadMode || roadMode === card.mode) return;
-    reset();
-    show({ mode: roadMode as Card['mode'], status: '交通方式已變更，請重新預覽路線。' });
+    if (!roadMode || roadMode === cardState.mode) return;
+    discardRoute();
+    changeCard({ mode: roadMode as Card['mode'], status: '交通方式已變更，請重新預覽路線。' });
   }
 
   function onVisibility(): void {
     if (isPageVisible()) return;
-    const { asked } = card;
+    const { pendingRequest } = cardState;
     pause();
-    if (asked) show({ status: '已暫停查詢，請回到畫面後重新預覽。' });
+    if (pendingRequest) changeCard({ status: '已暫停查詢，請回到畫面後重新預覽。' });
   }
 
   element.addEventListener('click', onClick);
@@ -188,20 +193,20 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     pause,
     deselect,
     open({ station = null, travelMode = 'walking', url = null }) {
-      reset();
+      discardRoute();
       const fix = map.currentPosition();
-      show({
+      changeCard({
         url,
         mode: travelMode === 'driving' ? 'taxi' : 'walking',
         origin: fix && toGeoPoint(fix.coords),
         destination: station && toGeoPoint(station),
-        status: CONFIRM,
+        status: CONFIRM_POINTS_TEXT,
       });
       onShow(element);
     },
     clear() {
-      card.url = null;
-      forgetPoints();
+      cardState.url = null;
+      clearPoints();
     },
     dispose() {
       listeners.abort();

@@ -1,8 +1,8 @@
 import type { NextStationView } from '../../../journeys/guidance/next-station';
 import { guidanceTripCardMarkup } from '../../../journeys/routes/journey-cards';
 import { isRideLeg } from '../../../journeys/transit/identity';
-import { actionRow, alertLine, joined, statusLine } from '../common';
-import { type Course, legOf, phaseOf } from './course';
+import { actionRow, alertLine, joinMarkup, statusLine } from '../common';
+import { currentLegOf, type MixedTrip, phaseOf } from './trip';
 
 const NEXT_LABELS = {
   approach: '已抵達，繼續',
@@ -14,41 +14,41 @@ const NEXT_LABELS = {
 const button = (action: string, label: string, attributes = 'class="button"'): string =>
   `<button type="button" ${attributes} data-mixed-action="${action}">${label}</button>`;
 
-function trackingNote(course: Course): string {
-  if (course.consentPending) return '正在確認定位…';
-  if (!course.trackingApproved) return '定位未開啟，可手動繼續。';
-  if (course.gpsStatus === 'weak') return '定位訊號不足，保留目前進度。';
-  const isStopping = course.gpsStatus === 'arriving' && isRideLeg(legOf(course));
+function describeTracking(trip: MixedTrip): string {
+  if (trip.consentPending) return '正在確認定位…';
+  if (!trip.trackingApproved) return '定位未開啟，可手動繼續。';
+  if (trip.gpsStatus === 'weak') return '定位訊號不足，保留目前進度。';
+  const isStopping = trip.gpsStatus === 'arriving' && isRideLeg(currentLegOf(trip));
   return isStopping ? '已接近下車站，正在確認停留狀態。' : '依定位自動更新；可手動修正進度。';
 }
 
-function stateLine(course: Course, estimate: NextStationView | null): string {
-  const leg = legOf(course);
-  if (course.overshot) return alertLine(`疑似坐過 ${leg?.to.name || '下車站'}，請確認目前車站並修正乘車狀態。`);
-  return leg && !estimate ? statusLine(trackingNote(course)) : '';
+function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
+  const leg = currentLegOf(trip);
+  if (trip.overshot) return alertLine(`疑似坐過 ${leg?.to.name || '下車站'}，請確認目前車站並修正乘車狀態。`);
+  return leg && !estimate ? statusLine(describeTracking(trip)) : '';
 }
 
-export function mixedCardMarkup(course: Course, estimate: NextStationView | null): string {
-  const { journey, alternative, leg, trackingApproved, consentPending } = course;
-  const phase = phaseOf(course);
-  const isUnderWay = phase !== 'complete';
-  return joined(
+export function mixedCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
+  const { journey, alternative, leg, trackingApproved, consentPending } = trip;
+  const phase = phaseOf(trip);
+  const isInProgress = phase !== 'complete';
+  return joinMarkup(
     '<section class="app-transport-card app-guidance">',
     guidanceTripCardMarkup(journey, alternative, leg, undefined, {
       boarding: phase === 'waiting',
       progress: estimate,
     }),
-    statusLine(course.dueReminder?.text, 'app-guidance-transfer-notice'),
-    statusLine(course.message),
-    stateLine(course, estimate),
+    statusLine(trip.dueReminder?.text, 'app-guidance-transfer-notice'),
+    statusLine(trip.message),
+    trackingStatusMarkup(trip, estimate),
     actionRow(
-      isUnderWay && button('next', NEXT_LABELS[phase], 'class="primary"'),
+      isInProgress && button('next', NEXT_LABELS[phase], 'class="primary"'),
       estimate && button('correct-station', '修正目前車站'),
-      isUnderWay &&
+      isInProgress &&
         !trackingApproved &&
         button('auto', '啟用定位引導', `class="button"${consentPending ? ' disabled' : ''}`),
       leg > 0 && button('previous', '返回上一步'),
-      button('end', isUnderWay ? '結束引導' : '完成'),
+      button('end', isInProgress ? '結束引導' : '完成'),
     ),
     '</section>',
   );

@@ -7,16 +7,16 @@ import {
 import { parseTransitTime } from '../../../journeys/transit/clock';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceContext } from '../../page/parts';
-import { createKeptRecord } from '../kept-record';
-import { type Course, createCourse, legOf, legsOf } from './course';
+import { createSessionRecord } from '../session-record';
+import { createMixedTrip, currentLegOf, legsOf, type MixedTrip } from './trip';
 
-const FORGOTTEN_MS = 3_600_000;
+const MAX_OVERDUE_MS = 3_600_000;
 
-/** Whoever is that late has long arrived, and only forgot to say so. */
-const isLongOver = (course: Course): boolean =>
-  pageNow() > parseTransitTime(legsOf(course).at(-1)!.scheduled_arrival_at) + FORGOTTEN_MS;
+/** Whether the traveller must have arrived long ago, without having ended the guidance. */
+const hasEndedLongAgo = (trip: MixedTrip): boolean =>
+  pageNow() > parseTransitTime(legsOf(trip).at(-1)!.scheduled_arrival_at) + MAX_OVERDUE_MS;
 
-/** By the rules that it had to keep when it came. */
+/** Validates the saved journey as if the server had just sent it. */
 function readJourney(value: unknown): JourneyPreview | null {
   try {
     return validateJourneyPreview(value, value as JourneyRequest, parseTransitTime(asRecord(value).server_time) / 1000);
@@ -26,23 +26,23 @@ function readJourney(value: unknown): JourneyPreview | null {
   }
 }
 
-/** Lets a journey under guidance outlive a reload. No position is ever part of it. */
-export function createCourseStore() {
-  const kept = createKeptRecord('mixed');
+/** Saves the guided trip for the next page load. Positions are never saved. */
+export function createMixedTripStore() {
+  const sessionRecord = createSessionRecord('mixed');
   return {
-    save(course: Course): void {
-      const { owner, context, journey, alternative, leg, boarded, boardedAt, trackingApproved } = course;
-      if (legOf(course))
-        kept.write({ context, journey, alternative, leg, boarded, boardedAt, trackingApproved }, owner);
-      else kept.clear();
+    save(trip: MixedTrip): void {
+      const { owner, context, journey, alternative, leg, boarded, boardedAt, trackingApproved } = trip;
+      if (currentLegOf(trip))
+        sessionRecord.write({ context, journey, alternative, leg, boarded, boardedAt, trackingApproved }, owner);
+      else sessionRecord.clear();
     },
-    read(owner: string): Course | null {
-      const record = kept.read(owner);
+    read(owner: string): MixedTrip | null {
+      const record = sessionRecord.read(owner);
       const journey = record && readJourney(record.journey);
       if (!journey) return null;
       const { alternative, leg, boarded, boardedAt, trackingApproved } = record;
-      const course: Course = {
-        ...createCourse({
+      const trip: MixedTrip = {
+        ...createMixedTrip({
           context: asRecord(record.context) as MixedGuidanceContext,
           owner,
           journey,
@@ -52,11 +52,11 @@ export function createCourseStore() {
         boarded: boarded === true,
         boardedAt: Number(boardedAt),
         trackingApproved: trackingApproved === true,
-        shown: false,
-        restored: true,
+        isShown: false,
+        isRestored: true,
       };
-      return journey.alternatives[course.alternative] && legOf(course) && !isLongOver(course) ? course : null;
+      return journey.alternatives[trip.alternative] && currentLegOf(trip) && !hasEndedLongAgo(trip) ? trip : null;
     },
-    clear: kept.clear,
+    clear: sessionRecord.clear,
   };
 }

@@ -9,22 +9,22 @@ import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import { pageNow } from '../../../runtime/requests/page-clock';
-import { outsideMapURL } from '../../guide/controls';
-import { actionRow, joined } from '../common';
+import { externalMapURL } from '../../guide/controls';
+import { actionRow, joinMarkup } from '../common';
 import { boardingStop, type Stop } from './trip';
 
-/** The way to the boarding station. */
+/** Helps the traveller on the way to the boarding station. */
 
-const NEARBY_M = 100;
-const FAR_M = 1000;
-const SAME_PLACE_DEG = 0.00001;
-const SUMMARY_VALID_MS = 180_000;
+const MAX_NEARBY_M = 100;
+const MIN_FAR_M = 1000;
+const MAX_TARGET_ERROR_DEG = 0.00001;
+const MAX_SUMMARY_AGE_MS = 180_000;
 const ACCESS_LABELS = { walking: '查看步行路線', transit: '查看公車／轉乘', driving: '查看開車／計程車路線' };
 
 export type StationAccess = {
   station: Stop | null;
   name: string;
-  /** Metres in a straight line; none without a fresh position. */
+  /** Straight-line distance in metres, or null without a recent position. */
   distance: number | null;
   nearby: boolean;
   far: boolean;
@@ -43,10 +43,10 @@ export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg
 
 export function describeStationAccess({ accessPosition }: GuidanceState, leg: TransitLeg): StationAccess {
   const station = boardingStop(leg);
-  const here = isPositionFixUsable(accessPosition, pageNow()) ? accessPosition!.coords : null;
-  const distance = station && here && haversineMeters(here, station);
-  const nearby = distance !== null && distance + here!.accuracy <= NEARBY_M;
-  const far = distance !== null && distance - here!.accuracy > FAR_M;
+  const position = isPositionFixUsable(accessPosition, pageNow()) ? accessPosition!.coords : null;
+  const distance = station && position && haversineMeters(position, station);
+  const nearby = distance !== null && distance + position!.accuracy <= MAX_NEARBY_M;
+  const far = distance !== null && distance - position!.accuracy > MIN_FAR_M;
   return {
     station,
     name: leg.boarding_name || stripStationSystem(leg.boarding_station) || '上車站',
@@ -62,7 +62,7 @@ export function stationAccessURL(leg: TransitLeg, mode = 'walking'): string | nu
   const [stop, name] = [boardingStop(leg), leg.boarding_name?.trim()];
   if (!Object.hasOwn(ACCESS_LABELS, mode) || (!stop && !name)) return null;
   const destination = stop ? `${stop.latitude},${stop.longitude}` : `${name} 捷運站`;
-  return outsideMapURL('dir', { destination, travelmode: mode });
+  return externalMapURL('dir', { destination, travelmode: mode });
 }
 
 export function walkingSummaryText(summary: RoadRouteSummary | null | undefined): string {
@@ -76,26 +76,28 @@ export function walkingSummaryText(summary: RoadRouteSummary | null | undefined)
 const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
   stop !== null &&
   walkingSummaryText(summary) !== '' &&
-  (['latitude', 'longitude'] as const).every((axis) => Math.abs(summary!.target?.[axis] - stop[axis]) < SAME_PLACE_DEG);
+  (['latitude', 'longitude'] as const).every(
+    (axis) => Math.abs(summary!.target?.[axis] - stop[axis]) < MAX_TARGET_ERROR_DEG,
+  );
 
-/** Whether the summary leads to the leg's station and is still worth showing. */
+/** Whether the summary describes the walk to the leg's boarding station and is recent enough to show. */
 export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg): boolean {
   const age = summary ? pageNow() - summary.computedAt : Number.NaN;
-  return age >= 0 && age < SUMMARY_VALID_MS && isWalkToStation(summary, boardingStop(leg));
+  return age >= 0 && age < MAX_SUMMARY_AGE_MS && isWalkToStation(summary, boardingStop(leg));
 }
 
 const routeButton = (mode: keyof typeof ACCESS_LABELS): string =>
   `<button type="button" class="button" data-guidance-action="access-route" data-access-mode="${mode}">${ACCESS_LABELS[mode]}</button>`;
 
-/** `lead` is markup that stands first in the card. */
+/** `leadingMarkup` becomes the first part of the card. */
 export function stationAccessMarkup(
   state: GuidanceState,
   leg: TransitLeg,
-  { walkingSummary = '', lead = '' } = {},
+  { walkingSummary = '', leadingMarkup = '' } = {},
 ): string {
   const { label, name, suggestion, far } = describeStationAccess(state, leg);
-  return joined(
-    `<section class="app-guidance-trip-card app-guidance-access-card" aria-label="前往上車站">${lead}`,
+  return joinMarkup(
+    `<section class="app-guidance-trip-card app-guidance-access-card" aria-label="前往上車站">${leadingMarkup}`,
     `<p class="app-guidance-next-label">${label}</p><h3>${escapeHtml(name)}</h3>`,
     `<p class="app-guidance-next-code">${escapeHtml(stripStationSystem(leg.boarding_station))}</p>`,
     walkingSummary && `<p class="app-guidance-access-distance">${escapeHtml(walkingSummary)}</p>`,

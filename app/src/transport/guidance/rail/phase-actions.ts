@@ -6,13 +6,13 @@ import type { GuidanceDepartures } from './departures';
 import type { Recognition, RecognitionOptions } from './recognition';
 import {
   awaitedRideIndex,
-  dropEvidence,
-  legOf,
+  currentLegOf,
+  discardPositionEvidence,
   legsOf,
   nextRideIndex,
   noticeKeyOf,
-  placeAtStop,
   type RailTrip,
+  setStopManually,
   trackOf,
 } from './trip';
 
@@ -24,11 +24,14 @@ type Options = Pick<RecognitionOptions, 'detector' | 'estimator' | 'notices' | '
 
 function goToLeg(trip: RailTrip, index: number): void {
   trip.legIndex = index;
-  placeAtStop(trip.state, 0);
+  setStopManually(trip.state, 0);
 }
 
-/** Moves on to the leg that the action leads to, and says what the action means there. A walk is never boarded. */
-function followLegs(trip: RailTrip, action: string): string {
+/**
+ * Selects the leg that the action leads to. Returns the action that applies there: getting off before another ride is a
+ * transfer.
+ */
+function selectLegForAction(trip: RailTrip, action: string): string {
   const { phase } = trip.state;
   const nextRide = nextRideIndex(trip);
   const lastIndex = legsOf(trip).length - 1;
@@ -36,13 +39,15 @@ function followLegs(trip: RailTrip, action: string): string {
     goToLeg(trip, nextRide < 0 ? lastIndex : trip.legIndex + 1);
     return nextRide < 0 ? 'alight' : 'transfer';
   }
-  const isOnFoot = (phase === 'approach' || phase === 'transfer') && legOf(trip).mode === 'transfer';
+  const isOnFoot = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
   if (action === 'wait' && isOnFoot && nextRide >= 0) goToLeg(trip, nextRide);
   if (action === 'restart') goToLeg(trip, 0);
   return action;
 }
 
-/** The steps from phase to phase, whether a button, a position or the native monitor calls for them. */
+/**
+ * Applies the actions that move a trip from phase to phase. They come from buttons, positions or the native monitor.
+ */
 export function createPhaseActions({
   detector,
   estimator,
@@ -52,8 +57,8 @@ export function createPhaseActions({
   closeDialog,
   refresh,
 }: Options) {
-  function advance(trip: RailTrip, wanted: string, at = pageNow()): void {
-    const action = followLegs(trip, wanted);
+  function applyAction(trip: RailTrip, requestedAction: string, happenedAt = pageNow()): void {
+    const action = selectLegForAction(trip, requestedAction);
     if (!applyGuidanceAction(trip.state, action)) return;
     if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
     detector.reset();
@@ -61,65 +66,71 @@ export function createPhaseActions({
     if (action === 'notBoarded' || action === 'restart')
       for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
     if (action === 'board') {
-      estimator.anchor(legOf(trip), { now: at });
-      legOf(trip).boardedAt = at / 1000;
+      estimator.anchor(currentLegOf(trip), { now: happenedAt });
+      currentLegOf(trip).boardedAt = happenedAt / 1000;
     } else estimator.clear();
 
-    const staysOnTrack = action === 'wait' || action === 'board';
-    if (!staysOnTrack) recognition.stop(trip, 'off');
+    const needsRecognition = action === 'wait' || action === 'board';
+    if (!needsRecognition) recognition.stop(trip, 'off');
     else if (!trackOf(trip)) recognition.stop(trip, 'route-unavailable');
     if (action === 'wait') {
-      departures.cancel(); // one that is on its way may be of the leg before
-      trip.departuresAskedAt = 0;
-      void departures.ask();
+      departures.cancel(); // a pending request may belong to the previous leg
+      trip.departuresRequestedAt = 0;
+      void departures.refreshIfDue();
     }
     closeDialog();
     refresh();
-    if (staysOnTrack || action === 'transfer') recognition.restart(trip);
+    if (needsRecognition || action === 'transfer') recognition.restartIfAllowed(trip);
   }
 
-  /** On the train that was awaited, whatever of the way there was noticed. */
-  function boardAwaited(trip: RailTrip, at?: number): void {
+  /** Puts the traveller on the awaited train, even if the arrival at its station was not noticed. */
+  function boardAwaitedRide(trip: RailTrip, at?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
-    applyGuidanceAction(trip.state, followLegs(trip, 'wait'));
-    advance(trip, 'board', at);
+    applyGuidanceAction(trip.state, selectLegForAction(trip, 'wait'));
+    applyAction(trip, 'board', at);
   }
 
-  function skipTo(trip: RailTrip, ride: number): void {
+  function skipToRide(trip: RailTrip, rideIndex: number): void {
     applyGuidanceAction(trip.state, 'restart');
-    goToLeg(trip, ride);
+    goToLeg(trip, rideIndex);
     trip.overshot = false;
     trip.state.locationStatus = 'available';
   }
 
-  /** On that train, whatever came between. */
-  function boardLater(trip: RailTrip, ride: number, at: number): void {
-    skipTo(trip, ride);
-    boardAwaited(trip, at);
+  /** Puts the traveller on the train of that leg, skipping everything before it. */
+  function boardRide(trip: RailTrip, rideIndex: number, at: number): void {
+    skipToRide(trip, rideIndex);
+    boardAwaitedRide(trip, at);
   }
 
-  /** Makes up for every step between the last one that was noticed and the place. */
-  function catchUp(trip: RailTrip, { ride, stage, boardedAt }: Whereabouts): void {
+  /** Moves the guidance to the traveller's whereabouts, through all phases in between. */
+  function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     if (stage === 'before') {
-      skipTo(trip, ride);
-      advance(trip, 'wait');
-    } else if (stage === 'on' || trip.state.phase !== 'riding' || trip.legIndex !== ride)
-      boardLater(trip, ride, boardedAt);
-    if (stage === 'after') advance(trip, 'alight');
+      skipToRide(trip, legIndex);
+      applyAction(trip, 'wait');
+    } else if (stage === 'on' || trip.state.phase !== 'riding' || trip.legIndex !== legIndex)
+      boardRide(trip, legIndex, boardedAt);
+    if (stage === 'after') applyAction(trip, 'alight');
   }
 
   function setStation(trip: RailTrip, index: number): void {
-    const [{ state }, leg] = [trip, legOf(trip)];
+    const [{ state }, leg] = [trip, currentLegOf(trip)];
     if (!leg.stations?.[index]) return;
     estimator.anchor(leg, { index });
     detector.reset();
     trip.overshot = false;
-    placeAtStop(state, index);
-    dropEvidence(state);
+    setStopManually(state, index);
+    discardPositionEvidence(state);
     state.locationStatus = state.automatic ? 'locating' : 'off';
     closeDialog();
     refresh();
   }
 
-  return { advance, boardAwaited, boardLater, catchUp, setStation };
+  return {
+    applyAction,
+    boardAwaitedRide,
+    boardRide,
+    moveToWhereabouts,
+    setStation,
+  };
 }

@@ -12,7 +12,7 @@ import { taipeiTimeFormat } from '../../../core/taipei-time';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
 import type { TransitPlan } from '../../../journeys/transit/responses';
 import { fixAt, HOSTILE, offsetGeoPoint } from '../../../journeys/transit/transit.fixture';
-import { enter, find, settle, tap, texts } from '../../page/page-fixture.node';
+import { enterValue, find, settle, tap, texts } from '../../page/page-fixture.node';
 import type { RailGuidanceOptions } from '../../page/parts';
 import { createRailGuidance } from './rail-guidance';
 
@@ -47,10 +47,10 @@ async function openPage(source = 'off') {
 }
 type Page = Awaited<ReturnType<typeof openPage>>;
 
-/** Plans between the station and Taoyuan's second terminal, reads that, and starts the first way. */
+/** Plans a trip between the station and Taoyuan's second terminal, waits a while and starts the first route. */
 async function startTrip(page: Page, station = CITY_HALL, mode: 'to' | 'from' = 'to', readS = 0): Promise<void> {
   await page.openAt('RCTP', 'T2', mode);
-  await enter('select[data-rail-station]', station);
+  await enterValue('select[data-rail-station]', station);
   await tap('[data-rail-action="plan"]');
   await settle(readS * 1000);
   await tap('[data-rail-action="start"]');
@@ -64,7 +64,7 @@ async function trip(source = 'off', station = CITY_HALL, mode: 'to' | 'from' = '
 
 const legsOf = (page: Page) => (page.summary() as unknown as GuidanceContext).itinerary.legs;
 
-test('from City Hall to the terminal it needs no button, names every stop, and says each thing once', async () => {
+test('guides from City Hall to the terminal without buttons, names every stop, and sends each notice once', async () => {
   const page = await trip('guidance');
   const [phases, stations] = [['approach'], [] as string[]];
   let ridingRedraws = 0;
@@ -99,7 +99,7 @@ test('from City Hall to the terminal it needs no button, names every stop, and s
   expect([page.device.watches.size, sessionStorage.getItem(STORED)]).toEqual([0, null]);
 });
 
-test('a train that stands is not redrawn for the noise of its fixes', async () => {
+test("does not redraw for the noise of a standing train's positions", async () => {
   const page = await trip();
   await press('board-now');
   const stop = legsOf(page)[0]!.stops![5] as GeoPoint; // 4254 m along the leg, which runs from east to west
@@ -113,7 +113,7 @@ test('a train that stands is not redrawn for the noise of its fixes', async () =
   expect(redraw).not.toHaveBeenCalled();
 });
 
-test('in a tunnel the timetable goes on, says so, and gives up five minutes after the end', async () => {
+test('continues by the timetable in a tunnel, says so, and stops five minutes after the end', async () => {
   const page = await trip('tunnels');
   await page.until(() => page.summary()!.phase === 'riding');
   await page.until(() => nextStation() === '忠孝敦化');
@@ -125,7 +125,8 @@ test('in a tunnel the timetable goes on, says so, and gives up five minutes afte
   const ended = Date.now();
   await page.until(() => cardText().includes('時分推估已暫停，請確認目前車站。'));
   const waitedS = (Date.now() - ended) / 1000;
-  expect([waitedS >= 285, waitedS <= 420]).toEqual([true, true]); // the hop on which the signal was lost counts whole
+  // the time between the last two stops with a signal counts in full
+  expect([waitedS >= 285, waitedS <= 420]).toEqual([true, true]);
   expect(page.notifications.map(({ title }) => title)).toEqual(['已接近上車站', '定位訊號不足', '準備下車轉乘']);
 
   await press('station');
@@ -136,7 +137,7 @@ test('in a tunnel the timetable goes on, says so, and gives up five minutes afte
 test.each([
   ['wrong-way', 'waiting', '目前位置未能對上所選軌道，請確認路線與方向。'],
   ['past-stop', 'riding', '疑似坐過下車站，請確認目前車站。'],
-])('the replay %s is noticed while %s', async (variant, phase, sentence) => {
+])('notices the replay "%s" while %s', async (variant, phase, sentence) => {
   const page = await trip(variant);
   await page.until(() => page.summary()!.phase === phase);
   await settle(75_000);
@@ -146,7 +147,7 @@ test.each([
   expect([page.summary()!.phase, cardText()]).toEqual([phase, expect.stringContaining(sentence)]);
 });
 
-test('fixes that run back along the leg are called so, and withdraw the reminder', async () => {
+test('reports fixes that run backwards along the leg, and withdraws the reminder', async () => {
   const page = await trip();
   await press('board-now');
   const { coordinates } = legsOf(page)[0]!.geometry!;
@@ -160,7 +161,7 @@ test('fixes that run back along the leg are called so, and withdraw the reminder
   expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toEqual({ cancel: true, owner: '' });
 });
 
-test('in the background the native side notices the boarding and reminds; a tap opens the ride', async () => {
+test('lets the native side notice the boarding in the background; a tap on its reminder opens the ride', async () => {
   const page = await trip('guidance');
   await page.until(() => page.summary()!.phase === 'waiting');
   const { noticeKey: key, trackingRevision: revision, boardingReminder } = page.summary()!;
@@ -188,12 +189,12 @@ test('in the background the native side notices the boarding and reminds; a tap 
   page.runtime.transportGuidance!.resume();
   await settle(3000);
   expect([mainButton(), texts('.app-guidance-estimate-basis')]).toEqual(['我已下車', ['定位推估']]);
-  expect(['善導寺', '台北車站']).toContain(nextStation()); // on time: at the last stop but one
+  expect(['善導寺', '台北車站']).toContain(nextStation()); // on time, one stop before the last
   await page.until(() => page.summary()!.phase === 'transfer', 400);
   expect(page.notifications.filter(({ title }) => title === '準備下車轉乘').length).toBe(1);
 });
 
-test('put away on the way to the station, it still reminds of the change, and has the ride when taken out', async () => {
+test('reminds of the transfer even if the phone was put away on the way to the station', async () => {
   const page = await trip('guidance');
   await settle(30_000);
   page.phone.set({ background: true });
@@ -203,7 +204,7 @@ test('put away on the way to the station, it still reminds of the change, and ha
   expect([page.summary()!.phase, mainButton()]).toEqual(['riding', '我已下車']);
 });
 
-test('an arrival time stands on the card from the start to the end', async () => {
+test('shows an arrival time from the start to the end', async () => {
   const page = await trip('guidance');
   const [first, shown] = [arrival(), new Set<string>()];
   await page.until(() => {
@@ -220,13 +221,13 @@ test('an arrival time stands on the card from the start to the end', async () =>
   await settle(25 * 60_000);
   expect(page.summary()?.phase).toBe('walking');
   await settle(10 * 60_000);
-  expect(page.summary()).toBeNull(); // nobody has to say that they are there
+  expect(page.summary()).toBeNull(); // the guidance has ended by itself
 });
 
 test.each([
   ['a tunnel hides the station', (page: Page, away: boolean) => void (page.receiver.isOn = !away)],
   ['the phone is away', (page: Page, away: boolean) => page.phone.set({ background: away })],
-])('a change is made up for when %s', async (_, hide) => {
+])('catches up with a transfer that was not noticed because %s', async (_, hide) => {
   const page = await trip('guidance');
   await page.until(() => nextStation() === '善導寺');
   hide(page, true);
@@ -247,7 +248,7 @@ test.each<[string, (page: Page) => unknown, number]>([
   ['no position comes', () => {}, 0],
   ['only vague ones come', vagueFix, 0],
   ['the traveller says so', (page) => page.summary()!.phase === 'waiting' && press('board'), 16],
-])('the ride into a tunnel counts from its start when %s, also once the phone is away', async (_, act, lateS) => {
+])('counts a ride into a tunnel from its start when %s, also if the phone is away later', async (_, act, lateS) => {
   const page = await trip();
   await press('wait');
   const [leg] = legsOf(page);
@@ -267,7 +268,7 @@ test.each<[string, (page: Page) => unknown, number]>([
   expect(Math.abs(boardedAt - start - lateS)).toBeLessThan(5);
 });
 
-test('who has just reached the platform is not told to check the route', async () => {
+test('does not ask travellers to check the route when they have just reached the platform', async () => {
   const page = await trip('guidance', 'TRTC:R28', 'from');
   await page.until(() => {
     expect(cardText()).not.toContain('目前位置未能對上所選軌道');
@@ -297,7 +298,7 @@ test.each<[string, (page: Page) => unknown, string]>([
     },
     '本段軌道資料目前無法驗證',
   ],
-])('with %s the card says why, and the buttons alone get there', async (_, arrange, sentence) => {
+])('explains %s on the card, and works by buttons alone', async (_, arrange, sentence) => {
   const page = await openPage();
   arrange(page);
   await startTrip(page);
@@ -315,7 +316,7 @@ test.each<[string, object]>([
   ['numbers in the place of names', { destination: 5, headsign: 7, line_name: {}, boarding_name: 1 }],
   ['a null among the stops', { stops: [null] }],
   ['no list of stops', { stops: 'BL18' }],
-])('%s in a plan cost only themselves', async (_, odd) => {
+])('ignores %s in a plan, and keeps the rest', async (_, odd) => {
   const page = await openPage();
   page.server.tamper = (_, { itineraries = [] }: TransitPlan) => {
     for (const leg of itineraries.flatMap(({ legs }) => legs)) {
@@ -328,7 +329,7 @@ test.each<[string, object]>([
   expect([mainButton(), page.summary()!.phase]).toEqual(['我已下車', 'riding']);
 });
 
-test('an approximate position stops the watch; a failed watch stays open; "尚未上車" switches it off', async () => {
+test('stops for an approximate position, keeps the watch after a failure, and switches off by "尚未上車"', async () => {
   const { device, ...page } = await trip();
   device.send(fixAt(offsetGeoPoint(1500, 0, page.summary()!.walkTarget!.to)));
   expect(texts('[data-access-mode]').length).toBe(3);
@@ -344,7 +345,7 @@ test('an approximate position stops the watch; a failed watch stays open; "尚�
   expect([mainButton(), device.watches.size]).toEqual(['我已上車', 0]);
 });
 
-test('the next train is refreshed, also past the start of recognition; a bad answer stops the countdown', async () => {
+test('refreshes the next train also after recognition starts, and stops the countdown after an invalid response', async () => {
   const page = await openPage();
   page.device.location.requestGuidanceTracking = async () => false;
   await startTrip(page);
@@ -368,7 +369,7 @@ test('the next train is refreshed, also past the start of recognition; a bad ans
   expect(cardText()).toContain('離線資料，請以現場資訊確認班次');
 });
 
-test('also to who read the plan for minutes before the start, it names the next train all the time', async () => {
+test('always shows the next train, even if the plan was read for minutes before the start', async () => {
   const page = await openPage();
   await startTrip(page, CITY_HALL, 'to', 170);
   for (let second = 0; second < 120; second += 5) {
@@ -377,7 +378,7 @@ test('also to who read the plan for minutes before the start, it names the next 
   }
 });
 
-test.each(['to', 'from'] as const)('a walk at the end of a trip %s the airport is never boarded', async (mode) => {
+test.each(['to', 'from'] as const)('never boards a walk at the end of a trip %s the airport', async (mode) => {
   const page = await trip('off', TAIPEI_METRO, mode);
   expect(legsOf(page).map((leg) => leg.mode)).toContain('transfer');
   for (const label of ['我在候車處', '我已上車', '我已下車', '完成引導']) {
@@ -387,7 +388,7 @@ test.each(['to', 'from'] as const)('a walk at the end of a trip %s the airport i
   }
 });
 
-test('a change from express to local aims at the station, and a closing sheet does not swallow the boarding', async () => {
+test('aims at the transfer station between express and local trains, and boards while a dialog closes', async () => {
   const page = await trip('guidance', 'TYMC:A2', 'from');
   expect(legsOf(page).map(({ boarding_station }) => boarding_station)).toEqual([TERMINAL_2, 'TYMC:A8']);
   await page.until(() => page.summary()!.phase === 'waiting');
@@ -400,7 +401,7 @@ test('a change from express to local aims at the station, and a closing sheet do
   expect(page.asked('route-preview')).toBe(0);
 });
 
-test('a reload brings back leg and phase, and tracking without a question', async () => {
+test('restores leg, phase and tracking after a reload, without asking again', async () => {
   await trip();
   for (const action of ['board-now', 'alight', 'wait']) await press(action);
   leavePage();
@@ -433,14 +434,14 @@ test.each<[string, (page: Page) => Promise<Page>]>([
       return page;
     },
   ],
-])('after %s the guidance has its route on the map again', async (_, leave) => {
+])('shows the guided route on the map again after %s', async (_, leave) => {
   const page = await leave(await trip());
   page.runtime.transportGuidance!.resume();
   expect(texts('[data-map-kind]')).toEqual(['所選路線 · 官方座標']);
   expect(document.querySelectorAll('.app-transport-map-line').length).toBeGreaterThan(1);
 });
 
-test('a record that is corrupt, expired or foreign restores nothing, and a full storage breaks nothing', async () => {
+test('restores nothing from a damaged, expired or foreign record, and survives a full storage', async () => {
   await trip();
   leavePage();
   const record = JSON.parse(sessionStorage.getItem(STORED)!);
@@ -466,14 +467,14 @@ test('a record that is corrupt, expired or foreign restores nothing, and a full 
 test.each([
   ['ending it', () => press('end')],
   ['a change of member', () => changeMember('other@example.tw')],
-])('%s leaves no watch, no record and no reminder', async (_, end) => {
+])('leaves no watch, no record and no reminder after %s', async (_, end) => {
   const page = await trip();
   await press('board-now');
   expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toMatchObject({ cancel: false });
   page.navigation.closeContextPage();
   page.runtime.transportGuidance!.resume();
   await end();
-  page.navigation.closeContextPage(); // the planner locates for itself
+  page.navigation.closeContextPage(); // the planner watches the position itself
   await settle(900_000);
   expect([page.summary(), page.device.watches.size, sessionStorage.getItem(STORED)]).toEqual([null, 0, null]);
   expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toMatchObject({ cancel: true });

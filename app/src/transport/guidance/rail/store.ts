@@ -1,6 +1,6 @@
 import { asRecord, type Fields, isArrayWithLength, isRecord } from '../../../core/readers';
 import { type GuidanceContext, type GuidanceState, guidancePhases } from '../../../journeys/guidance/state';
-import { createKeptRecord } from '../kept-record';
+import { createSessionRecord } from '../session-record';
 
 const CONTEXT_KEYS = [
   'airport',
@@ -25,15 +25,15 @@ const CONTEXT_KEYS = [
 
 type Progress = Pick<GuidanceState, 'context' | 'phase' | 'manualStopIndex' | 'progressBasis'> & {
   legIndex: number;
-  /** Automatic recognition was on, or wanted, with consent. */
+  /** Whether automatic recognition was on, or waiting to resume, with the user's consent. */
   automaticIntent: boolean;
 };
 
-/** `expires` is epoch ms. No position is ever part of it. */
+/** The record in session storage. `expires` is in epoch ms. Positions are never saved. */
 export type SavedRailGuidance = Progress & { schema: 1; owner: string; expires: number };
 export type GuidanceStore = ReturnType<typeof createGuidanceStore>;
 
-const wholeNumber = (value: unknown): number => (Number.isInteger(value) ? Math.max(0, value as number) : 0);
+const toIndex = (value: unknown): number => (Number.isInteger(value) ? Math.max(0, value as number) : 0);
 
 function isLeg(leg: unknown): boolean {
   const { mode, stops = [], stations = [] } = asRecord(leg);
@@ -42,30 +42,33 @@ function isLeg(leg: unknown): boolean {
 
 function parseRecord(record: Fields): SavedRailGuidance | null {
   const { legs } = asRecord(asRecord(record.context).itinerary);
-  const isUnderWay = guidancePhases.some((phase) => phase === record.phase && phase !== 'complete');
-  if (!isUnderWay || !isArrayWithLength(legs, 1, Infinity) || !legs.every(isLeg)) return null;
+  const isInProgress = guidancePhases.some((phase) => phase === record.phase && phase !== 'complete');
+  if (!isInProgress || !isArrayWithLength(legs, 1, Infinity) || !legs.every(isLeg)) return null;
   return {
     ...(record as SavedRailGuidance),
-    legIndex: Math.min(wholeNumber(record.legIndex), legs.length - 1),
-    manualStopIndex: wholeNumber(record.manualStopIndex),
+    legIndex: Math.min(toIndex(record.legIndex), legs.length - 1),
+    manualStopIndex: toIndex(record.manualStopIndex),
     progressBasis: record.progressBasis === 'gps' ? 'gps' : 'manual',
     automaticIntent: record.automaticIntent === true,
   };
 }
 
 export function createGuidanceStore(storage?: Storage) {
-  const kept = createKeptRecord('rail', storage);
+  const sessionRecord = createSessionRecord('rail', storage);
   return {
     save({ context, ...progress }: Progress, owner = 'guest'): void {
       const { phase, legIndex, manualStopIndex, progressBasis, automaticIntent } = progress;
-      const own = Object.fromEntries(CONTEXT_KEYS.map((key) => [key, context[key]]));
-      kept.write({ context: own, phase, legIndex, manualStopIndex, progressBasis, automaticIntent }, owner);
+      const savedContext = Object.fromEntries(CONTEXT_KEYS.map((key) => [key, context[key]]));
+      sessionRecord.write(
+        { context: savedContext, phase, legIndex, manualStopIndex, progressBasis, automaticIntent },
+        owner,
+      );
     },
     read(owner = 'guest'): SavedRailGuidance | null {
-      const record = kept.read(owner);
+      const record = sessionRecord.read(owner);
       return record && parseRecord(record);
     },
-    clear: kept.clear,
+    clear: sessionRecord.clear,
   };
 }
 
@@ -81,6 +84,7 @@ function routeIdentity({ airport, terminal, mode, origin, destination, itinerary
   return JSON.stringify([airport, terminal || '', mode, origin, destination, legs]);
 }
 
-/** The same trains between the same stations, whenever they were planned. */
+/** Whether both contexts use the same trains between the same stations. When they were planned doesn't matter. */
 export const isSameRoute = (context: GuidanceContext, other: GuidanceContext): boolean =>
-  [context, other].every((one) => one?.itinerary?.legs?.length > 0) && routeIdentity(context) === routeIdentity(other);
+  [context, other].every((guidanceContext) => guidanceContext?.itinerary?.legs?.length > 0) &&
+  routeIdentity(context) === routeIdentity(other);

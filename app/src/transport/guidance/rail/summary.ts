@@ -6,27 +6,30 @@ import { networkSegmentForLeg } from '../../../journeys/transit/offline-network'
 import type { RideProgress } from './ride-progress';
 import {
   awaitedRideIndex,
-  endsOf,
+  currentLegOf,
+  currentWalkOf,
+  endStationsOf,
   guidancePhaseLabels,
-  legOf,
   legsOf,
   nextServiceOf,
   noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
-  walkOf,
   wantsRecognition,
 } from './trip';
 
-const pointOf = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
+const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
 
 function walkTargetOf(trip: RailTrip): WalkTarget | null {
-  const walk = walkOf(trip);
+  const walk = currentWalkOf(trip);
   const purpose = trip.state.phase === 'transfer' ? 'walk-transfer' : 'walk-station';
-  return walk && { key: noticeKeyOf(trip), ...walk, name: legOf(trip).boarding_name || '上車站', purpose };
+  return walk && { key: noticeKeyOf(trip), ...walk, name: currentLegOf(trip).boarding_name || '上車站', purpose };
 }
 
-/** Lets the native side time the reminder when it is the one to notice the boarding. None where nothing follows. */
+/**
+ * The reminder for the native side, which schedules it if it notices the boarding before the page does. Null if no
+ * other ride follows.
+ */
 function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
   const leg = legsOf(trip)[ride]!;
   const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
@@ -35,16 +38,16 @@ function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | nu
   return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToSecondLastStop(segment), nextService };
 }
 
-export function railSummaryOf(
+export function summarizeRailTrip(
   trip: RailTrip,
   progress: RideProgress,
   { trackingRevision, locationEnabled }: { trackingRevision: number; locationEnabled: boolean },
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
-  const [leg, noticeKey, { to }] = [legOf(trip), noticeKeyOf(trip), endsOf(trip)];
-  // Named long before the train comes: the phone may be put away on the way to the station.
-  const awaited = awaitedRideIndex(trip);
-  const ends = awaited < 0 ? null : endsOf(trip, awaited);
+  const [leg, noticeKey, { to }] = [currentLegOf(trip), noticeKeyOf(trip), endStationsOf(trip)];
+  // Included long before the train comes, because the app may go to the background on the way to the station.
+  const awaitedIndex = awaitedRideIndex(trip);
+  const ends = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
   const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];
   return {
     ...context,
@@ -52,12 +55,12 @@ export function railSummaryOf(
     trackingRevision,
     walkTarget: walkTargetOf(trip),
     boardingTarget: ends?.from && ends.to ? { from: ends.from, to: ends.to } : null,
-    boardingReminder: ends && boardingReminderOf(trip, awaited),
+    boardingReminder: ends && boardingReminderOf(trip, awaitedIndex),
     laterRides: legsOf(trip).flatMap(({ mode }, ride) => {
-      const { from, to } = endsOf(trip, ride);
-      if (mode !== 'rail' || ride <= Math.max(awaited, trip.legIndex) || !from || !to) return [];
+      const { from, to } = endStationsOf(trip, ride);
+      if (mode !== 'rail' || ride <= Math.max(awaitedIndex, trip.legIndex) || !from || !to) return [];
       const reminder = boardingReminderOf(trip, ride);
-      return { key: noticeKeyOf(trip, ride), from: pointOf(from), to: pointOf(to), reminder };
+      return { key: noticeKeyOf(trip, ride), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
     }),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,

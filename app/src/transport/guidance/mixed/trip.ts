@@ -1,0 +1,194 @@
+import { haversineMeters } from '../../../flights/geo-helpers';
+import { type NextStationView, secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
+import type { DueReminder } from '../../../journeys/guidance/notices';
+import type { ProgressObservation } from '../../../journeys/guidance/progress-detector';
+import type { GuidancePhase } from '../../../journeys/guidance/state';
+import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidance/summary';
+import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
+import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-responses';
+import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
+import { networkSegmentForLeg, stationsPassed } from '../../../journeys/transit/offline-network';
+import type { PositionFix } from '../../../runtime/location/device-location';
+import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
+import type { MixedGuidanceContext } from '../../page/parts';
+import type { PlannedRide } from '../planned-way';
+
+/** A journey with several means of transport, as the guidance follows it. */
+
+const SAME_STOP_RADIUS_M = 150;
+
+type MixedPhase = Exclude<GuidancePhase, 'walking'>;
+
+const PHASE_LABELS: Readonly<Record<MixedPhase, string>> = {
+  approach: '步行前往',
+  waiting: '候車',
+  riding: '乘車中',
+  transfer: '轉乘中',
+  complete: '引導完成',
+};
+
+export type MixedTrip = {
+  context: MixedGuidanceContext;
+  owner: string;
+  journey: JourneyPreview;
+  alternative: number;
+  /** Index of the current leg. Equals the number of legs once the journey is complete. */
+  leg: number;
+  boarded: boolean;
+  /** When the last ride was boarded, in epoch ms; 0 before the first. */
+  boardedAt: number;
+  isShown: boolean;
+  /** Whether the trip was loaded from storage after a reload. The user had agreed to its planning before that. */
+  isRestored: boolean;
+  trackingApproved: boolean;
+  consentPending: boolean;
+  gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
+  overshot: boolean;
+  lastReliableFix: PositionFix | null;
+  /** Explains the last change that the guidance made by itself. */
+  message: string;
+  /** The route before the last automatic change, which happened because its ride seemed missed. */
+  replacedRoute: ChosenRoute | null;
+  dueReminder: DueReminder | null;
+  replanCount: number;
+  /** No replanning before this time, epoch ms. */
+  nextReplanAt: number;
+};
+
+export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternative' | 'leg'>;
+
+export const createMixedTrip = (
+  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternative'>,
+): MixedTrip => ({
+  ...given,
+  leg: 0,
+  boarded: false,
+  boardedAt: 0,
+  isShown: true,
+  isRestored: false,
+  trackingApproved: false,
+  consentPending: false,
+  gpsStatus: '',
+  overshot: false,
+  lastReliableFix: null,
+  message: '',
+  replacedRoute: null,
+  dueReminder: null,
+  replanCount: 0,
+  nextReplanAt: 0,
+});
+
+export const legsOf = ({ journey, alternative }: ChosenRoute): readonly JourneyLeg[] =>
+  journey.alternatives[alternative]!.legs;
+export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
+export const findRideFrom = (route: ChosenRoute, index: number): JourneyLeg | undefined =>
+  legsOf(route).slice(index).find(isRideLeg);
+export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
+export const noticeKeyOf = ({ journey, alternative, leg }: MixedTrip, index: number | string = leg): string =>
+  journeyNoticeKey(journey, alternative, index);
+
+export function phaseOf(trip: MixedTrip): MixedPhase {
+  const leg = currentLegOf(trip);
+  if (!leg) return 'complete';
+  if (leg.mode === 'walk') return 'approach';
+  if (leg.mode === 'transfer') return 'transfer';
+  return isRideLeg(leg) && trip.boarded ? 'riding' : 'waiting';
+}
+
+// path length between two stations as a multiple of their distance; few metros have more
+const METRO_DETOUR_RATIO = 1.5;
+const FAST_BUS_MPS = 6.5; // a fast bus, including its stops; a ride that takes longer than this allows makes a detour
+
+export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
+  legsOf(trip).flatMap((leg, legIndex) => {
+    if (!isRideLeg(leg)) return [];
+    const segment = networkSegmentForLeg(leg);
+    const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
+    const durationS = leg.duration_seconds;
+    const detourRatio = segment
+      ? METRO_DETOUR_RATIO
+      : Math.max(METRO_DETOUR_RATIO, (FAST_BUS_MPS * durationS) / haversineMeters(leg.from, leg.to));
+    return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
+  });
+
+/** Whether the two rides are of different lines, but between the same stops. */
+export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyLeg): boolean =>
+  serviceNameOf(ride) !== serviceNameOf(other) &&
+  (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
+
+export type BoardableRide = { index: number; leg: JourneyLeg };
+
+/** The next ride, if it starts where the current leg ends. It can be boarded even if that arrival was not noticed. */
+export function findBoardableRide(trip: MixedTrip): BoardableRide | null {
+  const legs = legsOf(trip);
+  const index = legs.findIndex((leg, at) => at >= trip.leg && isRideLeg(leg));
+  const ride = legs[index];
+  if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
+  const stopsBeforeRide = legs
+    .slice(trip.leg, index)
+    .flatMap(({ mode, from, to }, step) => (step === 0 && mode === 'walk' ? [to] : [from, to]));
+  return stopsBeforeRide.every((point) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M)
+    ? { index, leg: ride }
+    : null;
+}
+
+function boardingReminderOf(trip: MixedTrip, index: number): BoardingReminder | null {
+  const leg = legsOf(trip)[index]!;
+  const [segment, later] = [networkSegmentForLeg(leg), findRideFrom(trip, index + 1)];
+  if (!segment || !later) return null;
+  return {
+    key: noticeKeyOf(trip, index),
+    station: leg.to.name,
+    offsetSeconds: secondsToSecondLastStop(segment),
+    nextService: serviceNameOf(later),
+  };
+}
+
+export function summarizeMixedTrip(
+  trip: MixedTrip,
+  estimate: NextStationView | null,
+  trackingRevision: number,
+): GuidanceSummary {
+  const { context, journey, gpsStatus, overshot } = trip;
+  const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
+  const ride = rideOfLeg(legs, trip.leg);
+  const describedLeg = ride ?? leg;
+  const boardableRide = trip.boarded ? null : findBoardableRide(trip);
+  const firstLaterIndex = boardableRide ? boardableRide.index + 1 : trip.leg + Number(trip.boarded);
+  const isOnFoot = phase === 'approach' || phase === 'transfer';
+  return {
+    ...context,
+    noticeKey,
+    trackingRevision,
+    walkTarget:
+      leg && isOnFoot
+        ? {
+            key: noticeKey,
+            from: leg.from,
+            to: leg.to,
+            name: leg.to.name || '目的地',
+            purpose: walkPurposeOf(legs, trip.leg),
+          }
+        : null,
+    boardingTarget: boardableRide && { ...boardableRide.leg, key: noticeKeyOf(trip, boardableRide.index) },
+    boardingReminder: boardableRide && boardingReminderOf(trip, boardableRide.index),
+    laterRides: legs.flatMap((later, index) => {
+      if (!isRideLeg(later) || index < firstLaterIndex) return [];
+      const { from, to } = later;
+      return { key: noticeKeyOf(trip, index), from, to, reminder: boardingReminderOf(trip, index) };
+    }),
+    rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
+    trackingApproved: trip.trackingApproved && leg !== undefined,
+    lastReliableFixAt: trip.lastReliableFix?.timestamp ?? 0,
+    phase,
+    label: PHASE_LABELS[phase],
+    originName: describedLeg?.from.name || journey.origin.label || '',
+    destinationName: describedLeg?.to.name || journey.destination.label || '',
+    targetName: (phase === 'waiting' ? describedLeg?.from.name : leg?.to.name) ?? null,
+    nextStation: estimate?.nextName ?? null,
+    nextStationEstimated: estimate !== null,
+    transportSystem: ride ? transitSystemIdentity(ride) : null,
+    gpsStatus,
+    overshot,
+  };
+}

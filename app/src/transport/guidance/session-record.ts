@@ -1,0 +1,48 @@
+import { asRecord, type Fields, isFiniteNumber } from '../../core/readers';
+import { pageNow } from '../../runtime/requests/page-clock';
+
+const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-mixed-guidance-v1' };
+const MAX_AGE_MS = 12 * 3_600_000;
+const MAX_TEXT_LENGTH = 2_000_000;
+
+/** Whether session storage holds a guidance. Its owner and its expiry are checked only by `read`. */
+export function hasSavedGuidance(): boolean {
+  try {
+    return Object.values(KEYS).some((key) => sessionStorage.getItem(key) !== null);
+  } catch {
+    return false; // storage is blocked; the first access to the record logs that
+  }
+}
+
+/**
+ * Saves a guidance in session storage, so that it can continue after a reload. If storage fails, it only logs a
+ * warning.
+ */
+export function createSessionRecord(kind: keyof typeof KEYS, storage?: Storage) {
+  const key = KEYS[kind];
+  let hasWarned = false; // one warning is enough, because the record is written every few seconds
+
+  function tryStorage<Result>(access: (storage: Storage) => Result): Result | null {
+    try {
+      return access(storage ?? sessionStorage);
+    } catch (cause) {
+      if (!hasWarned) console.warn('The guidance will not survive a reload', cause);
+      hasWarned = true;
+      return null;
+    }
+  }
+
+  return {
+    write(record: object, owner: string): void {
+      const text = JSON.stringify({ schema: 1, owner, expires: pageNow() + MAX_AGE_MS, ...record });
+      if (text.length < MAX_TEXT_LENGTH) tryStorage((session) => session.setItem(key, text));
+    },
+    /** Returns null if the record has expired or belongs to another owner. */
+    read(owner: string): Fields | null {
+      const record = asRecord(tryStorage((session) => JSON.parse(session.getItem(key) ?? 'null')));
+      const isCurrent = isFiniteNumber(record.expires) && record.expires > pageNow();
+      return record.schema === 1 && record.owner === owner && isCurrent ? record : null;
+    },
+    clear: (): void => void tryStorage((session) => session.removeItem(key)),
+  };
+}
