@@ -6,7 +6,7 @@ import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroEntrance, TrackPoint } from '../kit/network-data';
 import type { KaohsiungStation } from './rail-data';
 
-/** Before an exit's id, in its picking key. */
+/** Prefix of an exit's id in its userData. */
 const EXIT_KEY = 'R4-';
 
 const ESTIMATE = 'visual-estimate';
@@ -23,7 +23,10 @@ function box(name: string, size: TrackPoint, middle: TrackPoint, material: Mater
   return Object.assign(namedBox(name, size, middle, material, yaw), { userData: { accuracy: ESTIMATE } });
 }
 
-/** R4's concourse, and the way from it to each exit. No plan of them is published: all sizes are illustrative. */
+/**
+ * Builds the concourse of the airport's station R4 and corridors to its exits. All sizes are estimates, because no plan
+ * is published.
+ */
 export function buildAirportConcourse(
   station: Object3D,
   { length = 130, estimated_concourse_y_m: floor = -9 }: Partial<NonNullable<KaohsiungStation['structure']>> = {},
@@ -101,10 +104,10 @@ function buildExit({ id, position, terminal }: MetroEntrance, material: Material
   return exit.add(box('R4 exit marker', [3, 0.18, 3], [0, 0.09, 0], material), ...shelter);
 }
 
-/** A road that runs so low over an exit would cut through its canopy. */
+/** Whether a road runs so low over an exit that it would cut through the exit's canopy. */
 function liesUnderRoad([x, , z]: TrackPoint, roadObjects: Object3D[]): boolean {
   const raycaster = new Raycaster();
-  raycaster.layers.enableAll(); // a road may be drawn as a part of another mesh
+  raycaster.layers.enableAll(); // Roads can be merged into meshes on other layers.
   return CANOPY_PROBES.some(([dx, dz]) => {
     raycaster.set(new Vector3(x + dx, UNDER_ROAD.rayFromM, z + dz), new Vector3(0, -1, 0));
     return raycaster

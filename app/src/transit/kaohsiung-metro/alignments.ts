@@ -1,5 +1,6 @@
-// The timetable measures "source" distances along its own simple paths; the scene has "physical" ones along smooth
-// lines. An alignment joins the two, pinned at every station.
+// Two kinds of distances are used here. "Source" distances are those of the timetable, along its own simple paths.
+// "Physical" distances are along the smooth tracks of the scene. An alignment converts between them, with every station
+// as a fixed point.
 import { MathUtils } from 'three';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
@@ -9,11 +10,11 @@ import { kaohsiungTransitCorrections } from './corrections';
 import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
 import type { KaohsiungTimetable, TimetablePath } from './timetable';
 
-/** Its `length` and what `sample` takes are source distances. */
+/** `length` and the argument of `sample` are source distances. */
 export type KaohsiungAlignment = SampledPath & {
   line: KaohsiungLine;
   loop: boolean;
-  /** About 5 m apart; heights include the terrain. */
+  /** Points of the smooth track, about 5 m apart. Heights include the terrain. */
   points: TrackPoint[];
   physical: TrackPath;
   anchors: { source: number; at: number; station: string }[];
@@ -24,7 +25,7 @@ type OffsetTrackSampler = SampledPath & { loop: boolean };
 type AlignmentOptions = {
   line?: KaohsiungLine;
   terrainHeight?: GroundHeight;
-  /** Heights above the local ground. */
+  /** Points with heights above the local ground. */
   geometry?: readonly TrackPoint[];
   stationPositions?: Readonly<Record<string, TrackPoint>>;
 };
@@ -37,7 +38,7 @@ const STEEPEST = 0.04;
 
 const apart = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
 
-/** Drops every excursion that comes back to a point that the line has passed. */
+/** Removes detours that return to an earlier point of the line. */
 function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
   const kept: TrackPoint[] = [];
   const keys: string[] = [];
@@ -62,7 +63,7 @@ function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, 
   );
 }
 
-/** The answer has a point every 5 m. */
+/** Rounds the corners of a line. The result has a point every 5 m. */
 function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
   const corners = loop ? points.slice(0, -1) : points;
   const curve = corners.flatMap((corner, i) =>
@@ -77,7 +78,7 @@ function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 
   return Array.from({ length: Math.ceil(length / STEP_M) + 1 }, (_, i) => sample(i * STEP_M));
 }
 
-/** A mean of each value's neighbours, weighted by how near they are along the path. */
+/** Smooths values along a path. Each becomes the mean of its neighbours, weighted by their distance. */
 function smoothAlong(
   { distances, length }: TrackPath,
   values: readonly number[],
@@ -136,7 +137,7 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
 
 const inside: TrackPoint = [0, 0, 0];
 
-/** Beyond an end the track goes straight on. */
+/** Samples a track that continues straight beyond its ends. */
 function sampleExtended(track: SampledPath, distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
   track.sample(distance, into);
   const beyond = Math.max(-distance, distance - track.length);
@@ -205,7 +206,10 @@ export function* buildKaohsiungAlignmentsInSlices(
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** The track `offset` metres to the right of the direction of travel; reversed, it is measured from the far end. */
+/**
+ * Returns a track parallel to an alignment, `offset` metres to the right of the direction of travel. If `reversed`,
+ * distances start at the far end.
+ */
 export function offsetTrackSampler(
   { length, loop, sample }: KaohsiungAlignment,
   reversed: boolean,

@@ -13,7 +13,7 @@ import {
 import { buildKaohsiungMetroTrainModel, kaohsiungMetroTrainSpec } from './metro-train-model';
 import { ABOVE_TRAIN_M, type TrainOptions } from './timetable-trains';
 
-/** `head` is the train's leading end along its track, `total` the run's seconds. */
+/** `head` is the distance of the train's leading end along its track, `total` the duration of the run in seconds. */
 type DemonstrationRunState = {
   head: number;
   phase: string;
@@ -40,11 +40,11 @@ const RUNS = {
   N: { target: 'R4A', destination: '草衙', atTarget: 'R4A 停站展示' },
 };
 const DWELL_S = 18;
-const SECONDS_PER_M = 1.5 / 16; // an eased run peaks at 16 m/s
+const SECONDS_PER_M = 1.5 / 16; // the run starts and ends smoothly, with a maximum speed of 16 m/s
 const MAX_STEP_S = 0.1;
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
-/** A train stands at R4, runs to the next station, stands there and leaves the scene. */
+/** Returns the state of a train that stands at R4, runs to the next station, stops there and then leaves the scene. */
 function sampleDemonstrationRun(
   track: TrackPath,
   direction: RunningDirection,
@@ -72,7 +72,7 @@ function sampleDemonstrationRun(
   return into;
 }
 
-/** Two model trains that leave R4 in opposite directions. It switches itself off when both are gone. */
+/** Controls two demonstration trains that depart from R4 in opposite directions. Ends when both have left the scene. */
 export function createDemonstration({ network, trains, labels, isNight, onSelect }: TrainOptions) {
   const pair: DemonstrationTrain[] = [];
   const sighting = { inScene: false, underground: false };

@@ -28,7 +28,7 @@ const PRIORITY = { chosenTrain: 4, chosenStation: 3, train: 2, foremost: 1, othe
 const ABOVE_PLACE_M = 12;
 const NEAR_M = 1800;
 const CROSSING_APART_PX = 20;
-/** Pixels, with the gap to the next label. */
+/** Size of a label in pixels, including the gap to the next one. */
 const BOX = { min: 30, perCharacter: 8, max: 306, height: 35 };
 
 type Subject = { id: string; line: KaohsiungLine; underground: boolean; position: Vector3; onPress(): void };
@@ -41,7 +41,10 @@ type Entry = Subject & {
 
 type LabelOptions = { camera: Camera; network: KaohsiungMetroNetwork; isCrowded: boolean };
 
-/** The labels of stations, exits and trains. In a crowd the more important one stays. */
+/**
+ * Creates the labels of stations, exits and trains. If `isCrowded`, less important labels are hidden where they would
+ * overlap.
+ */
 export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptions) {
   const entries: Entry[] = [];
   const room = createLabelSpace();
@@ -86,10 +89,10 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
   }
 
   return {
-    /** `position` is kept by reference. */
+    /** `position` is not copied, so the label follows it. */
     addTrain: (subject: Omit<Subject, 'underground'>, text: string, train: { visible: boolean }) =>
       add({ ...subject, underground: subject.line !== 'C' }, text, train),
-    /** An exit has the id ''. */
+    /** Adds the label of a station, or of an exit, whose id is ''. */
     addPlace({ position: { x, y, z }, ...subject }: Subject, text: string): void {
       add({ ...subject, position: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z) }, text);
     },

@@ -34,7 +34,10 @@ const OVERVIEW = { narrowPx: 720, narrow: 3, wide: 1.8 };
 const OVERVIEW_MIN_HEIGHT_M = 2000;
 const ALL_LABELS = { stations: true, trains: true };
 
-/** Kaohsiung's metro and light rail: the lines, the timetable's trains, their cards and the stations' sounds. */
+/**
+ * Creates the layer of Kaohsiung's metro and light rail, with the tracks, the trains of the timetable, their cards and
+ * the station announcements.
+ */
 export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) {
   const { scene, camera, moveCamera, isNight, roadObjects, onClose, selectEntity } = options;
   const { terrainHeight = () => 0, fetcher = appFetch, clock = pageClock } = options;
@@ -121,7 +124,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
 
   function findStation(id: string): SceneEntity | undefined {
     const station = stationOf(id);
-    if (!station) return findExit(id); // the search lists both
+    if (!station) return findExit(id); // search results list exits as stations
     const lines = linesOf(station).filter((line) => line !== 'C');
     return createStationEntity(station, placeOf(station), {
       viewDistanceM: VIEW_M.station,

@@ -1,4 +1,4 @@
-// The red and orange lines' train. Its length and width are published; everything else is by eye.
+// The train of the red and orange lines. Its length and width are published. Everything else is estimated.
 import type { Group, Object3D } from 'three';
 import { DATA_PAGES } from '../../core/sources';
 import { namedGroup } from '../kit/network/track-parts';

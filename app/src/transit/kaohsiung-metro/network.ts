@@ -17,7 +17,7 @@ type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: Groun
 
 export const WHOLE_NETWORK_NAME = '高雄捷運紅線／橘線／環狀輕軌';
 
-/** The airport's section in detail and, with the city's data, the three lines. */
+/** Builds the tracks and stations near the airport in detail. With the city's data, also adds all three lines. */
 export const buildKaohsiungMetroNetwork = withoutPauses(buildKaohsiungMetroNetworkInSlices);
 export type KaohsiungMetroNetwork = ReturnType<typeof buildKaohsiungMetroNetwork>;
 
@@ -65,7 +65,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
     entrances,
     lineVisible: (line: KaohsiungLine) => regional?.lineVisible(line) ?? true,
     setLineVisible: (line: KaohsiungLine, on: boolean) => regional?.setLineVisible(line, on),
-    /** The camera shows the whole network from high above. */
+    /** Call it with true while the camera shows the whole network from high above. */
     setFar: (on: boolean) => regional?.setFar(on),
     setVisible(on: boolean): void {
       setVisible(on);
@@ -82,7 +82,10 @@ export function* buildKaohsiungMetroNetworkInSlices(
   });
 }
 
-/** The section's tracks lie where the timetable's trains run. Both are measured from beyond R4A towards R3. */
+/**
+ * Moves the detailed tracks near the airport to where the timetable's trains run. Their distances start beyond R4A and
+ * increase towards R3.
+ */
 function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const sourceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
   const start = red.length - sourceOf('R4A') - SECTION_OVERRUN_M;
@@ -100,7 +103,7 @@ function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[
   return { tracks, stations: stations.map((station) => ({ ...station, position: red.sample(sourceOf(station.id)) })) };
 }
 
-/** Nobody has told us how these platforms are numbered. */
+/** Removes the assumed platform numbers, because the real ones are unknown. */
 function clearPlatformNumbers({ userData }: Object3D): void {
   (userData['platformNumbers'] as unknown[] | undefined)?.fill(null);
   const { tracks = [], platforms = [] } = (userData['platformLayout'] ?? {}) as Partial<PlatformLayout>;

@@ -115,7 +115,7 @@ function trainListMarkup({ trains, timetableTrains, demonstration, network }: Ka
   ].join('');
 }
 
-/** Kaohsiung's part of the metro panel. The answer renders it, if it is open. */
+/** Fills the metro panel for Kaohsiung. Returns a function that renders it again if it is open. */
 export function bindKaohsiungPanel(options: KaohsiungPanelOptions): () => void {
   const { data, timetableTrains } = options;
   const stationList = byId('metro-stations');

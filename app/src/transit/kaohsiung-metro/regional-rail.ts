@@ -42,20 +42,22 @@ import {
   TRACK_OFFSET_M,
 } from './rail-data';
 
-/** The airport's section reaches so far beyond its first and last station. */
+/** How far the detailed section near the airport extends beyond its first and last station. */
 export const SECTION_OVERRUN_M = 180;
 
-/** A stretch of a line; a track lies at each of `offsets` to its right. */
+/** A part of a line. Each value in `offsets` is the distance of a track to the right of `path`. */
 type Course = { path: TrackPath; offsets: number[]; underground: boolean; bridge: boolean };
 
 const VIADUCT = { fromM: 2, deckBelowM: 0.35, beamM: 0.5, rampM: 90, heightM: 5, supportEveryM: 35 };
 const NIGHT_GLOW = 0.18;
-const TRAM_PLATFORM_Z = 4.15; // its edge and its canopy clear a tram on the track
+const TRAM_PLATFORM_Z = 4.15; // keeps the platform's edge and canopy clear of a tram on the track
 const STATION_DOT_PX = 6;
 
 const lineColour = (line: KaohsiungLine) => Number(railIdentity('kaohsiung', line).color.replace('#', '0x'));
 
-/** The lines and stations of the city beyond the airport's section; null without the city's data. */
+/**
+ * Builds the lines and stations outside the detailed section near the airport. Returns null without the city's data.
+ */
 export function* buildKaohsiungRegionalRail(
   network: BuiltMetroNetwork & { alignments: KaohsiungAlignments | null },
   { regional, stations }: KaohsiungMetroData,
@@ -171,7 +173,7 @@ function derivedCourse({ line, physical, points, anchors }: KaohsiungAlignment):
   };
 }
 
-/** Without a timetable: the map's own pieces, with ramps towards the viaducts. */
+/** Returns the mapped parts of a line, with ramps towards the viaducts. Used if there is no timetable. */
 function mappedCourses(
   { tracks }: KaohsiungRegionalRecord,
   line: KaohsiungLine,
@@ -227,7 +229,10 @@ function* addTracks(
     solid.add(Object.assign(createPierInstances(supports, matte(0xb7c0bd)), { name: 'Estimated LRT bridge supports' }));
 }
 
-/** Each reaches from the ground to the deck: on a ramp a taller one would stand in the track. */
+/**
+ * Returns the piers of a viaduct. Each ends below the deck, because on a ramp a taller one would stick out of the
+ * track.
+ */
 function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
   const shape = { width: 0.8, below: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
   const isRaised = (distance: number) => {
@@ -268,7 +273,10 @@ function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platf
   return group;
 }
 
-/** From high above tracks and platforms are thinner than a pixel: a line and dots stand for them then. */
+/**
+ * Builds a coloured line with dots for the stations. It is shown from high above, where tracks and platforms are
+ * thinner than a pixel.
+ */
 function buildFarView(
   line: KaohsiungLine,
   paths: TrackPath[],

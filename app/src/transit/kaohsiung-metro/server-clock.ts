@@ -5,7 +5,10 @@ import { timeOf } from '../kit/feed-fields';
 
 const EVERY_MS = 15_000;
 
-/** The trains run by timetable: of the snapshots of the station pages, only the server's time is used. */
+/**
+ * Sets the clock to the server's time from /api/metro. Nothing else in the response is used, because the trains run by
+ * timetable.
+ */
 export function followServerClock(fetcher: typeof fetch, clock: PageClock) {
   return startFeed({
     url: '/api/metro?airport=RCKH',

@@ -30,7 +30,7 @@ export type TimetableTrain = TrainWithModel & {
   id: string;
   report: { service_type: 'kaohsiung-timetable'; line: KaohsiungLine; vehicle_no: string; service_date: string };
   state: TimetableTrainEstimate;
-  /** The terminus, or a tram's next stop. */
+  /** Name of the terminus, or of a tram's next stop. */
   destination: string;
   track: RunningPath;
   motion: GuidedMotionState | undefined;
@@ -43,7 +43,7 @@ export type KaohsiungTrain = TimetableTrain | DemonstrationTrain;
 
 export type TrainOptions = {
   network: KaohsiungMetroNetwork;
-  /** The layer's trains of both kinds. */
+  /** Trains of both kinds in the layer. */
   trains: Map<string, KaohsiungTrain>;
   labels: KaohsiungLabels;
   isNight(): boolean;
@@ -65,13 +65,15 @@ function directionTrack(alignment: KaohsiungAlignment, direction: number, terrai
   const probe: TrackPoint = [0, 0, 0];
   return {
     ...sampler,
-    visible_range: [-Infinity, Infinity], // at a terminus half of the train stands beyond the end
+    visible_range: [-Infinity, Infinity], // at a terminus, half of the train stands beyond the end of the track
     isUnderground: (distance) =>
       alignment.line !== 'C' && sampler.sample(distance, probe)[1] < terrainHeight(probe[0], probe[2]) - BURIED_M,
   };
 }
 
-/** The trains that the timetable has under way; null without a timetable or the city's lines. */
+/**
+ * Shows the trains that are under way according to the timetable. Returns null without a timetable or the city's lines.
+ */
 export function createKaohsiungTimetableTrains({
   data,
   timetable,
@@ -93,7 +95,10 @@ export function createKaohsiungTimetableTrains({
   );
   let running: TimetableTrain[] = [];
   let enabled = true;
-  /** Trips begin and end on whole seconds, so the list holds for one. */
+  /**
+   * Second for which `running` is up to date. Trips begin and end on whole seconds, so it changes at most once a
+   * second.
+   */
   let listedAt = Number.NaN;
 
   function create(state: TimetableTrainEstimate): TimetableTrain {
@@ -179,7 +184,10 @@ export function createKaohsiungTimetableTrains({
     }
   }
 
-  /** Nobody saw where they went: the next frame puts each where the timetable has it. */
+  /**
+   * Moves all trains straight to their positions by timetable in the next frame. Called when the page becomes visible
+   * again.
+   */
   function resume(): void {
     for (const train of running) train.motion = undefined;
   }

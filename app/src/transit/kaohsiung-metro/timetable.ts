@@ -1,4 +1,4 @@
-// All times are Unix seconds; a service day is a day in Taipei.
+// All times are Unix seconds. A service day is a calendar day in Taipei.
 
 import { asRecord, isFiniteNumber } from '../../core/readers';
 import { taipeiDate } from '../../core/taipei-time';
@@ -12,24 +12,28 @@ import { CROSSING, KAOHSIUNG_LINES, type KaohsiungLine } from './rail-data';
 type Stop = { station: string; distance: number };
 type Direction = 0 | 1;
 
-/** Direction 0 runs in the order of the stops. */
+/** In direction 0, trains run in the order of the stops. */
 export type TimetablePath = { points: TrackPoint[]; loop?: boolean; stops: Stop[] };
 
-/** /static/data/kaohsiung-timetable.json */
+/** The content of /static/data/kaohsiung-timetable.json. */
 export type KaohsiungTimetable = {
-  /** True for a day off. */
+  /** By date, as YYYYMMDD. True for weekends and holidays. */
   calendar: Record<string, boolean | undefined>;
-  /** By kind of day; departures are minutes from the service day's midnight, for each direction. */
+  /**
+   * By line and kind of day. `departures` has a list for each direction, in minutes since midnight of the service day.
+   */
   schedules: Record<
     KaohsiungLine,
     Record<string, { departures: number[][]; source: string; updated: string } | undefined>
   >;
   paths: Record<KaohsiungLine, TimetablePath>;
-  /** For each direction: so many seconds after its trip's minute a train leaves each stop. */
+  /**
+   * For each line and direction: seconds between a trip's departure in `schedules` and its departure from each stop.
+   */
   offsets: Record<KaohsiungLine, number[][]>;
 };
 
-/** The trips of one line in one direction on one day. Stops and their distances are in the order of travel. */
+/** All trips of one line in one direction on one service day. Stops and distances are in the direction of travel. */
 type Service = {
   line: KaohsiungLine;
   direction: Direction;
@@ -39,7 +43,7 @@ type Service = {
   sourceUpdated: string;
   stops: readonly Stop[];
   offsets: readonly number[];
-  /** When each trip begins. */
+  /** Time to which the `offsets` of each trip are added. */
   references: number[];
   idOf(reference: number): string;
 };
@@ -49,7 +53,9 @@ export type TimetableTrainEstimate = Omit<Service, 'references' | 'idOf'> & {
   reference: number;
   distance: number;
   estimatedSpeed: number;
-  /** The run from `previous` to `next`: where it ends, its metres and its seconds. */
+  /**
+   * The run from `previous` to `next`: the distance at which it ends, its length in metres and its duration in seconds.
+   */
   run: { end: number; wayM: number; runS: number };
   previous: string;
   next: string;
@@ -67,7 +73,7 @@ const DWELL_S = 20;
 const LISTED_AHEAD_S = 10_800;
 const HEARD = { aheadS: 30, afterS: 5 };
 
-/** Null for a missing file, one of another kind, and one that lacks a line. */
+/** Returns null if the file is missing, of another kind, or incomplete. */
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
   const { airport, mode, calendar, schedules, paths, offsets } = asRecord(file);
   function isWhole(line: KaohsiungLine): boolean {
@@ -82,7 +88,10 @@ export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null
 const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');
 const serviceDayStart = (now: number): number => Math.floor((now + TAIPEI_AHEAD_S) / DAY_S) * DAY_S - TAIPEI_AHEAD_S;
 
-/** The metro runs longer before a day off, so its kind of day depends on tomorrow too. */
+/**
+ * Returns the kind of day whose schedule applies. The metro runs later on evenings before a day off, so tomorrow
+ * matters, too.
+ */
 function selectScheduleKind({ calendar }: KaohsiungTimetable, dayStart: number, line: KaohsiungLine): string | null {
   const [isOff, isOffTomorrow] = [dayStart, dayStart + DAY_S].map((day) => calendar[serviceDateKey(day)]);
   if (isOff === undefined || isOffTomorrow === undefined) return null;
@@ -116,7 +125,10 @@ function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungL
 
 const known = new WeakMap<KaohsiungTimetable, { today: number; services: Service[] }>();
 
-/** Of yesterday, whose last trains run after midnight, of today and of tomorrow; worked out once a day. */
+/**
+ * Returns the trips of yesterday, today and tomorrow. Yesterday's last trains run after midnight. Cached until the day
+ * ends.
+ */
 function servicesAround(timetable: KaohsiungTimetable | null, now: number): Service[] {
   if (!timetable || !Number.isFinite(now)) return [];
   const today = serviceDayStart(now);
@@ -130,7 +142,7 @@ function servicesAround(timetable: KaohsiungTimetable | null, now: number): Serv
   return known.get(timetable)!.services;
 }
 
-/** Every trip under way. */
+/** Returns an estimate for every trip under way. */
 export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
   return servicesAround(timetable, now).flatMap(({ references, idOf, ...service }) => {
     const { offsets } = service;
@@ -154,7 +166,7 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
   });
 }
 
-/** Writes into a trip's estimate where it is at `now`. */
+/** Updates a trip's estimate for the time `now`, and returns it. */
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
   const { stops, offsets, reference } = estimate;
   const elapsed = now - reference;
@@ -181,7 +193,7 @@ function stopIndex({ stops }: Service, stationId: string): number {
   return stops.findIndex(({ station }) => station === id);
 }
 
-/** The next train of each line and direction, within three hours. */
+/** Returns the next train of each line and direction within three hours. */
 export function nextKaohsiungArrivals(
   timetable: KaohsiungTimetable | null,
   stationId: string,
@@ -205,7 +217,10 @@ export function nextKaohsiungArrivals(
   return [...earliest.values()].sort((a, b) => a.line.localeCompare(b.line) || a.arrival - b.arrival);
 }
 
-/** The metro trains that are about to come in, stand at the station or have just left. Trams have no sounds. */
+/**
+ * Returns the metro trains that approach a station, stand there or have just departed. Light rail stops have no
+ * announcements.
+ */
 export function listStationSoundRows(
   timetable: KaohsiungTimetable | null,
   station: string,
