@@ -13,7 +13,7 @@ export type NationalRailBoard = { tick(frameMs: number, dt?: number): void; clos
 const EXPIRED = '班次資料已過期';
 const SOURCES = { THSR: 'TDX 當日時刻表', TRA: 'TDX 車站即時看板' };
 
-/** The departures of one station, for its detail card. */
+/** Shows the departures of one station on its card. */
 export function openNationalRailBoard(
   container: HTMLElement,
   airport: string,
@@ -61,7 +61,7 @@ export function openNationalRailBoard(
     if (leaving) chime(audio, id, leaving, now);
   }
 
-  /** What it showed would grow old unseen: whoever wants it again chooses the station again. */
+  /** Clears the board, because nothing updates it any more. Selecting the station again opens a new one. */
   function close(): void {
     life.abort();
     container.replaceChildren();

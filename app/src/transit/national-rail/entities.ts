@@ -17,7 +17,7 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
   <div class="actions">${followButton('follow-national-train', '跟隨列車', { icon: 'train' })}
   ${locateButton('focus-national-train', '移至列車', { icon: 'plus' })}</div>`;
 
-/** The running trains by their services. With the layer they leave the scene. */
+/** Makes the running trains selectable, by the keys of their services. While the layer is hidden, there are none. */
 export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
   const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
   let isAwaited = false;
@@ -54,7 +54,10 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
 
   return {
     entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
-    /** While the first boards after a look away are under way, no train is gone for good. */
+    /**
+     * Call it with true while the first boards after the page was hidden are loading. Until then, a missing train may
+     * come back.
+     */
     awaitTrains(awaited: boolean): void {
       isAwaited = awaited;
     },

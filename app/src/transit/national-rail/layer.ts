@@ -24,13 +24,16 @@ import { createTrainPool } from './trains/train-pool';
 
 export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
-/** Tracks, stations and trains of both railways. The layer fetches nothing: it draws the services that it is handed. */
+/**
+ * Builds the tracks, stations and trains of both railways. The layer requests no data: `drawServices` receives the
+ * services.
+ */
 export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
-  /** Its visibility is the layer's switch. */
+  /** Visible while the layer is switched on. */
   const root = Object.assign(new Group(), { name: '臺鐵與高鐵' });
   const network = new Group();
   root.add(network);
-  /** Trains in tunnels, drawn over the finished picture. */
+  /** Trains in tunnels. They are drawn over the finished frame, so that they show through the ground. */
   const overlay = new Scene().add(new HemisphereLight(0xffffff, 0x92979a, 1.6));
 
   const { pathOf, hasPortals } = createPathMaker(data, terrainHeight);
@@ -79,7 +82,7 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
     routes,
     trains,
     activeTrains,
-    /** Grows whenever a train leaves service or changes its destination. */
+    /** Increases whenever a train ends its service or changes its destination. */
     get serviceRevision() {
       return pool.revision();
     },

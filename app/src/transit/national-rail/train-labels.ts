@@ -18,9 +18,9 @@ import type { NationalTrain, OnTrain } from './trains/train-pool';
 
 export type NationalTrainLabels = {
   tick(frameMs: number): void;
-  /** A station's board; the poll and an open board share one request. */
+  /** Returns a station's departures. The regular requests and an open board share one response. */
   read(stationId: string): Promise<NationalRailDepartures>;
-  /** The scene itself plays the chime, so a board need not. */
+  /** Whether the scene plays the departure chime. If not, an open board does. */
   sceneAudio: boolean;
   dispose(): void;
 };
@@ -33,7 +33,10 @@ export type NationalTrainLabelOptions = {
 const DRAW_MS = 32;
 const LAYOUT_MS = 80;
 const REQUESTS_AT_ONCE = 4;
-/** As a phone wakes, its first requests may fail: they are made again so soon, and then ever later. */
+/**
+ * Delay before failed requests are repeated. It doubles each time. Typically, the first requests after a phone wakes up
+ * fail.
+ */
 const AGAIN_MS = 5000;
 const HEARD = { cameraM: 1200, stationM: 320 };
 const LABEL_TITLE = 'TDX 班次 · 列車位置依車站時間推估';
@@ -43,7 +46,10 @@ export const trainLabelsOf = (layer: NationalRailModel): NationalTrainLabels | u
 
 const outdated = () => new DOMException('The departures are no longer wanted', 'AbortError');
 
-/** Brings the layer to life: asks every station for its board, runs the trains, names them and plays the chime. */
+/**
+ * Runs the trains of a layer: requests the departures of all stations, moves the trains, labels them and plays the
+ * chime.
+ */
 export function bindNationalTrainLabels(
   airport: string,
   layer: NationalRailModel,
@@ -57,7 +63,7 @@ export function bindNationalTrainLabels(
   const labels = new Map<NationalTrain, { element: HTMLElement; row: NationalDepartureRow | null }>();
   const requests = new Map<string, { at: number; answer: Promise<NationalRailDepartures> }>();
   const life = new AbortController();
-  /** Replaced whenever the page is hidden or shown: what was asked before then counts no longer. */
+  /** Replaced whenever the page becomes hidden or visible. Responses to earlier requests are dropped. */
   let generation = new AbortController();
   let isToldMore = false;
   let isPolling = false;
@@ -92,7 +98,7 @@ export function bindNationalTrainLabels(
   async function poll(): Promise<void> {
     const { signal } = generation;
     const waiting = [...layer.stations.keys()];
-    // A station late in the last round was asked less than a period ago, and would miss this one.
+    // Responses that were late in the last round are younger than the polling interval, and would be reused once more.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     let isMissing = false;
     async function work(): Promise<void> {
@@ -153,7 +159,8 @@ export function bindNationalTrainLabels(
     if (frameMs < drawAt) return;
     drawAt = frameMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    // Without that station's board trains were elsewhere, a kilometre ahead at times, and would wait there for minutes.
+    // Positions without this station's departures were less exact, sometimes by a kilometre, and a train that is too
+    // far ahead would wait for minutes. So all trains are removed first, and placed again.
     if (isToldMore) layer.drawServices(new Map(), showLabel, now);
     isToldMore = false;
     layer.drawServices(services, showLabel, now);
@@ -195,7 +202,7 @@ export function bindNationalTrainLabels(
   return binding;
 }
 
-/** The high-speed station that is near enough to be heard. */
+/** Returns the id of the nearest high-speed station if it is close enough to hear its chime. */
 export function nearbyHighSpeedStation(
   layer: NationalRailModel,
   target: Vector3,

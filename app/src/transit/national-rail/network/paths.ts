@@ -15,9 +15,12 @@ export type RailPath = TrackPath<{
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
-const HIDDEN_RIDGE_M = 0.3; // does not reach the rails
+const HIDDEN_RIDGE_M = 0.3; // not high enough to cover the rails
 const PORTAL = { nearStationM: 3000, rampM: 570 };
-/** At 南港 the high-speed platforms lie above those of the other railway. */
+/**
+ * At Nangang, the high-speed tunnel lies above that of the conventional railway. `fromM` and `toM` are distances from
+ * the station.
+ */
 const NANGANG = { name: '南港', liftM: 4.8, fromM: 370, toM: 760 };
 
 const levelOf = ({ level }: NationalTrack): TrackLevel =>
@@ -25,7 +28,10 @@ const levelOf = ({ level }: NationalTrack): TrackLevel =>
 const isHighSpeed = (track: NationalTrack, level: TrackLevel) => track.system === 'THSR' && levelOf(track) === level;
 const endsOf = ({ points }: NationalTrack) => [points[0], points.at(-1)!];
 
-/** Gives tracks their heights. */
+/**
+ * Returns a function that turns tracks into paths with heights, and whether a high-speed tunnel has a portal near a
+ * station.
+ */
 export function createPathMaker({ airport, tracks, stations }: NationalRailData, terrainHeight: GroundHeight) {
   const highSpeedStops = stations.filter(({ system }) => system === 'THSR');
   const mouths = airport === 'RCTP' ? tracks.filter((track) => isHighSpeed(track, 'surface')).flatMap(endsOf) : [];
@@ -40,7 +46,7 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
   function pathOf(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
     const isFastTunnel = isHighSpeed(track, 'tunnel');
-    // A viaduct comes down to the ground and a tunnel up to it: trains would else jump by their height.
+    // Where a viaduct or a tunnel meets a surface track, it has a ramp. Otherwise trains would jump up or down there.
     const [opensFirst, opensLast] = endsOf(track).map((end) => level !== 'surface' && meetsGround(end, track.system));
     const step = isFastTunnel && (opensFirst || opensLast) ? STEP_M.ramp : STEP_M.usual;
     const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
@@ -68,7 +74,7 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
   return { pathOf, hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)) };
 }
 
-/** The unit plan vector from one distance along a path to another. */
+/** Returns the unit vector in plan from one distance along a path to another. */
 export function headingOf(path: TrackPath, from: number, to: number): PlanPoint {
   const [[fromX, , fromZ], [toX, , toZ]] = [path.sample(from), path.sample(to)];
   const length = Math.hypot(toX - fromX, toZ - fromZ) || 1;

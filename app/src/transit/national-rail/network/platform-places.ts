@@ -1,10 +1,10 @@
 import { MathUtils, type Vector3 } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
 
-// Everything here is in a station's frame: x along the track, z across it, y up from the rails.
+// All positions are in the station's frame: x along the track, z across it, y up from the rails.
 
 export type Segment = readonly [Vector3, Vector3];
-/** `boardingSegments`: so many of the first edges face a track. */
+/** Outline of a platform. If `boardingSegments` is set, only that many of its first edges face a track. */
 export type PlatformRing = { ring: Polyline; boardingSegments?: number; source?: number; ref?: string };
 export type PlatformSlot = { from: number; to: number };
 
@@ -13,7 +13,10 @@ const LEVEL_M = 4.5;
 const DERIVED = { reachM: 24, stepM: 5, widthM: 3.8 };
 const SLOT = { reachM: 32, minM: 2.35, widthM: 4.6, maxDistanceM: 30 };
 
-/** A platform outside the outermost track on each side; none unless two tracks run along its whole length. */
+/**
+ * Derives a platform outside the outermost track on each side. Returns none unless at least two tracks run along the
+ * whole length.
+ */
 export function deriveSidePlatforms(segments: readonly Segment[], length: number): PlatformRing[] {
   const along = segments.filter(
     ([a, b]) =>
@@ -37,7 +40,10 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
   });
 }
 
-/** What a segment keeps free across the station; nothing where it passes by, above or below. */
+/**
+ * Returns the range across the station that a track segment needs free. Empty if the segment is beyond the ends of the
+ * station, or well above or below it.
+ */
 function blockedBy([a, b]: Segment, length: number): PlatformSlot[] {
   let [enter, leave] = [0, 1];
   for (const [axis, half] of [
@@ -57,7 +63,7 @@ function blockedBy([a, b]: Segment, length: number): PlatformSlot[] {
   return enter <= leave && from < to ? [{ from, to }] : [];
 }
 
-/** Room for a platform in the gaps between tracks, the nearest first. */
+/** Finds room for platforms in the gaps between tracks. The slot nearest to the station's own track comes first. */
 export function findPlatformSlots(segments: readonly Segment[], length: number): PlatformSlot[] {
   const blocked = segments.flatMap((segment) => blockedBy(segment, length)).sort((a, b) => a.from - b.from);
   const slots: PlatformSlot[] = [];

@@ -3,10 +3,16 @@ import type { RailPath } from './paths';
 import type { StationRoute } from './station-routes';
 
 const SIDING = { besideM: 10, minLengthM: 350, maxDetour: 0.05 };
-/** Where the map does not join a siding to the line, so many metres along it for each aside. */
+/**
+ * Where the map has no switch between siding and line: length of the missing connection, for each metre between the
+ * two.
+ */
 const TURNOUT = 9;
 
-/** The same way, but past the station on a track that leaves the route before it and joins it again. */
+/**
+ * Returns the route with the siding in place of the main track through the station. The siding leaves the line before
+ * the station and joins it again behind.
+ */
 export function findSiding(
   route: StationRoute,
   opposite: StationRoute,

@@ -6,30 +6,33 @@ import { headingOf, type RailPath } from './paths';
 import { findSiding } from './sidings';
 import { createTrackChains, dot, type TrackLink } from './track-chains';
 
-/** One track's stretch of a route. */
+/** The part of a route that lies on one track. `start` and `end` are distances along the route. */
 type RoutePart = TrackLink & { start: number; end: number; level: TrackLevel };
 
-/** A long way through a station, along which its trains are placed. */
+/** The line through a station, several kilometres long, along which its trains are placed. */
 export type StationRoute = {
   stop: NationalRailStation;
   path: TrackPath;
-  /** Where the station lies along `path`. */
+  /** Distance of the station along `path`. */
   center: number;
   parts: RoutePart[];
   isTunnelAt(distance: number): boolean;
-  /** +1 when northbound trains run towards increasing distance. */
+  /** +1 if northbound trains run towards increasing distance, otherwise −1. */
   north: number;
-  /** Where the stations of other routes lie along `path`; null for one that lies beside it. */
+  /** Distances of other routes' stations along `path`. Null for a station that is not on it. */
   projections: Map<StationRoute, number | null>;
-  /** On double track, the route of each running direction. */
+  /** The routes of the two running directions, if the station has two tracks. */
   directional?: { north: StationRoute; south: StationRoute };
-  /** Where a train waits while another overtakes it. */
+  /** The route through the siding where a train waits while another overtakes it. */
   siding?: StationRoute;
 };
 
 const NO_TRACKS: ReadonlySet<number> = new Set();
 const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, alike: 0.94, fromEndM: 12 };
-/** Kaohsiung's line winds through the city: north is towards the end of this list. */
+/**
+ * Stations of the conventional railway in Kaohsiung from south to north, because the winding line has no constant
+ * direction.
+ */
 const KAOHSIUNG_LINE =
   '九曲堂 後庄 鳳山 正義 科工館 民族 高雄 三塊厝 鼓山 美術館 內惟 左營(舊城) 新左營 楠梓 橋頭 岡山'.split(' ');
 
@@ -64,12 +67,12 @@ function buildRoute(
   return { stop, path, center, parts, isTunnelAt, north: northAlong(data, stop, path, center), projections: new Map() };
 }
 
-/** +1 when northbound trains run towards increasing distance. */
+/** Returns +1 if northbound trains run towards increasing distance, otherwise −1. */
 function northAlong(data: NationalRailData, stop: NationalRailStation, path: TrackPath, center: number): number {
   return dot(headingOf(path, center - 40, center + 40), northboundAt(data, stop)) >= 0 ? 1 : -1;
 }
 
-/** The nearest track that runs beside a station's own, and whether it lies to the left of a northbound train. */
+/** Finds the nearest track parallel to a station's own, and whether it lies to the left of a northbound train. */
 function findParallel(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
   const own = paths[stop.track];
   const middle = own.sample(stop.distance);
@@ -94,8 +97,8 @@ function findParallel(data: NationalRailData, paths: readonly RailPath[], stop: 
 }
 
 /**
- * `paths` are those that trains follow, by track; the stations' distances are along them. Trains keep left. On
- * `sidings` they only wait.
+ * Creates the route of each station. `paths` are the paths of the running tracks, in the order of the data, and
+ * stations' distances refer to them. Trains run on the left. They use `sidings` only to wait there.
  */
 export function createStationRoutes(
   data: NationalRailData,

@@ -15,14 +15,17 @@ import {
 } from './platform-places';
 import type { RailLooks } from './tracks';
 
-/** Underground stations with a platform on each side, which the map does not draw. */
+/** Underground stations with a platform on each side that the map lacks. */
 const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
 const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
 const RING = { baseM: 0.12, heightM: 0.9 };
 const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, minM: 4, alongShare: 0.89 };
-const AROUND_M = 60; // beyond a platform's ends and sides no track can matter
+const AROUND_M = 60; // tracks farther than this from a platform's ends and sides cannot overlap it
 
-/** A station's group, on its track and turned with it. `allPaths` are the tracks that platforms must keep clear of. */
+/**
+ * Builds a station, positioned and rotated to match its track. `allPaths` are the tracks that platforms must not
+ * overlap.
+ */
 export function buildNationalStation(
   station: NationalRailStation,
   path: RailPath,

@@ -1,16 +1,16 @@
 import type { PlanPoint } from '../../../core/plan';
 import { headingOf, type RailPath } from './paths';
 
-/** One track of a chain. `reverse`: it is run from its last point to its first. */
+/** One track of a chain. `reverse` means that trains run from its last point to its first. */
 export type TrackLink = { index: number; reverse: boolean };
-/** Tracks at stations: those of trains that are bound the same way, and those of the others. */
+/** Tracks at stations, by index: those used in the direction of travel, and those of the opposite direction. */
 export type Course = { own: ReadonlySet<number>; oncoming: ReadonlySet<number> };
 
 const JOIN = { headingM: 8, minScore: 0.45, reachM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
-/** Returns the tracks that lead to a track and on from it, in the order in which trains run them. */
+/** Returns a function that joins a track with those before and behind it, in the order of travel. */
 export function createTrackChains(paths: readonly RailPath[]) {
   const tips = paths.map((path) => {
     const [start, end] = [headingOf(path, 0, JOIN.headingM), headingOf(path, path.length, path.length - JOIN.headingM)];
@@ -20,7 +20,7 @@ export function createTrackChains(paths: readonly RailPath[]) {
     ];
   });
 
-  /** What follows a track, the straightest first. */
+  /** Returns the tracks that continue from the end of a track, the straightest first. */
   function onwardFrom(link: TrackLink): TrackLink[] {
     const from = tips[link.index][link.reverse ? 0 : 1];
     const found: (TrackLink & { score: number })[] = [];
@@ -35,7 +35,7 @@ export function createTrackChains(paths: readonly RailPath[]) {
     return found.sort((a, b) => b.score - a.score);
   }
 
-  /** Whether the next station on this way is passed on the track of the others. */
+  /** Whether a track leads to the next station on the track of the opposite direction. */
   function leadsAstray(link: TrackLink, { own, oncoming }: Course): boolean {
     let next: TrackLink | undefined = link;
     for (let covered = 0; next && covered < JOIN.reachM; covered += paths[link.index].length) {
@@ -48,7 +48,7 @@ export function createTrackChains(paths: readonly RailPath[]) {
     return false;
   }
 
-  /** Always the straightest way that keeps to the own side. */
+  /** Follows the line from a track, always straight on where that does not lead to the opposite direction's track. */
   function walk(from: TrackLink, course: Course, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
     let last = from;

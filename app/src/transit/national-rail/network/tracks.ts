@@ -19,14 +19,17 @@ import type { RailPath } from './paths';
 
 const TUNNEL = { opacity: 0.43, renderOrder: -1 };
 const CONCRETE = 0x929a9b;
-/** As deep as the ramps need, to reach the ground where no pier has room. */
+/** The girder is deep enough to reach the ground on ramps, where piers have no room. */
 const GIRDER = { width: 5, depth: 2.2, minHeightM: 0 };
 
 const RAIL = { colour: 0xb4babc, seenM: 1200 };
 
 export type RailLooks = ReturnType<typeof createRailLooks>;
 
-/** Meshes of one colour share a material. What lies in a tunnel shows through the ground. */
+/**
+ * Returns a function that creates meshes. Those of one colour share a material, and those in tunnels show through the
+ * ground.
+ */
 export function createRailLooks() {
   const materials = new Map<string, Material>();
   return function dress(shape: BufferGeometry, color: number, inTunnel: boolean): Mesh {
@@ -67,7 +70,7 @@ function ribbonsOf({ system, level }: RailPath): Ribbon[] {
   ];
 }
 
-/** Beds, rails, decks and parapets: one mesh for each material. */
+/** Adds track beds, rails, bridge decks and parapets, as one mesh for each material. */
 export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[], dress: RailLooks): SlicedBuild<void> {
   const layers = new Map<string, { colour: number; inTunnel: boolean; shapes: BufferGeometry[] }>();
   for (const path of paths) {
@@ -86,7 +89,7 @@ export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[],
   }
 }
 
-/** What carries the bridges: a beam under each, on piers. */
+/** Adds the girders and piers of the bridges. */
 export function* addViaductsInSlices(
   parent: Object3D,
   paths: readonly RailPath[],

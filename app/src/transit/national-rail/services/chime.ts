@@ -10,7 +10,10 @@ const REMEMBERED_S = 180;
 
 type DepartureAudio = ReturnType<typeof createDepartureAudio>;
 
-/** The chime of a high-speed station. It lives until `signal` aborts, and sounds only while `allowed` says so. */
+/**
+ * Creates the departure chime of high-speed stations. It is disposed of when `signal` aborts, and silent while
+ * `allowed()` is false.
+ */
 export function createDepartureAudio(
   settings: SoundSettings,
   signal: AbortSignal,
@@ -38,7 +41,8 @@ export function createDepartureAudio(
   const follow = () => (maySound() ? prepare() : leave());
   const listeners = new AbortController();
   const subscriptions = [settings.subscribe(follow), onPovLivePlaying(follow)];
-  document.addEventListener('click', prepare, { signal: listeners.signal }); // a gesture lets the sound start
+  // Browsers allow sound only after a user gesture.
+  document.addEventListener('click', prepare, { signal: listeners.signal });
   onVisibilityChange(follow, listeners.signal);
 
   function close(): void {
@@ -58,7 +62,10 @@ export function createDepartureAudio(
   };
 }
 
-/** When each chime may be forgotten. The scene and every board share it, so that a departure chimes once. */
+/**
+ * Until when each departure counts as chimed, Unix seconds. Shared by the scene and all boards, so that each departure
+ * chimes once.
+ */
 const chimed = new Map<string, number>();
 const keyOf = (stationId: string, { train, scheduled }: NationalDepartureRow) => `${stationId}/${train}/${scheduled}`;
 

@@ -5,7 +5,7 @@ import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
 
 type Call = { name: string; at: number };
 
-/** Unix seconds. What the answer lacks is an empty text, or NaN. */
+/** A departure. Times are Unix seconds. Missing texts are '', missing numbers NaN. */
 export type NationalDepartureRow = {
   train: string;
   destination: string;
@@ -18,13 +18,13 @@ export type NationalDepartureRow = {
   delay_minutes: number;
   previous_stop: Call | undefined;
   next_stop: Call | undefined;
-  /** Until when the row's answer holds. */
+  /** Until when the response with this row is valid. */
   expiresAt: number;
 };
 
 export type NationalRailDepartures = {
   status: string;
-  /** Until when the answer holds; NaN when it does not say when it was fetched. */
+  /** Until when the response is valid. NaN if it does not say when it was fetched. */
   expiresAt: number;
   departures: NationalDepartureRow[];
   recent_departures: NationalDepartureRow[];
@@ -85,7 +85,9 @@ export async function fetchNationalRailDepartures(
 
 export const hasDirection = ({ direction }: NationalDepartureRow): boolean => direction === 0 || direction === 1;
 
-/** Without a direction, even numbers run north. */
+/**
+ * Whether a train runs northbound. Without a direction, the train number decides: northbound trains have even numbers.
+ */
 export const isNorthbound = (system: RailSystem, row: NationalDepartureRow): boolean =>
   hasDirection(row) ? row.direction === RAIL_SYSTEMS[system].northDirection : /^\d*[02468]$/.test(row.train);
 

@@ -2,9 +2,9 @@ import { easeProgress, nearestTrackPoint } from '../../kit/track-path';
 import type { StationRoute } from '../network/station-routes';
 import { RAIL_SYSTEMS } from '../rail-data';
 
-/** `sign` is the direction of travel along the route's path. */
+/** `center` is the distance of the train's middle along the route, `sign` its direction of travel there, +1 or −1. */
 export type Placement = { route: StationRoute; center: number; sign: number };
-/** A train's stay at one station; Unix seconds. `sign` is its direction along that station's route. */
+/** A train's stop at one station, in Unix seconds. `sign` is its direction of travel along that station's route. */
 export type Stay = { route: StationRoute; arrives: number; leaves: number; sign: number; isOrigin: boolean };
 
 export const SHOWN_AFTER_S = 150;
@@ -12,13 +12,16 @@ const SHOWN_BEFORE_S = 180;
 const ACCELERATION = 0.7; // m/s²
 const RUN = { maxDurationS: 3600, minLengthM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
 
-/** Metres covered so many seconds after a standstill. */
+/** Returns the distance covered in the first seconds after a standstill. */
 function rampDistance(seconds: number, cruiseMps: number): number {
   const speeding = Math.min(seconds, cruiseMps / ACCELERATION);
   return (ACCELERATION / 2) * speeding ** 2 + cruiseMps * (seconds - speeding);
 }
 
-/** A train that approaches, stands or leaves. False, and `into` as it was, when it is not there or off the path. */
+/**
+ * Places a train that approaches, stands at or departs from a station. Returns false and leaves `into` unchanged if the
+ * train is not shown at `now`, or beyond the route's end.
+ */
 export function placeNearStation(
   { route, arrives, leaves, sign, isOrigin }: Stay,
   now: number,
@@ -44,7 +47,10 @@ function stationAlong(route: StationRoute, other: StationRoute): number | null {
   return route.projections.get(other)!;
 }
 
-/** A train that left one station at `leaves` and reaches the next at `arrives`. */
+/**
+ * Places a train that departs from one station at `leaves` and arrives at the next at `arrives`. Returns false if it is
+ * not under way at `now`.
+ */
 export function moveBetweenStations(
   from: StationRoute,
   to: StationRoute,
@@ -58,7 +64,7 @@ export function moveBetweenStations(
   const gone = easeProgress((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
   const target = stationAlong(from, to);
   const source = stationAlong(to, from);
-  // The routes may take different tracks through a station: it comes in on that of the second.
+  // The two routes may use different tracks through a station. The train arrives on that of the second route.
   const isComingIn = source !== null && (target === null || gone > 0.5);
   const start = isComingIn ? source : from.center;
   const end = isComingIn ? to.center : target;

@@ -12,7 +12,7 @@ import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, t
 
 export type ActiveNationalService = Placement & {
   key: string;
-  /** The row on which the placement rests. */
+  /** The departure from which the position was estimated. */
   row: NationalDepartureRow;
   type: NationalTrainType;
 };
@@ -26,21 +26,27 @@ type Stop = Stay & {
 };
 
 const DWELL_S = 18;
-const OVERTAKEN_S = 180; // who stays longer lets a faster train pass
+const OVERTAKEN_S = 180; // a train that dwells longer is being overtaken, and waits on a siding
 const HIGH_SPEED_TERMINI = ['左營', '南港'];
 
 const nameKey = (system: RailSystem, name: string) => `${system}/${plainStationName(name)}`;
 const rowKey = ({ train, scheduled }: NationalDepartureRow) => `${train}/${scheduled}`;
 
-/** Keeps the boards of all stations, and says where each service is: one train, however many stations report it. */
+/**
+ * Stores the departure boards of all stations and estimates the positions of the trains. A train that several boards
+ * list counts once.
+ */
 export function createNationalTrainTracker() {
   const rowsAt = new Map<string, NationalDepartureRow[]>();
   let byName: Map<string, StationRoute> | undefined;
   let services: { stops: Stop[]; placed: ActiveNationalService }[] | undefined;
-  /** Filled anew by each call, so that a frame allocates nothing. */
+  /** Reused by each call of `active`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
 
-  /** True when it tells of trains where none were known. At night a board may be empty. */
+  /**
+   * Stores a station's board. Returns true if the station had no valid rows before, and has some now. At night, a board
+   * may be empty.
+   */
   function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
     const known = rowsAt.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
@@ -97,7 +103,10 @@ export function createNationalTrainTracker() {
     });
   }
 
-  /** `hasMore`: the stop after this one is known itself, with the track on which the train comes in there. */
+  /**
+   * Places a train between this stop and the previous or next one. With `hasMore`, the following stop is known itself
+   * and places the train on the way there, on the right track.
+   */
   function isUnderWay(before: Stop | undefined, stop: Stop, hasMore: boolean, now: number, into: Placement): boolean {
     const { route, arrives, leaves, previous, next, row } = stop;
     if (before && moveBetweenStations(before.route, route, before.leaves, arrives, now, into)) return true;
@@ -105,7 +114,10 @@ export function createNationalTrainTracker() {
     return !hasMore && next !== undefined && moveBetweenStations(route, next, leaves, row.next_stop!.at, now, into);
   }
 
-  /** A run between two stops wins; else the stop whose stay is nearest in time. */
+  /**
+   * Places a train. Between two stops if it is on the way there, otherwise at the stop that is nearest in time. Returns
+   * false if it is not shown at `now`.
+   */
   function place(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;
     let nearest = Infinity;
@@ -126,7 +138,10 @@ export function createNationalTrainTracker() {
     return nearest < Infinity;
   }
 
-  /** Valid until the next call. `routes` is always the same map. */
+  /**
+   * Returns the services under way with their positions. The result is valid until the next call. `routes` must always
+   * be the same map.
+   */
   function active(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
     services ??= group(routes);
     for (const { stops, placed } of services) {

@@ -3,10 +3,13 @@ import { buildCarEndStrip, roofProfileHeight } from '../../kit/trains/car-shell'
 import { BOTH_SIDES, type CarPainter } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
-/** Metres above the body, from the lowest coat to the topmost. */
+/** Distances of the painted layers above the body, from the lowest to the topmost, metres. */
 const LIFTS = [0.03, 0.05, 0.07, 0.085];
 
-/** `lit`: the cab that leads; the other one shows red. */
+/**
+ * Paints the nose of a 700T. `lit` is true for the leading cab with white headlights, and false for the rear one with
+ * red lights.
+ */
 export function paintHighSpeedFront(car: CarPainter, { stripe }: NationalTrainSpec, lit: boolean): void {
   car.roofBand(3.24, 6.69, (u) => 0.49 + 0.29 * Math.abs(Math.sin(Math.PI * u)) ** 0.65 + 0.03 * u, LIFTS[0], 0x202d36);
   car.roofBand(4.31, 6.26, (u) => 0.56 + 0.1 * Math.sin(Math.PI * u), LIFTS[1], TRAIN_COLOURS.windscreen);

@@ -12,7 +12,7 @@ const CORNER_STEPS = 3;
 const DISC_STEPS = 14;
 const ROOF_STEPS = 12;
 
-/** Lays coloured parts onto a car's lofted body. x runs from the car's front end, y up from the rail, z across. */
+/** Places coloured parts on a car's curved body. x runs from the car's front end, y up from the rail, z across. */
 export function createCarPainter(sections: readonly CarSection[]) {
   const parts: Record<CarLayer, BufferGeometry[]> = { body: [], lights: [], windows: [] };
 
@@ -35,7 +35,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
     parts[layer].push(part.setAttribute('color', new BufferAttribute(colours, 3)));
   }
 
-  /** A sheet of cells; `at` takes shares from 0 to 1. */
+  /** Adds a surface of `along` × `across` cells. `at` maps its coordinates, from 0 to 1, to the car. */
   function sheet(
     along: number,
     across: number,
@@ -65,7 +65,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
     return [x, roofProfileHeight(z, width, shoulder, roof) + lift, z];
   }
 
-  /** Above the shoulder the side curves in with the roof. */
+  /** Returns a point on the car's side. Above the shoulder, the side curves inwards with the roof. */
   function onSide(x: number, y: number, side: Side, lift: number): Triple {
     const { width, shoulder, roof } = sectionAt(x);
     const rise = MathUtils.clamp((y - shoulder) / (roof - shoulder), 0, 1);
@@ -79,7 +79,10 @@ export function createCarPainter(sections: readonly CarSection[]) {
       add(new BoxGeometry(...size).translate(...middle), colour);
     },
 
-    /** Over the nose, as wide as `shareAt` says of the body at each share of its length. */
+    /**
+     * Paints a band across the nose. `shareAt` returns its width as a share of the body's, for positions from 0 to 1
+     * along the band.
+     */
     roofBand(from: number, to: number, shareAt: (u: number) => number, lift: number, colour: number): void {
       const at = (u: number, v: number) => {
         const x = MathUtils.lerp(from, to, u);
@@ -96,7 +99,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
       sheet(DISC_STEPS, 1, at, colour, layer);
     },
 
-    /** Along both sides, between the heights that `edges` gives at each x. */
+    /** Paints a band on both sides. `edges` returns its lower and upper edge at each x. */
     sideBand(
       from: number,
       to: number,
@@ -114,7 +117,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
       }
     },
 
-    /** A flat panel on one side, with round corners where it has a radius. */
+    /** Adds a flat panel on one side, with rounded corners if `radius` is set. */
     sidePanel(
       { x, y, width, height, radius = 0 }: { x: number; y: number; width: number; height: number; radius?: number },
       side: Side,
@@ -134,7 +137,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
       sheet(2 * steps + 1, 1, at, colour, layer);
     },
 
-    /** Centred on a car of this length. */
+    /** Merges the parts of each layer, and moves the middle of the car to the origin. */
     finish(length: number) {
       const merged = (layer: CarLayer) => mergeAndDispose(parts[layer]).translate(-length / 2, 0, 0);
       return {

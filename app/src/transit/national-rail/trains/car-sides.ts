@@ -3,7 +3,7 @@ import { smoothstep } from '../../../core/plan';
 import { BOTH_SIDES, type CarPainter } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
-/** The straight part of a car's side, behind its nose; metres from the front end. */
+/** The straight part of a car's side behind its nose, in metres from the front end. */
 type SideRun = { from: number; to: number; cab: boolean };
 
 const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBand: 0.105 };
@@ -14,7 +14,10 @@ const SIDE_LAYOUTS = {
 } satisfies Record<NationalTrainType, object>;
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
-/** Metres outside the body. The livery lies over the doors of the high-speed train, and under those of the others. */
+/**
+ * Distances of the layers outside the body, metres. The livery covers the doors of the high-speed train, but not those
+ * of the others.
+ */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
 
@@ -48,7 +51,8 @@ export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainS
     (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
     TRAIN_COLOURS.darkBand,
   );
-  curved(from, risen, (x) => [BODY_BOTTOM_M, lower(x)], TRAIN_COLOURS.skirt); // the wedge under the rising stripe
+  // below the stripe, which rises behind the nose
+  curved(from, risen, (x) => [BODY_BOTTOM_M, lower(x)], TRAIN_COLOURS.skirt);
   curved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
   curved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
 }

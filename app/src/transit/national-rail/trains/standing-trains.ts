@@ -24,7 +24,7 @@ function placeOn(train: NationalTrain, path: RailPath, center: number, direction
   train.place(path, center, direction, () => path.level === 'tunnel');
 }
 
-/** One train of each model, at a station where there is room: the first members of the pool. */
+/** Adds one train of each model, at a station with enough room. They are the first trains of the pool. */
 export function* addStandingTrainsInSlices(
   pool: TrainPool,
   stations: readonly NationalRailStation[],
@@ -59,7 +59,9 @@ export function* addStandingTrainsInSlices(
   }
 }
 
-/** Lets the standing high-speed train pull out of a station. `paths` are those that trains follow. */
+/**
+ * Controls a demonstration in which the high-speed train departs from a station. `paths` are those that trains follow.
+ */
 export function createDepartureDemonstration(
   train: NationalTrain | undefined,
   root: Object3D,
@@ -113,7 +115,7 @@ const SUITS: Record<NationalTrainType, (row: NationalDepartureRow) => boolean> =
   EMU900: isLocalService,
 };
 
-/** The departure that a standing train represents. */
+/** Returns the departure that a standing train represents. */
 export function nationalTrainService(
   { model, departureService: shown }: NationalTrain,
   { departures, expiresAt }: NationalRailDepartures,

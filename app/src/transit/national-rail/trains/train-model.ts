@@ -16,12 +16,12 @@ import { type NationalTrainType, nationalTrainCatalogue, nationalTrainLength, TR
 export type NationalTrainModel = {
   model: NationalTrainType;
   root: Group;
-  /** The cars that are underground while the others are not; for the overlay. */
+  /** Copies of the cars that are underground while others are not. Belongs to the overlay. */
   cutawayRoot: Group | undefined;
   length: number;
-  /** Written into at each placement. */
+  /** Updated by `place`. */
   labelPosition: Vector3;
-  /** The head lies towards −`direction`. */
+  /** Places all cars on a path. The head of the train points towards −`direction`. */
   place(path: SampledPath, center: number, direction?: number, inTunnel?: (distance: number) => boolean): void;
   night(on: boolean): void;
 };
@@ -38,7 +38,7 @@ const MATERIALS = {
 };
 
 const pose = new Object3D();
-pose.rotation.order = 'YZX'; // it turns, then pitches about its own cross axis
+pose.rotation.order = 'YZX'; // yaw first, then pitch about the car's own transverse axis
 const [here, behind, ahead]: TrackPoint[] = [
   [0, 0, 0],
   [0, 0, 0],
@@ -89,7 +89,7 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     for (const mesh of meshes) mesh.setMatrixAt(index, pose.matrix);
   }
 
-  /** With its old bounds a train that has moved on would be culled, and could not be tapped. */
+  /** Updates the bounds, too. Otherwise, a train that has moved would be culled and could not be selected. */
   function commit(meshes: readonly InstancedMesh[]): void {
     for (const mesh of meshes) {
       mesh.instanceMatrix.needsUpdate = true;

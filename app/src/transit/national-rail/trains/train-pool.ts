@@ -10,7 +10,7 @@ import { type NationalTrainType, nationalTrainLength } from './catalogue';
 import { createNationalTrainModel, type NationalTrainModel } from './train-model';
 
 export type NationalTrain = NationalTrainModel & {
-  /** Empty while it shows no service. */
+  /** Empty while the train runs no service. */
   serviceKey: string;
   serviceRow?: NationalDepartureRow;
   lastRoute?: StationRoute;
@@ -18,15 +18,18 @@ export type NationalTrain = NationalTrainModel & {
   lastSign?: number;
   /** Unix seconds. */
   lastDrawnAt?: number;
-  /** Where a standing train stands. */
+  /** The station at which the train stands when it runs no service. */
   stationId?: string;
-  /** The row of the departure demonstration. */
+  /** The departure that the demonstration shows. */
   departureService?: NationalDepartureRow | null;
 };
 export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) => void;
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
-/** Where a train can be by now. One that had to wait for another catches up, and none runs backwards. */
+/**
+ * Returns how far a train can have driven by now. Trains that waited for another catch up at limited speed, and none
+ * reverses.
+ */
 function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNationalService, now: number): number {
   const { lastRoute, lastCenter, lastSign, lastDrawnAt } = train;
   if (!lastRoute || lastCenter === undefined || lastDrawnAt === undefined) return center;
@@ -42,7 +45,7 @@ function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNa
 
 const SAME_LINE_M = 55;
 
-/** The trains of the layer: made as services need them, used again, and never given up. */
+/** Manages the trains of the layer. They are created when services need them, and reused later. */
 export function createTrainPool({
   root,
   overlay,
@@ -54,7 +57,8 @@ export function createTrainPool({
 }) {
   const trains: NationalTrain[] = [];
   const activeTrains = new Map<string, NationalTrain>();
-  // The two railways share no track. Where the map lets their tunnels cross, neither waits for the other.
+  // One for each railway, because they share no tracks. Where their tunnels cross in the data, trains must not wait for
+  // each other.
   const occupancies = { TRA: createTrackOccupancy(), THSR: createTrackOccupancy() };
   let serviceRevision = 0;
   let isNight = false;
@@ -113,7 +117,7 @@ export function createTrainPool({
     const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
     let moves = hasMoved && takes(center);
     if (hasMoved && !moves && center !== service.center) {
-      // It is past the other train by now: stations have more tracks than the scene.
+      // It has passed the other train by now, because real stations have more tracks than the scene.
       center = service.center;
       moves = takes(center);
     }
@@ -139,7 +143,7 @@ export function createTrainPool({
     add,
     hide,
     revision: () => serviceRevision,
-    /** `now` in Unix seconds. */
+    /** `now` is in Unix seconds. */
     drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrain: OnTrain, now: number): void {
       for (const train of trains) {
         if (!train.serviceKey || services.get(train.serviceKey)?.type === train.model) continue;
