@@ -1,12 +1,12 @@
 import { type ApmClip, apmClips } from './announcement-clips';
 import { type ApmTiming, CYCLE_S, sinceFirstCycle, taipeiDayNumber } from './movement';
 
-/** Where the listener is: on a route's train, or at its stop in a terminal. */
+/** What the user has selected: a route's train, or a stop in one of the terminals. */
 export type ApmSelection = { kind: 'train'; routeId: string } | { kind: 'station'; routeId: string; terminal: 1 | 2 };
 
 const DUE_FOR_S = 4;
 
-/** When in the cycle each clip is spoken, seconds. */
+/** When each clip is played, in seconds from the start of a cycle. */
 const SPOKEN_AT: Record<string, number> = {
   'arrived-t1': 0,
   'departure-t2': 25,
@@ -24,7 +24,9 @@ export const apmAnnouncements: readonly ApmAnnouncement[] = apmClips.map((clip) 
   url: `/static/audio/apm/${clip.id}.mp3?v=2.11.39`,
 }));
 
-/** The clip that is due on a route; its `key` names this one time that it is. */
+/**
+ * Returns the clip that is due on a route. Its `key` differs each time, so that the caller can avoid playing it twice.
+ */
 export function findApmAnnouncement(
   timeMs: number,
   offsetS = 0,
@@ -38,7 +40,10 @@ export function findApmAnnouncement(
   return due && { ...due, key: `${taipeiDayNumber(timeMs)}/${cycle}/${due.id}` };
 }
 
-/** A departure names where the train goes, so it is heard at the other terminal. */
+/**
+ * Whether a clip can be heard at the selection. A departure clip names its destination, so it plays at the other
+ * terminal's stop.
+ */
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;
   return selection.kind === 'train' || (clip.terminal === selection.terminal) !== (clip.event === 'departure');

@@ -5,14 +5,16 @@ import { type SampledPath, type TrackPath, trackYaw } from '../kit/track-path';
 import { apmMaterials } from './materials';
 import { type ApmRoute, type ApmStop, STOP_INSET_M } from './routes';
 
-/** From the route's line to the middle of each of its two guideways. */
+/** Distance between a route's centre line and the middle of each of its two guideways. */
 export const GUIDEWAY_OFFSET_M = 2.25;
 const SIDES = [-1, 1];
 const PIERS = { firstM: 22, everyM: 30, beforeEndM: 15, minHeightM: 1.5 };
 const POST_EVERY_M = 7;
 const STRAIGHT_M = 0.0005;
 
-/** The point beside the line, to the right of increasing distance, and above it. */
+/**
+ * Returns the point `right` metres to the right of a line, seen towards increasing distance, and `up` metres above it.
+ */
 export function besideLine(
   path: SampledPath,
   distance: number,
@@ -28,14 +30,17 @@ export function besideLine(
   return point;
 }
 
-/** Where the line bends, and its ends: between them a beam needs no corners. */
+/** Returns the distances of a line's ends and bends. Between them a beam needs no further corners. */
 function bendsOf({ points, distances }: TrackPath): number[] {
   const bends = (i: number) =>
     points[i].some((value, axis) => Math.abs(points[i - 1][axis] + points[i + 1][axis] - 2 * value) > STRAIGHT_M);
   return distances.filter((_, i) => i === 0 || i === points.length - 1 || bends(i));
 }
 
-/** A closed beam along the line for each band of offsets, from `bottom` to `top` above the rails. */
+/**
+ * Adds beams along a line, each between two distances to its right. `bottom` and `top` are heights above the running
+ * surface.
+ */
 function extrudeGuidewayBands(
   shapes: MergedShapes,
   path: TrackPath,

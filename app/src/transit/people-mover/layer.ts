@@ -22,7 +22,7 @@ type ApmStation = ApmStop & { route: string; terminal: 1 | 2; point: TrackPoint 
 
 export type ApmLayer = {
   root: Object3D;
-  /** Each train's user data holds its `label` and its `estimate`. */
+  /** The userData of each train holds its `label` and `estimate`. */
   trains: Map<string, Object3D>;
   stations: Map<string, ApmStation>;
   readonly pickables: Object3D[];
@@ -41,7 +41,8 @@ type ApmLayerOptions = {
   onClose(): void;
   selectEntity: SelectEntity;
   announcementAudio?: ApmAnnouncer;
-  /** Milliseconds: the time of day, and a clock that nobody can set. */
+  /** The time of day, milliseconds since 1970. */
+  /** A clock that never jumps, milliseconds. */
   clock?(): number;
   stopwatch?(): number;
 };
@@ -51,7 +52,10 @@ const OVERVIEW = [370, 11, -40] as const;
 const LABELS = { middle: new Vector3(370, 0, 0), withinM: 2400, aboveStopM: 15, aboveTrainM: 6 };
 const PREVIEW_MS = 60_000;
 
-/** The people mover between Taoyuan's terminals. It has no feed: everything follows from the clock. */
+/**
+ * Creates the layer of the people mover between Taoyuan's terminals. There is no live data: all positions are computed
+ * from the time of day.
+ */
 export function createApmLayer({
   scene,
   camera,

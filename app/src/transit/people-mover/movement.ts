@@ -1,14 +1,14 @@
-// The operator publishes only the headway: this cycle stands in for a timetable.
+// The operator publishes only the headway, so trains run in a cycle with assumed run and dwell times.
 import { MathUtils } from 'three';
 import { easeProgress } from '../kit/track-path';
 
 export type ApmEstimate = {
   mode: 'estimated' | 'preview' | 'on-demand';
-  /** 0 at Terminal 1's stop, 1 at Terminal 2's. */
+  /** Position between the stops: 0 at Terminal 1, 1 at Terminal 2. */
   fraction: number;
-  /** +1 while it heads for Terminal 2, or waits to. */
+  /** +1 if the train runs towards Terminal 2 or waits to depart for it, otherwise −1. */
   direction: 1 | -1;
-  /** The stop at which it stands. */
+  /** The stop at which the train stands, or null while it runs. */
   station: 0 | 1 | null;
   state: string;
 };
@@ -32,7 +32,7 @@ const easeApmTravel = (progress: number): number => easeProgress(progress, RAMP_
 
 export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_S) / DAY_S);
 
-/** Seconds since 05:00 in Taipei; negative during the night, when trains run only on demand. */
+/** Returns the seconds since 05:00 in Taipei. Negative before, when trains run only on demand. */
 export const sinceFirstCycle = (timeMs: number): number => ((timeMs / 1000 + TAIPEI_S) % DAY_S) - FIRST_CYCLE_S;
 
 export const createApmEstimate = (): ApmEstimate => ({
