@@ -1,4 +1,4 @@
-// Where a train of the airport line is near its terminus A1. All times are Unix seconds.
+// Estimates where trains of the airport line are near their terminus A1. All times are Unix seconds.
 import { MathUtils } from 'three';
 import {
   isTimetableBased,
@@ -12,7 +12,10 @@ import { directionSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import { TERMINUS } from './rail-data';
 
-/** When a live train left, and will end, its present segment. `stops` holds all that its trip has reported. */
+/**
+ * When a live train departed on its current segment, and when it arrives at its end. `stops` holds all stops that the
+ * trip has reported so far.
+ */
 export type SegmentTiming = {
   key: string;
   trip: string;
@@ -81,7 +84,7 @@ export function estimateNearTerminus(
   return into;
 }
 
-/** The segment's other station lies beyond the scene. */
+/** Places a train whose segment begins or ends outside the scene, by its time at A1. */
 function placeFromTerminus(
   { timeline, direction }: MetroTrainReport,
   segment: TrainSegment,

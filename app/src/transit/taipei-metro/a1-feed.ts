@@ -20,13 +20,13 @@ import type { AirportLineTrain, TrainEntries } from './train-entries';
 type A1FeedOptions = {
   network: Pick<TaipeiNetwork, 'paths' | 'visible'>;
   entries: TrainEntries;
-  /** The server's, Unix seconds. */
+  /** Returns the server's time, Unix seconds. */
   now(): number;
 };
 
 const KEPT_OUTSIDE_M = 120;
 
-/** Metres by which a place lies outside the drawn part of its track; negative inside. */
+/** Returns how far a distance lies outside the drawn part of its track, metres. Negative inside. */
 const outside = ({ visible_range: range, length }: TrackPath, distance: number) =>
   Math.max((range?.[0] ?? 0) - distance, distance - (range?.[1] ?? length));
 
@@ -36,7 +36,7 @@ function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
   return { ...model, night: (on) => setTrainCabinLights(model, on) };
 }
 
-/** The airport line's trains near A1, from the report that Taoyuan's scene uses. */
+/** Manages the trains of the airport line near A1. Uses the same report as the scene of Taoyuan. */
 export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   let feed: MetroReport | undefined;
   let answeredAt = Number.NaN;
@@ -52,7 +52,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
 
   const isValid = (report: MetroTrainReport, time: number): boolean =>
     feed !== undefined && isTrainReportValid(report, feed, time, answeredAt);
-  /** Its card says how old it is. Of an answer that was kept because no newer one came, only what still holds is told. */
+  /** Whether to list a train on the cards. If the last response is old, only trains that are still valid are listed. */
   const isTold = (report: MetroTrainReport): boolean => isResponseFresh(now(), answeredAt) || isValid(report, now());
 
   function estimate(
@@ -84,7 +84,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     return [train];
   }
 
-  /** Takes the last good report, which may be old: trains that can no longer be told from it go. */
+  /** Applies the last valid report. Trains that are no longer valid in it are removed. */
   function ingest(report: MetroReport | undefined, receivedAt: number): void {
     feed = report;
     answeredAt = receivedAt;
@@ -100,7 +100,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
   const placeAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, place);
 
-  /** Answers whether the train is on the drawn part of its track. */
+  /** Moves a train. Returns whether it is on the drawn part of its track. */
   function move(train: AirportLineTrain, dt: number): boolean {
     target.sign = directionSign(train.direction);
     if (!sampleWithSpeed(placeAt, train, target.now, target.sign)) return false;

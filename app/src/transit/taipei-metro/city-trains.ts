@@ -17,7 +17,10 @@ const HEAD_M = WENHU_TRAIN_M / 2;
 
 export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENHU-ARRIVAL-${id}`;
 
-/** Taipei's own trains: one for each arrival estimate, and two Wenhu models that loop while the user wants them to. */
+/**
+ * Manages the trains of Taipei's own metro: one for each arrival estimate, and two demonstration trains of the Wenhu
+ * line.
+ */
 export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) {
   const { trains } = entries;
   let estimated: EstimatedTrain[] = [];
@@ -77,7 +80,7 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
   }
 
   const set = {
-    /** The scene has no track for some runs at its rim. */
+    /** Whether a train can be drawn. Some runs at the edge of the scene have no track. */
     hasPlace(estimate: TaipeiArrivalEstimate, now: number): boolean {
       const { path } = (trains.get(estimatedTrainId(estimate)) ?? {}) as Partial<EstimatedTrain>;
       return path !== undefined && interpolateArrivalEstimate(estimate, path, now) !== null;
@@ -88,7 +91,7 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
       listed = new Set(estimates.map(({ id }) => id));
       estimates.forEach(take);
     },
-    /** Removes the trains whose estimate has expired or left the feed, and answers with their ids. */
+    /** Removes trains whose estimate has expired or is no longer in the feed. Returns their ids. */
     sweep(now: number): string[] {
       const gone = estimated.filter(({ entry }) => !(now < entry.expires_at && listed.has(entry.id)));
       gone.forEach(entries.remove);

@@ -28,7 +28,7 @@ const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
 export const EXIT_PREFIX = 'EXIT-';
 const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
 
-/** What can be chosen of the metro, with its cards and its sounds. */
+/** Makes stations, exits and trains selectable, with their cards and station announcements. */
 export function createTaipeiEntities({
   selectEntity,
   stations,
@@ -40,7 +40,7 @@ export function createTaipeiEntities({
 }: TaipeiEntitiesOptions) {
   let chosen: string | undefined;
   let chosenStation: string | undefined;
-  /** Its train is not drawn yet, or no more. */
+  /** Id of the selected train if it is listed on A1's card, but not drawn. */
   let chosenReport: string | undefined;
 
   const mark = (id: string) => (isSelected: boolean) => {
@@ -49,7 +49,7 @@ export function createTaipeiEntities({
 
   function findStation(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
-    if (!station) return findExit(id) ?? findReport(id); // the search lists stations and exits
+    if (!station) return findExit(id) ?? findReport(id); // search results list exits as stations
     const isOfAirportLine = station.line === AIRPORT_LINE;
     const player = isOfAirportLine ? players.airportLine : players.taipei;
     return createStationEntity(station, station.position, {
@@ -96,7 +96,10 @@ export function createTaipeiEntities({
       ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
     }));
 
-  /** What A1's card lists of a train that is not drawn. The camera looks at the station meanwhile. */
+  /**
+   * Makes a train selectable that A1's card lists, but the scene does not draw. The camera looks at the station
+   * instead.
+   */
   function findReport(id: string): SceneEntity | undefined {
     const reportOf = () => a1.feed?.trains.find((train) => train.id === id);
     const terminus = reportOf() && findStation(TERMINUS);
@@ -129,7 +132,7 @@ export function createTaipeiEntities({
     get chosen() {
       return chosen;
     },
-    /** Once a second. */
+    /** Call it once a second. */
     tick(visible: boolean): void {
       if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) selectEntity('metro', chosenReport);
       const station = chosenStation;

@@ -1,4 +1,4 @@
-// The six-car train of Taipei's other lines; by eye.
+// The six-car train of Taipei's high-capacity lines. All dimensions are estimated.
 import type { Material, Object3D } from 'three';
 import { namedGroup } from '../kit/network/track-parts';
 import {
@@ -13,7 +13,7 @@ import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit
 
 const CAR_M = 22.8;
 const HALF_BODY_M = 11.2;
-/** Of each car: +1 has its cab at +x. */
+/** For each car: +1 if it has a cab at its +x end, −1 if at its −x end, 0 without a cab. */
 const CAB_SIDES = [1, 0, 0, 0, 0, -1];
 const SECTION = { width: 1.55, shoulder: 3.13, roof: 3.64 };
 const [SILVER, BLUE, DARK_GLASS] = [0xc6ccd0, 0x1768b3, 0x29404d];

@@ -13,7 +13,9 @@ const APART_PX = { x: 75, y: 22 };
 export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolean =>
   line === AIRPORT_LINE || id === AIRPORT_STATION || transfer === true;
 
-/** The labels of stations, exits and trains. Stations keep apart from each other, and so do trains. */
+/**
+ * Creates the labels of stations, exits and trains. Stations' labels do not overlap each other, and neither do trains'.
+ */
 export function createTaipeiLabels(camera: Camera, network: { readonly visible: boolean; readonly xray: boolean }) {
   const places: { label: TransitLabel; anchor: Vector3; underground: boolean }[] = [];
   const room = createLabelSpace();
@@ -46,7 +48,7 @@ export function createTaipeiLabels(camera: Camera, network: { readonly visible: 
         label.place(anchor, show && network.visible && (!underground || network.xray));
       }
     },
-    /** The label of the train `first` gives way to none. */
+    /** Places the label of the train with the id `first` before all others, so that it has priority. */
     placeTrains(show: boolean, trains: ReadonlyMap<string, LabelledTrain>, first = ''): void {
       room.clear();
       showsTrains = show;

@@ -34,13 +34,13 @@ const OVERVIEW = { point: [400, 0, 1400], distance: 12_500, name: '臺北捷運�
 const OVERVIEW_MIN_HEIGHT_M = 2500;
 const ALL_LABELS = { stations: true, trains: true };
 
-/** The first train of a kind shapes its cars; no frame should have to. */
+/** Builds one train of each kind in advance, because a kind's first train takes too long for one frame. */
 function* prepareTrainsInSlices(): SlicedBuild<void> {
   for (const build of [buildWenhuTrain, buildHighCapacityTrain]) yield build().dispose?.();
   yield* prepareAirportMrtCarsInSlices();
 }
 
-/** All of Taipei's metro lines in Songshan's scene, and the airport line at its terminus A1. */
+/** Creates the layer of Songshan's scene with all metro lines of Taipei, and the airport line at its terminus A1. */
 export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const { scene, camera, moveCamera, isNight, airportFeatures, onClose, selectEntity } = options;
   const { fetcher = appFetch, clock = pageClock } = options;
@@ -55,7 +55,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     if (!built) continue;
     built.userData['metroEntrance'] = id;
     network.entrances.set(id, built);
-    network.pickables.push(built); // else the concourse under it would take its taps
+    network.pickables.push(built); // Otherwise, taps on this exit would select the concourse below.
   }
 
   const players = options.players ?? {
@@ -72,7 +72,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const cityTrains = createCityTrains(network, entries);
   const a1 = createA1Feed({ network, entries, now: clock.nowS });
   let night = false;
-  /** When panel and sounds were last brought up to date. */
+  /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
   let lastTick = 0;
   const onPolled = () => {
     lastTick = 0;
@@ -93,7 +93,10 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     });
   }
 
-  /** Nobody saw where they went: the next frame puts each train where its report has it. */
+  /**
+   * Moves all trains straight to their estimated positions in the next frame. Called when the page becomes visible
+   * again.
+   */
   function resume(): void {
     for (const train of trains.values()) train.motion = undefined;
   }

@@ -110,11 +110,12 @@ function refreshTaipeiMetroPanel({
   );
 }
 
-/** Taipei's part of the metro panel. The answer renders it, if it is open. */
+/** Fills the metro panel for Taipei. Returns a function that renders it again if it is open. */
 export function bindTaipeiPanel(options: TaipeiPanelOptions): () => void {
   const { exits, cityTrains } = options;
   const isOwn = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
-  const stations = options.stations.toSorted((one, other) => isOwn(other) - isOwn(one)); // the airport's own first
+  // the airport's own station first
+  const stations = options.stations.toSorted((one, other) => isOwn(other) - isOwn(one));
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
   document.querySelector('#metro-panel .metro-model-link')?.setAttribute('href', '/metro-models?model=wenhu');

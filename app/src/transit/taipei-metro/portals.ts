@@ -1,4 +1,4 @@
-// In a portal's frame z points into the tunnel.
+// All shapes are in the portal's frame, with z pointing into the tunnel.
 import { DoubleSide, ExtrudeGeometry, type Material, type Object3D, Shape, ShapeGeometry, Vector2 } from 'three';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import { unlit } from '../kit/network/materials';
@@ -10,7 +10,10 @@ const LINED_M = 22;
 const VAULT_STEPS = 14;
 const HEADWALL = { half: 6, top: 6, depth: 8 };
 
-/** Up the right wall, over the vault and down the left wall. */
+/**
+ * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `wider` is added to its
+ * radius.
+ */
 function archProfile({ width, height }: TunnelPortal, wider: number, floor: number, x = 0): Vector2[] {
   const radius = width / 2 + wider;
   const spring = height - width / 2;

@@ -18,17 +18,21 @@ type RegionalSite = {
   materials: NetworkMaterials;
 };
 
-const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 }; // from there on they are the main tracks
+// beyond that distance, they coincide with the main tracks
+const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
 const USUAL_PLATFORM_M = 145;
-const ISLAND_FROM_M = 7; // between the tracks
-const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gap to it
+const ISLAND_FROM_M = 7; // minimum distance between the tracks for an island platform
+const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gaps between trains and platform
 const ISLAND = { length: 160, width: 7.8, stepM: 2 };
 const PIER_CAP_BELOW_M = 0.7;
-const OUT_OF_SIGHT_M = -8; // only the underground view shows what lies deeper
+const OUT_OF_SIGHT_M = -8; // anything deeper is visible only in the underground view
 const NIGHT_GLOW = 0.16;
 
-/** Taipei's other lines and the end of the airport line. Their paths, stations and pickables join the site's. */
+/**
+ * Builds Taipei's other lines and the end of the airport line. Adds their paths, stations and pickable objects to those
+ * of `RegionalSite`.
+ */
 export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
   { paths, stationObjects, pickables, materials }: RegionalSite,
@@ -126,7 +130,8 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
     const [x, y, z] = onTrack;
     return group.add(namedBox('A1雙島式月台層頂板', [length, 0.25, 45], [x, y + 4.7, z], concrete, yaw));
   }
-  // Where the tracks leave room for it, an island lies between them: both are under the roof then.
+  // If the tracks are far enough apart, one island platform lies between them. Otherwise each track has a side
+  // platform.
   const hasIsland = gap > ISLAND_FROM_M;
   const [x, y, z] = hasIsland ? lerpPoint(onTrack, other!.point, 0.5) : onTrack;
   const platforms = hasIsland ? [0] : [-5.1, 5.1];
@@ -148,7 +153,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   );
 }
 
-/** In the scene's frame: the islands bend as their tracks do. */
+/** Adds A1's two island platforms, in scene coordinates, because they follow the curves of their tracks. */
 function addTwinIslands(
   group: Object3D,
   { platform_services = [], platform_source }: TaipeiStation,
@@ -167,7 +172,8 @@ function addTwinIslands(
     });
     const middle = createTrackPath({ points });
     const platform = namedMesh(name, buildTrackRibbon(middle, ISLAND.width, 0, 0.45), concrete);
-    // The underground view, which alone shows it, would else lose it under the roof's slab.
+    // `keepsColour` makes the platform stand out from the roof's slab in the underground view, the only view that shows
+    // it.
     const size = { platformWidth: ISLAND.width, platformLength: ISLAND.length };
     platform.userData = { service, tracks, ...size, keepsColour: true };
     const paint = matte(service === 'express' ? 0x854795 : 0x2686b6);

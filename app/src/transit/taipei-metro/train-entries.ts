@@ -25,7 +25,7 @@ type Entry = TrainWithModel & {
   label: HTMLElement;
   mapLabel: TransitLabel;
   motion: GuidedMotionState | undefined;
-  /** Names the trip for the motion. */
+  /** Identifies the trip. When it changes, the train jumps to its new position. */
   motionKey: string;
   buildModel(): CityTrainModel;
 };
@@ -42,12 +42,13 @@ export type AirportLineTrain = Entry & { kind: 'taoyuan-a1'; report: MetroTrainR
 export type TaipeiTrain = EstimatedTrain | DemonstrationTrain | AirportLineTrain;
 
 const ABOVE_TRAIN_M = 6;
-const SEEN = { withinM: 9000, aroundM: 260 }; // around its label: a whole train, and what the camera turns in a frame
+// Radius around the label. Covers a whole train, and how far the camera turns within a frame.
+const SEEN = { withinM: 9000, aroundM: 260 };
 const NEW_MODELS_A_FRAME = 2;
 
 type TrainEntryOptions = { camera: Camera; labels: TaipeiLabels; onPress(id: string): void };
 
-/** The layer's trains of all three kinds. Those out of sight rest: their cars are neither built nor placed. */
+/** Manages the trains of all three kinds. Cars of trains out of view are neither built nor moved. */
 export function createTrainEntries({ camera, labels, onPress }: TrainEntryOptions) {
   const trains = new Map<string, TaipeiTrain>();
   const view = new Frustum();
@@ -65,7 +66,7 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
 
   return {
     trains,
-    /** What every train has; its maker adds the rest and puts it into `trains`. */
+    /** Creates the fields that all trains share. The caller adds the others and puts the train into `trains`. */
     create(id: string, line: string, direction: string, buildModel: () => CityTrainModel): Entry {
       const mapLabel = labels.createTrainLabel(line, () => onPress(id));
       const state = { position: new Vector3(), visible: false, underground: false, motion: undefined, motionKey: '' };
@@ -85,7 +86,7 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
       train.visible = false;
       setTrainVisible(train, false);
     },
-    /** Shows a train with its middle at `centre` and its label at `anchor`, both along the path. */
+    /** Shows a train. `centre` is the distance of its middle along the path, `anchor` that of its label. */
     show(train: Entry, path: TrackPath, centre: number, anchor: number): void {
       train.visible = true;
       train.position.fromArray(path.sample(anchor, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);

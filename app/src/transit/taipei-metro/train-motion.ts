@@ -10,7 +10,10 @@ const DEMO = { speed: 16, dwellS: 18, beyondM: 56 };
 
 export const stationDistance = ({ stations }: TrackPath, id: string): number => stations?.[id]?.distance ?? Number.NaN;
 
-/** A train stands where it was seen, runs to the next station, and waits there until its estimate expires. */
+/**
+ * Places a train by its arrival estimate. It stands at the station where it was observed, runs to the next one, and
+ * waits there until the estimate expires.
+ */
 export function interpolateArrivalEstimate(
   estimate: TaipeiArrivalEstimate | undefined,
   path: TrackPath,
@@ -28,7 +31,10 @@ export function interpolateArrivalEstimate(
   return Number.isFinite(into.distance) ? into : null;
 }
 
-/** The head of a demonstration train at any time: it comes in, stops at every station, leaves, and begins again. */
+/**
+ * Returns a function that gives the position of a demonstration train's head at any time. The train enters the line,
+ * stops at every station, leaves it and starts again.
+ */
 export function createWenhuDemoLoop(path: TrackPath, direction: string): (time: number) => number {
   const sign = directionSign(direction);
   const stops = Object.values(path.stations ?? {}).map(({ distance }) => distance + (sign * WENHU_TRAIN_M) / 2);
