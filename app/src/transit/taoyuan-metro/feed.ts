@@ -16,13 +16,16 @@ type MetroFeedOptions = {
   stations: readonly MetroStation[];
   fetcher: typeof fetch;
   clock: PageClock;
-  /** A new report, the server's time, and whether it is the first one since somebody looks again. */
+  /**
+   * Called for each new report, with the server's time. `isReturn` is true for the first one after the page became
+   * visible again.
+   */
   onReport(report: MetroReport, now: number, isReturn: boolean): void;
-  /** Report or status have changed. */
+  /** Called when the report or its status has changed. */
   onChange(): void;
 };
 
-/** The Airport MRT's last report, kept fresh. */
+/** Requests the report of the Airport MRT regularly. */
 export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }: MetroFeedOptions) {
   const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
   let report = readMetroReport({
@@ -53,14 +56,17 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
     get report() {
       return report;
     },
-    /** When the last good answer came, on the page's clock. */
+    /** When the last valid response arrived, by the page clock. */
     get receivedAt() {
       return feed.receivedAt;
     },
     now: clock.nowS,
     stationName: (id: string | undefined): string => (id && (report.station_names[id] || names[id] || id)) || '—',
     statusText: (): string => (report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : report.message),
-    /** A live feed that has stalled no longer passes for live. Not while news is on its way to whoever looks again. */
+    /**
+     * Changes the status of a live report that is too old. Does nothing while the first response after the page became
+     * visible again is missing.
+     */
     expire(now: number): void {
       if (feed.isResuming || report.status !== 'live_estimated') return;
       if (isFeedLive(report, now, feed.receivedAt)) return;

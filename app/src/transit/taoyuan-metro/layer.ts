@@ -30,7 +30,10 @@ const OVERVIEW_MIN_HEIGHT_M = 2500;
 const STATION_LABEL = { aboveM: 10, offsetY: 18 };
 const ALL_LABELS = { stations: true, trains: true };
 
-/** The Airport MRT in Taoyuan's scene: its line, its trains by estimate, their cards and the stations' sounds. */
+/**
+ * Creates the layer of the Airport MRT in Taoyuan's scene, with the line, the trains at their estimated positions,
+ * their cards and the station announcements.
+ */
 export async function createTaoyuanMetroLayer({
   data,
   scene,
@@ -51,7 +54,7 @@ export async function createTaoyuanMetroLayer({
   scene.add(network.root.add(overviewLine));
   let chosenStation: string | undefined;
   let chosenTrain: string | undefined;
-  /** When panel and sound were last brought up to date, on the feed's clock. */
+  /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
   let lastTick = 0;
   const tickSoon = () => {
     lastTick = 0;

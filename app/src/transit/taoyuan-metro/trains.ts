@@ -36,17 +36,17 @@ export type AirportMrtTrain = {
   label: HTMLElement;
   mapLabel: TransitLabel;
   position: Vector3;
-  /** Null while nobody can say where the train is. */
+  /** Null while the train's position is unknown. */
   estimate: TrainEstimate | null;
   motion: GuidedMotionState | undefined;
-  /** Names the trip for the motion. */
+  /** Identifies the trip. When it changes, the train jumps to its new position. */
   motionKey: string;
   visible: boolean;
   inScene: boolean;
   underground: boolean;
   cabinLit: boolean;
   isValid: boolean;
-  /** Seconds since it was last moved. */
+  /** Seconds since the train was last moved. */
   rested: number;
 };
 
@@ -59,19 +59,21 @@ type TrainSetOptions = {
 export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: boolean; filter: TrainFilter };
 
 const LABEL = { aboveRailsM: 6, offsetY: -11 };
-/** A train is moved again as soon as that can be seen: after this share of its distance, a point of the screen. */
+/**
+ * How far a train may move unseen, as a share of its distance from the camera. This is about one pixel of the screen.
+ */
 const SEEN_MOVE = 2.5e-4;
-/** One step moves a train by no more time: what rested for longer would fall behind. */
+/** Maximum time between two moves of a train, because a single step covers no more. */
 const MAX_REST_S = 0.25;
 
-/** The trains of the last report: their models and labels, and where they are in each frame. */
+/** Manages the trains of the last report, with their models and labels. */
 export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   const trains = new Map<string, AirportMrtTrain>();
   const group = new Group();
   group.name = 'Official MRT trains · estimated positions';
   network.root.add(group);
   const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
-  /** The same trains as a list, which a frame walks without allocating. */
+  /** The same trains as an array, because iterating over it allocates no memory. */
   let listed: AirportMrtTrain[] = [];
 
   function create(report: MetroTrainReport): AirportMrtTrain {
@@ -139,7 +141,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   const target = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
 
-  /** Answers whether any of the train is on the drawn part of the line. */
+  /** Moves a train. Returns whether a part of it is on the drawn part of the line. */
   function move(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
     const { report, model } = train;
     const path = network.paths.get(report.direction);
@@ -170,7 +172,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     return train.inScene;
   }
 
-  /** Until the next frame, so long as this one. */
+  /** Whether a train can stay where it is in this frame, because its movement would not be visible. */
   const canRest = ({ inScene, position, rested }: AirportMrtTrain, dt: number): boolean =>
     rested + dt < MAX_REST_S &&
     (!inScene || rested * guidedMotionProfiles.airportRail.maxSpeed < SEEN_MOVE * position.distanceTo(camera.position));
@@ -191,7 +193,10 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     }
   }
 
-  /** Nobody saw where they went: the next frame puts each where its report has it. */
+  /**
+   * Moves all trains straight to their estimated positions in the next frame. Called when the page becomes visible
+   * again.
+   */
   function resume(): void {
     for (const train of listed) {
       train.motion = undefined;
@@ -222,7 +227,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   };
 }
 
-/** A train's estimate with its speed. The answer is one record, written anew by each call. */
+/** Returns a function that estimates a train's position and speed. It returns the same record each time. */
 function createEstimator(paths: ReadonlyMap<string, TrackPath>) {
   const scratch: TrainSegment = ['', ''];
   const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };
