@@ -34,9 +34,9 @@ const CORNER_CUT = { metres: { R: 45, O: 45, C: 18 }, shareOfLeg: 0.35 };
 export const STEP_M = 5;
 const PLAN_WINDOW = { metres: 30, samples: 6 };
 const HEIGHT_WINDOW = { metres: 100, samples: 20 };
-const STEEPEST = 0.04;
+const MAX_GRADIENT = 0.04;
 
-const apart = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
+const planDistance = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
 
 /** Removes detours that return to an earlier point of the line. */
 function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
@@ -46,7 +46,7 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
     const passed = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
     if (passed >= 0) kept.length = keys.length = passed + 1;
-    else if (kept.length === 0 || apart(point, kept[kept.length - 1]) > 0.01) {
+    else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
       kept.push(point);
       keys.push(key);
     }
@@ -55,8 +55,11 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
 }
 
 function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, limit: number): TrackPoint[] {
-  const cut = Math.min(limit, CORNER_CUT.shareOfLeg * Math.min(apart(before, corner), apart(corner, after)));
-  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cut / (apart(corner, end) || 1)));
+  const cut = Math.min(
+    limit,
+    CORNER_CUT.shareOfLeg * Math.min(planDistance(before, corner), planDistance(corner, after)),
+  );
+  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cut / (planDistance(corner, end) || 1)));
   const steps = Math.max(2, Math.ceil((cut * 2) / 3));
   return Array.from({ length: steps + 1 }, (_, k) =>
     lerpPoint(lerpPoint(from, corner, k / steps), lerpPoint(corner, to, k / steps), k / steps),
@@ -73,7 +76,7 @@ function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 
   );
   if (loop) curve.push(curve[0]);
   const { length, sample } = createTrackPath({
-    points: curve.filter((point, i) => i === 0 || apart(point, curve[i - 1]) > 0.001),
+    points: curve.filter((point, i) => i === 0 || planDistance(point, curve[i - 1]) > 0.001),
   });
   return Array.from({ length: Math.ceil(length / STEP_M) + 1 }, (_, i) => sample(i * STEP_M));
 }
@@ -83,17 +86,17 @@ function smoothAlong(
   { distances, length }: TrackPath,
   values: readonly number[],
   { metres, samples }: typeof PLAN_WINDOW,
-  wraps: boolean,
+  isLoop: boolean,
 ): number[] {
-  const count = wraps ? values.length - 1 : values.length;
+  const count = isLoop ? values.length - 1 : values.length;
   return values.map((_, i) => {
     let sum = 0;
     let weights = 0;
     for (let k = i - samples; k <= i + samples; k++) {
-      const other = wraps ? (k + count) % count : k;
+      const other = isLoop ? (k + count) % count : k;
       if (other < 0 || other >= count) continue;
-      const way = Math.abs(distances[other] - distances[i]);
-      const weight = Math.max(0, 1 - (wraps ? Math.min(way, length - way) : way) / metres);
+      const separation = Math.abs(distances[other] - distances[i]);
+      const weight = Math.max(0, 1 - (isLoop ? Math.min(separation, length - separation) : separation) / metres);
       sum += values[other] * weight;
       weights += weight;
     }
@@ -117,7 +120,7 @@ function smoothPlan(points: TrackPoint[], loop: boolean): TrackPoint[] {
   return smooth;
 }
 
-function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
+function smoothHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
   const path = createTrackPath({ points });
   const heights = smoothAlong(
     path,
@@ -126,7 +129,7 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
     false,
   );
   function limitGradient(i: number, neighbour: number): void {
-    const max = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
+    const max = MAX_GRADIENT * Math.abs(path.distances[i] - path.distances[neighbour]);
     heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - max, heights[neighbour] + max);
   }
   for (let i = 1; i < heights.length; i++) limitGradient(i, i - 1);
@@ -135,16 +138,16 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
   return points.map(([x, , z], i) => [x, heights[i], z]);
 }
 
-const inside: TrackPoint = [0, 0, 0];
+const insidePoint: TrackPoint = [0, 0, 0];
 
 /** Samples a track that continues straight beyond its ends. */
 function sampleExtended(track: SampledPath, distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
   track.sample(distance, into);
-  const beyond = Math.max(-distance, distance - track.length);
-  if (beyond <= 0) return into;
-  track.sample(distance < 0 ? 1 : track.length - 1, inside);
-  const scale = beyond / (apart(into, inside) || 1);
-  for (let axis = 0; axis < 3; axis++) into[axis] += (into[axis] - inside[axis]) * scale;
+  const overshoot = Math.max(-distance, distance - track.length);
+  if (overshoot <= 0) return into;
+  track.sample(distance < 0 ? 1 : track.length - 1, insidePoint);
+  const scale = overshoot / (planDistance(into, insidePoint) || 1);
+  for (let axis = 0; axis < 3; axis++) into[axis] += (into[axis] - insidePoint[axis]) * scale;
   return into;
 }
 
@@ -156,7 +159,7 @@ function* buildKaohsiungAlignmentInSlices(
   yield;
   const plan = smoothPlan(rounded, loop);
   yield;
-  const points = layHeights(plan, loop, terrainHeight);
+  const points = smoothHeights(plan, loop, terrainHeight);
   yield;
   const physical = createTrackPath({ points });
   const sourcePath = createTrackPath({ points: sourcePoints });
@@ -224,7 +227,7 @@ export function offsetTrackSampler(
       sample(source - forwards, behind);
       sample(source + forwards, ahead);
       sample(source, into);
-      const scale = offset / (apart(ahead, behind) || 1);
+      const scale = offset / (planDistance(ahead, behind) || 1);
       into[0] -= (ahead[2] - behind[2]) * scale;
       into[2] += (ahead[0] - behind[0]) * scale;
       return into;

@@ -108,14 +108,14 @@ function buildModule(index: number, paints: Paints): Object3D {
 }
 
 function addCab(parts: CarParts, isFirst: boolean, { green, windscreen, dark, head, tail }: Paints): void {
-  const across = (left: Outline, proud: number) =>
+  const buildMirroredPanel = (left: Outline, protrusion: number) =>
     buildCarEndPolygon(
       [...left, ...left.map(([z, y]): [number, number] => [-z, y]).reverse()],
-      () => HALF_BODY_M + proud,
+      () => HALF_BODY_M + protrusion,
     );
-  parts.add('cab-frame', dark, across(FRAME, 0.07));
-  parts.add('windscreen', windscreen, across(WINDSCREEN, 0.085));
-  parts.add('cab-mask', green, across(MASK, 0.09));
+  parts.add('cab-frame', dark, buildMirroredPanel(FRAME, 0.07));
+  parts.add('windscreen', windscreen, buildMirroredPanel(WINDSCREEN, 0.085));
+  parts.add('cab-mask', green, buildMirroredPanel(MASK, 0.09));
   parts.box('cab-pillar', dark, [0.025, 0.57, 0.035], [HALF_BODY_M + 0.1, 1.85, -0.43]);
   for (const side of BOTH_SIDES) {
     parts.disc('lamp', isFirst ? head : dark, 0.064, [HALF_BODY_M + 0.12, 1.28, side]);

@@ -32,7 +32,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
   const timetable = readKaohsiungTimetable(data.timetable);
   const alignments = timetable && (yield* buildKaohsiungAlignmentsInSlices(timetable, data, terrainHeight));
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
-  const section = alignments ? sectionOn(alignments.R, stations) : { stations, tracks };
+  const section = alignments ? alignAirportSection(alignments.R, stations) : { stations, tracks };
   const built = yield* buildMetroNetworkInSlices(section, () => 0, {
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
@@ -86,9 +86,9 @@ export function* buildKaohsiungMetroNetworkInSlices(
  * Moves the detailed tracks near the airport to where the timetable's trains run. Their distances start beyond R4A and
  * increase towards R3.
  */
-function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
-  const sourceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
-  const start = red.length - sourceOf('R4A') - SECTION_OVERRUN_M;
+function alignAirportSection(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
+  const sourceDistanceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
+  const start = red.length - sourceDistanceOf('R4A') - SECTION_OVERRUN_M;
   const end = red.length + SECTION_OVERRUN_M;
   const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
     const sampler = offsetTrackSampler(red, true, offset);
@@ -100,7 +100,10 @@ function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[
     });
     return { id, points, visible_range: [0, path.length], stations: Object.fromEntries(stops) };
   });
-  return { tracks, stations: stations.map((station) => ({ ...station, position: red.sample(sourceOf(station.id)) })) };
+  return {
+    tracks,
+    stations: stations.map((station) => ({ ...station, position: red.sample(sourceDistanceOf(station.id)) })),
+  };
 }
 
 /** Removes the assumed platform numbers, because the real ones are unknown. */

@@ -8,7 +8,7 @@ export type KaohsiungLine = (typeof KAOHSIUNG_LINES)[number];
 export const kaohsiungLineNames: Record<KaohsiungLine, string> = { R: '紅線', O: '橘線', C: '環狀輕軌' };
 
 /** The interchange of the red and orange lines. It is one station, but has the code O5 on the orange line. */
-export const CROSSING = { id: 'R10', alias: 'O5' };
+export const INTERCHANGE = { id: 'R10', alias: 'O5' };
 
 /** Distance between the centre of a line and each of its two tracks. */
 export const TRACK_OFFSET_M: Record<KaohsiungLine, number> = { R: 2.1, O: 2.1, C: 1.6 };
@@ -59,18 +59,18 @@ export function expandKaohsiungMetroData(network: MetroNetworkData, city: Kaohsi
       line,
       lines: [line],
       ...(correction && { position: correction.position, coordinate_correction: correction }),
-      ...(mapped.id === CROSSING.id && { transfer: true }),
+      ...(mapped.id === INTERCHANGE.id && { transfer: true }),
     });
   }
-  const crossing = stations.find(({ id }) => id === CROSSING.id);
-  if (crossing && !stations.some(({ id }) => id === CROSSING.alias)) {
+  const crossing = stations.find(({ id }) => id === INTERCHANGE.id);
+  if (crossing && !stations.some(({ id }) => id === INTERCHANGE.alias)) {
     stations.push({
       ...crossing,
-      id: CROSSING.alias,
+      id: INTERCHANGE.alias,
       line: 'O',
       lines: ['O'],
       transfer: true,
-      label_alias_for: CROSSING.id,
+      label_alias_for: INTERCHANGE.id,
     });
   }
   return { ...network, stations, regional: city.transit, sources: [...network.sources, ...city.sources] };

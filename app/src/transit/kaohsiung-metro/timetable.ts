@@ -7,7 +7,7 @@ import { itemsOf } from '../kit/feed-fields';
 import type { TrackPoint } from '../kit/network-data';
 import type { NextTrainRow } from '../kit/next-trains';
 import type { ArrivalRow } from '../kit/sound/station-audio';
-import { CROSSING, KAOHSIUNG_LINES, type KaohsiungLine } from './rail-data';
+import { INTERCHANGE, KAOHSIUNG_LINES, type KaohsiungLine } from './rail-data';
 
 type Stop = { station: string; distance: number };
 type Direction = 0 | 1;
@@ -45,10 +45,10 @@ type Service = {
   offsets: readonly number[];
   /** Time to which the `offsets` of each trip are added. */
   references: number[];
-  idOf(reference: number): string;
+  createId(reference: number): string;
 };
 
-export type TimetableTrainEstimate = Omit<Service, 'references' | 'idOf'> & {
+export type TimetableTrainEstimate = Omit<Service, 'references' | 'createId'> & {
   id: string;
   reference: number;
   distance: number;
@@ -56,7 +56,7 @@ export type TimetableTrainEstimate = Omit<Service, 'references' | 'idOf'> & {
   /**
    * The run from `previous` to `next`: the distance at which it ends, its length in metres and its duration in seconds.
    */
-  run: { end: number; wayM: number; runS: number };
+  run: { end: number; lengthM: number; runS: number };
   previous: string;
   next: string;
   estimatedArrivalAt: number;
@@ -71,17 +71,17 @@ const DAY_S = 86_400;
 const TAIPEI_AHEAD_S = 28_800;
 const DWELL_S = 20;
 const LISTED_AHEAD_S = 10_800;
-const HEARD = { aheadS: 30, afterS: 5 };
+const AUDIBLE = { aheadS: 30, afterS: 5 };
 
 /** Returns null if the file is missing, of another kind, or incomplete. */
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
   const { airport, mode, calendar, schedules, paths, offsets } = asRecord(file);
-  function isWhole(line: KaohsiungLine): boolean {
+  function isComplete(line: KaohsiungLine): boolean {
     const { length } = itemsOf(asRecord(asRecord(paths)[line])['stops']);
     const times = itemsOf(asRecord(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
     return length > 1 && times[0] === length && times[1] === length;
   }
-  if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isWhole)) return null;
+  if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isComplete)) return null;
   return { calendar: asRecord(calendar), schedules: asRecord(schedules), paths, offsets } as KaohsiungTimetable;
 }
 
@@ -119,11 +119,11 @@ function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungL
       : stops,
     offsets: timetable.offsets[line][direction],
     references: (schedule.departures[direction] ?? []).map((minute) => day + 60 * minute),
-    idOf: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
+    createId: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
   }));
 }
 
-const known = new WeakMap<KaohsiungTimetable, { today: number; services: Service[] }>();
+const serviceCache = new WeakMap<KaohsiungTimetable, { today: number; services: Service[] }>();
 
 /**
  * Returns the trips of yesterday, today and tomorrow. Yesterday's last trains run after midnight. Cached until the day
@@ -132,34 +132,42 @@ const known = new WeakMap<KaohsiungTimetable, { today: number; services: Service
 function servicesAround(timetable: KaohsiungTimetable | null, now: number): Service[] {
   if (!timetable || !Number.isFinite(now)) return [];
   const today = serviceDayStart(now);
-  if (known.get(timetable)?.today !== today) {
+  if (serviceCache.get(timetable)?.today !== today) {
     const days = [today - DAY_S, today, today + DAY_S];
-    known.set(timetable, {
+    serviceCache.set(timetable, {
       today,
       services: days.flatMap((day) => KAOHSIUNG_LINES.flatMap((line) => servicesOn(timetable, day, line))),
     });
   }
-  return known.get(timetable)!.services;
+  return serviceCache.get(timetable)!.services;
 }
 
 /** Returns an estimate for every trip under way. */
 export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
-  return servicesAround(timetable, now).flatMap(({ references, idOf, ...service }) => {
+  return servicesAround(timetable, now).flatMap(({ references, createId, ...service }) => {
     const { offsets } = service;
     return references
       .filter((reference) => now - reference >= offsets[0] - DWELL_S && now - reference < offsets[offsets.length - 1])
       .map((reference) => {
-        const place = {
+        const initialPosition = {
           distance: 0,
           estimatedSpeed: 0,
-          run: { end: 0, wayM: 0, runS: 0 },
+          run: { end: 0, lengthM: 0, runS: 0 },
           previous: '',
           next: '',
           estimatedArrivalAt: 0,
           phase: '',
         };
         return advanceEstimate(
-          { ...service, ...place, id: idOf(reference), reference, estimated: true, trainId: null, observedAt: null },
+          {
+            ...service,
+            ...initialPosition,
+            id: createId(reference),
+            reference,
+            estimated: true,
+            trainId: null,
+            observedAt: null,
+          },
           now,
         );
       });
@@ -170,26 +178,26 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
   const { stops, offsets, reference } = estimate;
   const elapsed = now - reference;
-  let left = 0;
-  while (left < stops.length - 2 && elapsed >= offsets[left + 1]) left++;
-  const arrival = offsets[left + 1] - DWELL_S;
-  const runS = Math.max(1, arrival - offsets[left]);
-  const share = elapsed >= arrival ? 1 : Math.max(0, (elapsed - offsets[left]) / runS);
-  const way = stops[left + 1].distance - stops[left].distance;
-  estimate.distance = stops[left].distance + way * share * share * (3 - 2 * share);
-  estimate.estimatedSpeed = Math.max(0, (way * 6 * share * (1 - share)) / runS);
-  estimate.phase = elapsed < offsets[left] || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
-  estimate.run.end = stops[left + 1].distance;
-  estimate.run.wayM = way;
+  let previousIndex = 0;
+  while (previousIndex < stops.length - 2 && elapsed >= offsets[previousIndex + 1]) previousIndex++;
+  const arrival = offsets[previousIndex + 1] - DWELL_S;
+  const runS = Math.max(1, arrival - offsets[previousIndex]);
+  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - offsets[previousIndex]) / runS);
+  const distance = stops[previousIndex + 1].distance - stops[previousIndex].distance;
+  estimate.distance = stops[previousIndex].distance + distance * progress * progress * (3 - 2 * progress);
+  estimate.estimatedSpeed = Math.max(0, (distance * 6 * progress * (1 - progress)) / runS);
+  estimate.phase = elapsed < offsets[previousIndex] || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
+  estimate.run.end = stops[previousIndex + 1].distance;
+  estimate.run.lengthM = distance;
   estimate.run.runS = runS;
-  estimate.previous = stops[left].station;
-  estimate.next = stops[left + 1].station;
+  estimate.previous = stops[previousIndex].station;
+  estimate.next = stops[previousIndex + 1].station;
   estimate.estimatedArrivalAt = reference + arrival;
   return estimate;
 }
 
 function stopIndex({ stops }: Service, stationId: string): number {
-  const id = stationId === CROSSING.alias ? CROSSING.id : stationId;
+  const id = stationId === INTERCHANGE.alias ? INTERCHANGE.id : stationId;
   return stops.findIndex(({ station }) => station === id);
 }
 
@@ -228,13 +236,14 @@ export function listStationSoundRows(
 ): (ArrivalRow & { line: KaohsiungLine })[] {
   return servicesAround(timetable, now)
     .flatMap((service) => {
-      const { line, direction, offsets, references, idOf } = service;
+      const { line, direction, offsets, references, createId } = service;
       const index = stopIndex(service, station);
       if (line === 'C' || index < 0) return [];
       const offset = offsets[index];
       return references
         .filter(
-          (reference) => reference + offset - DWELL_S <= now + HEARD.aheadS && reference + offset >= now - HEARD.afterS,
+          (reference) =>
+            reference + offset - DWELL_S <= now + AUDIBLE.aheadS && reference + offset >= now - AUDIBLE.afterS,
         )
         .map((reference) => {
           const departure = reference + offset;
@@ -242,7 +251,7 @@ export function listStationSoundRows(
             station,
             line,
             direction,
-            trip_id: idOf(reference),
+            trip_id: createId(reference),
             arrival: departure - DWELL_S,
             departure,
             time_basis: MODE,
