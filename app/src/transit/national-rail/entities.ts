@@ -19,15 +19,15 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
 
 /** Makes the running trains selectable, by the keys of their services. While the layer is hidden, there are none. */
 export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
-  const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
-  let isAwaited = false;
+  const findTrain = (key: string) => (root.visible ? running.get(key) : undefined);
+  let isAwaitingBoards = false;
 
   function find(id: string): SceneEntity | undefined {
-    const train = trainOf(id);
+    const train = findTrain(id);
     if (!train) return undefined;
     let name = nationalTrainName(train);
     function latestName(): string {
-      const now = trainOf(id);
+      const now = findTrain(id);
       if (now) name = nationalTrainName(now);
       return name;
     }
@@ -36,9 +36,9 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
       id,
       viewDistanceM: VIEW_M,
       followName: latestName,
-      position: () => trainOf(id)?.labelPosition ?? null,
-      isGone: () => !isAwaited && !trainOf(id),
-      card: () => (isAwaited || trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
+      position: () => findTrain(id)?.labelPosition ?? null,
+      isGone: () => !isAwaitingBoards && !findTrain(id),
+      card: () => (isAwaitingBoards || findTrain(id) ? { markup: cardMarkup(latestName()) } : null),
     };
   }
 
@@ -58,8 +58,8 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
      * Call it with true while the first boards after the page was hidden are loading. Until then, a missing train may
      * come back.
      */
-    awaitTrains(awaited: boolean): void {
-      isAwaited = awaited;
+    setAwaitingBoards(isAwaiting: boolean): void {
+      isAwaitingBoards = isAwaiting;
     },
     search: (): SearchItem[] => (root.visible ? Array.from(running, searchItem) : []),
   };

@@ -14,10 +14,10 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { drawOverFrame } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';
 import { createNationalTrainEntities } from './entities';
-import { createPathMaker, type RailPath } from './network/paths';
+import { createPathBuilder, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
-import { addTracksInSlices, addViaductsInSlices, createRailLooks } from './network/tracks';
+import { addTracksInSlices, addViaductsInSlices, createRailMeshFactory } from './network/tracks';
 import type { NationalRailData } from './rail-data';
 import { addStandingTrainsInSlices, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
@@ -36,19 +36,19 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   /** Trains in tunnels. They are drawn over the finished frame, so that they show through the ground. */
   const overlay = new Scene().add(new HemisphereLight(0xffffff, 0x92979a, 1.6));
 
-  const { pathOf, hasPortals } = createPathMaker(data, terrainHeight);
-  const paths = yield* mapInSlices([...data.tracks, ...(data.station_tracks ?? [])], (track) => pathOf(track));
-  const dress = createRailLooks();
-  yield* addTracksInSlices(network, paths, dress);
-  yield* addViaductsInSlices(network, paths, dress, terrainHeight);
-  const groups = yield* mapInSlices(data.stations, (station) =>
-    buildNationalStation(station, paths[station.track], paths, dress),
+  const { pathOf: buildPath, hasPortals } = createPathBuilder(data, terrainHeight);
+  const paths = yield* mapInSlices([...data.tracks, ...(data.station_tracks ?? [])], (track) => buildPath(track));
+  const createRailMesh = createRailMeshFactory();
+  yield* addTracksInSlices(network, paths, createRailMesh);
+  yield* addViaductsInSlices(network, paths, createRailMesh, terrainHeight);
+  const stationGroups = yield* mapInSlices(data.stations, (station) =>
+    buildNationalStation(station, paths[station.track], paths, createRailMesh),
   );
-  for (const group of groups) network.add(group);
+  for (const group of stationGroups) network.add(group);
   freezeMatrices(network);
 
   const boardingPaths: RailPath[] = data.tracks.map((track, index) =>
-    track.boardingPoints ? pathOf(track, track.boardingPoints) : paths[index],
+    track.boardingPoints ? buildPath(track, track.boardingPoints) : paths[index],
   );
   const stops = data.stations.map((station) => {
     const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
@@ -66,9 +66,9 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   function pickTrain(raycaster: Raycaster): Intersection | null {
     if (!root.visible) return null;
     const shown = [...activeTrains.values()].flatMap((train) => [train.root, train.cutawayRoot ?? []].flat());
-    const hitIn = (parent: Object3D) =>
+    const pickIn = (parent: Object3D) =>
       raycaster.intersectObjects(shown.filter((part) => part.visible && part.parent === parent))[0];
-    return hitIn(overlay) ?? hitIn(root) ?? null;
+    return pickIn(overlay) ?? pickIn(root) ?? null;
   }
 
   function render(renderer: WebGLRenderer, camera: Camera): void {
@@ -78,7 +78,7 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   return {
     root,
     overlay,
-    stations: new Map(data.stations.map(({ id }, index) => [id, groups[index]])),
+    stations: new Map(data.stations.map(({ id }, index) => [id, stationGroups[index]])),
     routes,
     trains,
     activeTrains,
@@ -100,11 +100,11 @@ export const buildNationalRail = withoutPauses(buildNationalRailInSlices);
 
 const isShownTrain = (part: Object3D) => part.visible && part.children.length > 0;
 
-function* mapInSlices<From, To>(items: readonly From[], make: (item: From) => To): SlicedBuild<To[]> {
-  const made: To[] = [];
+function* mapInSlices<From, To>(items: readonly From[], convert: (item: From) => To): SlicedBuild<To[]> {
+  const results: To[] = [];
   for (const item of items) {
-    made.push(make(item));
+    results.push(convert(item));
     yield;
   }
-  return made;
+  return results;
 }

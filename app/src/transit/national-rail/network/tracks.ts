@@ -24,17 +24,17 @@ const GIRDER = { width: 5, depth: 2.2, minHeightM: 0 };
 
 const RAIL = { colour: 0xb4babc, seenM: 1200 };
 
-export type RailLooks = ReturnType<typeof createRailLooks>;
+export type RailMeshFactory = ReturnType<typeof createRailMeshFactory>;
 
 /**
  * Returns a function that creates meshes. Those of one colour share a material, and those in tunnels show through the
  * ground.
  */
-export function createRailLooks() {
+export function createRailMeshFactory() {
   const materials = new Map<string, Material>();
-  return function dress(shape: BufferGeometry, color: number, inTunnel: boolean): Mesh {
+  return function createRailMesh(shape: BufferGeometry, color: number, inTunnel: boolean): Mesh {
     const key = `${color} ${inTunnel}`;
-    const seenThrough = {
+    const showThroughGround = {
       transparent: true,
       opacity: TUNNEL.opacity,
       depthTest: false,
@@ -46,7 +46,7 @@ export function createRailLooks() {
       materials.set(
         key,
         inTunnel
-          ? new MeshBasicMaterial({ ...look, ...seenThrough })
+          ? new MeshBasicMaterial({ ...look, ...showThroughGround })
           : new MeshStandardMaterial({ ...look, roughness: 0.82 }),
       );
     }
@@ -58,7 +58,7 @@ export function createRailLooks() {
 
 type Ribbon = { colour: number; width: number; offset: number; lift: number };
 
-function ribbonsOf({ system, level }: RailPath): Ribbon[] {
+function trackRibbons({ system, level }: RailPath): Ribbon[] {
   const { colour, gaugeM } = RAIL_SYSTEMS[system];
   const [isTunnel, isBridge] = [level === 'tunnel', level === 'bridge'];
   const pair = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
@@ -71,11 +71,15 @@ function ribbonsOf({ system, level }: RailPath): Ribbon[] {
 }
 
 /** Adds track beds, rails, bridge decks and parapets, as one mesh for each material. */
-export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[], dress: RailLooks): SlicedBuild<void> {
+export function* addTracksInSlices(
+  parent: Object3D,
+  paths: readonly RailPath[],
+  createRailMesh: RailMeshFactory,
+): SlicedBuild<void> {
   const layers = new Map<string, { colour: number; inTunnel: boolean; shapes: BufferGeometry[] }>();
   for (const path of paths) {
     const inTunnel = path.level === 'tunnel';
-    for (const { colour, width, offset, lift } of ribbonsOf(path)) {
+    for (const { colour, width, offset, lift } of trackRibbons(path)) {
       const key = `${colour} ${inTunnel}`;
       if (!layers.has(key)) layers.set(key, { colour, inTunnel, shapes: [] });
       layers.get(key)!.shapes.push(buildTrackRibbon(path, width, offset, lift).deleteAttribute('uv'));
@@ -83,7 +87,7 @@ export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[],
     }
   }
   for (const { colour, inTunnel, shapes } of layers.values()) {
-    const mesh = Object.assign(dress(mergeAndDispose(shapes), colour, inTunnel), { name: 'rail-track' });
+    const mesh = Object.assign(createRailMesh(mergeAndDispose(shapes), colour, inTunnel), { name: 'rail-track' });
     parent.add(colour === RAIL.colour ? hideBeyond(RAIL.seenM, mesh) : mesh);
     yield;
   }
@@ -93,7 +97,7 @@ export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[],
 export function* addViaductsInSlices(
   parent: Object3D,
   paths: readonly RailPath[],
-  dress: RailLooks,
+  createRailMesh: RailMeshFactory,
   terrainHeight: GroundHeight,
 ): SlicedBuild<void> {
   const beams: BufferGeometry[] = [];
@@ -105,7 +109,7 @@ export function* addViaductsInSlices(
     yield;
   }
   if (beams.length === 0) return;
-  const deck = Object.assign(dress(mergeAndDispose(beams), CONCRETE, false), { name: 'rail-viaduct' });
+  const deck = Object.assign(createRailMesh(mergeAndDispose(beams), CONCRETE, false), { name: 'rail-viaduct' });
   parent.add(deck, createPierInstances(piers, deck.material as Material));
   yield;
 }

@@ -3,7 +3,7 @@ import { appFetch } from '../../../runtime/requests/app-fetch';
 import { numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
 import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
 
-type Call = { name: string; at: number };
+type StationCall = { name: string; at: number };
 
 /** A departure. Times are Unix seconds. Missing texts are '', missing numbers NaN. */
 export type NationalDepartureRow = {
@@ -16,8 +16,8 @@ export type NationalDepartureRow = {
   direction: number;
   service_class: string;
   delay_minutes: number;
-  previous_stop: Call | undefined;
-  next_stop: Call | undefined;
+  previous_stop: StationCall | undefined;
+  next_stop: StationCall | undefined;
   /** Until when the response with this row is valid. */
   expiresAt: number;
 };
@@ -34,7 +34,7 @@ export const POLL_MS = 90_000;
 export const CHIME_WINDOW_S = 12;
 const VALID_S = 270;
 
-function readCall(value: unknown): Call | undefined {
+function readCall(value: unknown): StationCall | undefined {
   const { name, at } = asRecord(value);
   return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
 }
@@ -94,5 +94,5 @@ export const isNorthbound = (system: RailSystem, row: NationalDepartureRow): boo
 export const isLocalService = (row: NationalDepartureRow): boolean =>
   row.service_class.normalize('NFKC').startsWith('區間');
 
-export const hasJustLeft = ({ expected, expiresAt }: NationalDepartureRow, now: number): boolean =>
+export const hasJustDeparted = ({ expected, expiresAt }: NationalDepartureRow, now: number): boolean =>
   now <= expiresAt && expected <= now && expected > now - CHIME_WINDOW_S;

@@ -36,7 +36,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
   }
 
   /** Adds a surface of `along` × `across` cells. `at` maps its coordinates, from 0 to 1, to the car. */
-  function sheet(
+  function addSurface(
     along: number,
     across: number,
     at: (u: number, v: number) => Triple,
@@ -88,15 +88,15 @@ export function createCarPainter(sections: readonly CarSection[]) {
         const x = MathUtils.lerp(from, to, u);
         return onRoof(x, -Math.cos(Math.PI * v) * Math.min(1, shareAt(u)) * sectionAt(x).width, lift);
       };
-      sheet(ROOF_STEPS, ROOF_STEPS, at, colour);
+      addSurface(ROOF_STEPS, ROOF_STEPS, at, colour);
     },
     roofPanel(x: number, z: number, length: number, width: number, lift: number, colour: number): void {
-      sheet(3, 3, (u, v) => onRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, lift), colour);
+      addSurface(3, 3, (u, v) => onRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, lift), colour);
     },
     roofDisc(x: number, z: number, radii: readonly [number, number], lift: number, colour: number, layer?: CarLayer) {
       const at = (u: number, v: number) =>
         onRoof(x + v * radii[0] * Math.cos(2 * Math.PI * u), z + v * radii[1] * Math.sin(2 * Math.PI * u), lift);
-      sheet(DISC_STEPS, 1, at, colour, layer);
+      addSurface(DISC_STEPS, 1, at, colour, layer);
     },
 
     /** Paints a band on both sides. `edges` returns its lower and upper edge at each x. */
@@ -113,7 +113,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
           const x = MathUtils.lerp(from, to, u);
           return onSide(x, MathUtils.lerp(...edges(x), v), side, lift);
         };
-        sheet(steps, steps > 1 ? 4 : 1, at, colour);
+        addSurface(steps, steps > 1 ? 4 : 1, at, colour);
       }
     },
 
@@ -134,7 +134,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
         const up = height / 2 - radius + radius * Math.sin(turn);
         return [x + (u < 0.5 ? -out : out), y + (2 * v - 1) * up, z];
       };
-      sheet(2 * steps + 1, 1, at, colour, layer);
+      addSurface(2 * steps + 1, 1, at, colour, layer);
     },
 
     /** Merges the parts of each layer, and moves the middle of the car to the origin. */

@@ -25,36 +25,44 @@ export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { strip
   const y = type === 'EMU900' ? 1.6 : 3.07;
   car.sideBand(run.from, run.to, () => [y - 0.09, y + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
-  const rising = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
-  car.sideBand(0.28, run.from, (x) => [rising(x, 1.32, 1.51), rising(x, 1.69, 1.7)], 0.03, stripe, CURVED_STEPS);
+  const interpolate = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
+  car.sideBand(
+    0.28,
+    run.from,
+    (x) => [interpolate(x, 1.32, 1.51), interpolate(x, 1.69, 1.7)],
+    0.03,
+    stripe,
+    CURVED_STEPS,
+  );
 }
 
 export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainSpec, { from, to, cab }: SideRun): void {
   const { stripeTop, stripeBottom, skirtTop, darkBand } = HIGH_SPEED;
   const lowAtNose = 0.78;
   const steps = cab ? CURVED_STEPS : 1;
-  const risen = cab ? from + 3.47 : from;
-  const lower = (x: number) => MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, risen, x));
-  const band = (start: number, end: number, low: number, high: number, colour: number) =>
+  const stripeFullX = cab ? from + 3.47 : from;
+  const stripeBottomAt = (x: number) =>
+    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, stripeFullX, x));
+  const paintBand = (start: number, end: number, low: number, high: number, colour: number) =>
     car.sideBand(start, end, () => [low, high], LIFT.livery, colour);
-  band(risen, to, stripeBottom, stripeTop, stripe);
-  band(risen, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
-  band(risen, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
+  paintBand(stripeFullX, to, stripeBottom, stripeTop, stripe);
+  paintBand(stripeFullX, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
+  paintBand(stripeFullX, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
   if (!cab) return;
 
-  const curved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
+  const paintCurved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
     car.sideBand(start, end, edges, LIFT.livery, colour, steps);
-  curved(from, risen, (x) => [lower(x), stripeTop], stripe);
-  curved(
+  paintCurved(from, stripeFullX, (x) => [stripeBottomAt(x), stripeTop], stripe);
+  paintCurved(
     from,
-    risen,
+    stripeFullX,
     (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
     TRAIN_COLOURS.darkBand,
   );
   // below the stripe, which rises behind the nose
-  curved(from, risen, (x) => [BODY_BOTTOM_M, lower(x)], TRAIN_COLOURS.skirt);
-  curved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
-  curved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
+  paintCurved(from, stripeFullX, (x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
+  paintCurved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
+  paintCurved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
 }
 
 export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, spec: NationalTrainSpec, run: SideRun) {

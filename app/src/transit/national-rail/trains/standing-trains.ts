@@ -14,13 +14,13 @@ import type { NationalTrain, TrainPool } from './train-pool';
 
 const TYPES: Record<RailSystem, NationalTrainType[]> = { TRA: ['EMU900', 'EMU3000'], THSR: ['700T'] };
 const SPARE_TRACK_M = 2;
-const APART_M = 30;
+const MIN_GAP_M = 30;
 const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 
-const onTrack = (path: RailPath, distance: number, length: number) =>
+const clampToTrack = (path: RailPath, distance: number, length: number) =>
   MathUtils.clamp(distance, length / 2, path.length - length / 2);
 
-function placeOn(train: NationalTrain, path: RailPath, center: number, direction: number): void {
+function placeOnPath(train: NationalTrain, path: RailPath, center: number, direction: number): void {
   train.place(path, center, direction, () => path.level === 'tunnel');
 }
 
@@ -31,7 +31,7 @@ export function* addStandingTrainsInSlices(
   paths: readonly RailPath[],
 ): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
-    const taken: TrackPoint[] = [];
+    const takenPositions: TrackPoint[] = [];
     const stops = stations.filter((station) => station.system === system);
     const sites = [
       ...stops.map(({ id, track, distance }) => ({ id, path: paths[track], distance })),
@@ -42,18 +42,18 @@ export function* addStandingTrainsInSlices(
     for (const type of TYPES[system]) {
       const length = nationalTrainLength(type);
       const site = sites.find(({ path, distance }) => {
-        const [x, , z] = path.sample(onTrack(path, distance, length));
+        const [x, , z] = path.sample(clampToTrack(path, distance, length));
         return (
           path.length >= length + SPARE_TRACK_M &&
-          taken.every((other) => Math.hypot(other[0] - x, other[2] - z) >= length + APART_M)
+          takenPositions.every((other) => Math.hypot(other[0] - x, other[2] - z) >= length + MIN_GAP_M)
         );
       });
       if (!site) continue;
-      const center = onTrack(site.path, site.distance, length);
+      const center = clampToTrack(site.path, site.distance, length);
       const train = pool.add(type, site.path.level === 'tunnel');
-      placeOn(train, site.path, center, 1);
+      placeOnPath(train, site.path, center, 1);
       if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.id;
-      taken.push(site.path.sample(center));
+      takenPositions.push(site.path.sample(center));
       yield;
     }
   }
@@ -80,7 +80,7 @@ export function createDepartureDemonstration(
       const station = stations.find(({ id, system }) => id === stationId && system === 'THSR');
       const path = station && paths[station.track];
       if (!train || !path || path.length < train.length + SPARE_TRACK_M) return false;
-      const start = onTrack(path, station.distance, train.length);
+      const start = clampToTrack(path, station.distance, train.length);
       const sign = start < path.length / 2 ? 1 : -1;
       run = {
         path,
@@ -90,7 +90,7 @@ export function createDepartureDemonstration(
         seconds: 0,
         started: false,
       };
-      placeOn(train, path, start, -sign);
+      placeOnPath(train, path, start, -sign);
       train.stationId = undefined;
       train.departureService = row;
       return true;
@@ -102,14 +102,14 @@ export function createDepartureDemonstration(
       if (!run?.started || !root.visible) return;
       run.seconds += Math.min(dt, DEMONSTRATION.maxStepS);
       const covered = Math.min(run.room, (DEMONSTRATION.acceleration / 2) * run.seconds ** 2);
-      placeOn(train!, run.path, run.start + run.sign * covered, -run.sign);
+      placeOnPath(train!, run.path, run.start + run.sign * covered, -run.sign);
       if (covered >= run.room) stopDeparture();
     },
     stopDeparture,
   };
 }
 
-const SUITS: Record<NationalTrainType, (row: NationalDepartureRow) => boolean> = {
+const IS_SUITABLE_DEPARTURE: Record<NationalTrainType, (row: NationalDepartureRow) => boolean> = {
   '700T': () => true,
   EMU3000: (row) => row.service_class.normalize('NFKC').includes('3000'),
   EMU900: isLocalService,
@@ -122,6 +122,7 @@ export function nationalTrainService(
   now: number,
 ): NationalDepartureRow | null {
   if (shown) return shown.destination && now <= shown.expiresAt ? shown : null;
-  const isComing = (row: NationalDepartureRow) => row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
-  return (now <= expiresAt && departures.find((row) => isComing(row) && SUITS[model](row))) || null;
+  const isUpcoming = (row: NationalDepartureRow) =>
+    row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
+  return (now <= expiresAt && departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row))) || null;
 }

@@ -73,7 +73,7 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
       offsets,
       facing: isCab && !leads ? -1 : 1,
       meshes: addSet(root, MATERIALS.body, MATERIALS.glass),
-      copies: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
+      cutawayMeshes: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
     };
   }
   const middle = Array.from({ length: cars - 2 }, (_, index) => -length / 2 + cab + (index + 0.5) * car);
@@ -83,14 +83,14 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     addGroup([length / 2 - cab / 2], true, false),
   ];
 
-  function write(meshes: readonly InstancedMesh[], index: number, isShown: boolean): void {
+  function writeInstance(meshes: readonly InstancedMesh[], index: number, isShown: boolean): void {
     pose.scale.setScalar(isShown ? 1 : 0);
     pose.updateMatrix();
     for (const mesh of meshes) mesh.setMatrixAt(index, pose.matrix);
   }
 
   /** Updates the bounds, too. Otherwise, a train that has moved would be culled and could not be selected. */
-  function commit(meshes: readonly InstancedMesh[]): void {
+  function updateInstances(meshes: readonly InstancedMesh[]): void {
     for (const mesh of meshes) {
       mesh.instanceMatrix.needsUpdate = true;
       mesh.computeBoundingSphere();
@@ -99,8 +99,8 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
 
   const place: NationalTrainModel['place'] = (path, center, direction = 1, inTunnel) => {
     labelPosition.fromArray(path.sample(center - direction * (length / 2 - LABEL.behindHeadM), here)).y += LABEL.aboveM;
-    let isAnyBelow = false;
-    for (const { offsets, facing, meshes, copies } of groups) {
+    let isAnyInTunnel = false;
+    for (const { offsets, facing, meshes, cutawayMeshes } of groups) {
       for (let index = 0; index < offsets.length; index++) {
         const distance = center + direction * offsets[index];
         pose.position.fromArray(path.sample(distance, here));
@@ -110,15 +110,15 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
         const dz = ahead[2] - behind[2];
         pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));
         const isOnPath = distance >= 0 && distance <= path.length;
-        const isBelow = isOnPath && cutawayRoot !== undefined && inTunnel?.(distance) === true;
-        isAnyBelow ||= isBelow;
-        write(meshes, index, isOnPath && !isBelow);
-        write(copies, index, isBelow);
+        const isInTunnel = isOnPath && cutawayRoot !== undefined && inTunnel?.(distance) === true;
+        isAnyInTunnel ||= isInTunnel;
+        writeInstance(meshes, index, isOnPath && !isInTunnel);
+        writeInstance(cutawayMeshes, index, isInTunnel);
       }
-      commit(meshes);
-      commit(copies);
+      updateInstances(meshes);
+      updateInstances(cutawayMeshes);
     }
-    if (cutawayRoot) cutawayRoot.visible = isAnyBelow;
+    if (cutawayRoot) cutawayRoot.visible = isAnyInTunnel;
   };
 
   function night(on: boolean): void {

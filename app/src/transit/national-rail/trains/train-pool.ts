@@ -63,7 +63,7 @@ export function createTrainPool({
   let serviceRevision = 0;
   let isNight = false;
 
-  function putIn(train: NationalTrain, underground: boolean): void {
+  function moveToScene(train: NationalTrain, underground: boolean): void {
     const parent = underground && !train.cutawayRoot ? overlay : root;
     if (train.root.parent !== parent) parent.add(train.root);
     train.night(isNight || parent === overlay);
@@ -74,12 +74,12 @@ export function createTrainPool({
     const train = { ...model, serviceKey: '' };
     skipMatricesWhileHidden(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
-    putIn(train, underground);
+    moveToScene(train, underground);
     trains.push(train);
     return train;
   }
 
-  function name(train: NationalTrain, key: string): void {
+  function setServiceKey(train: NationalTrain, key: string): void {
     train.serviceKey = key;
     for (const part of [train.root, train.cutawayRoot]) {
       if (part && key) part.userData['nationalTrainKey'] = key;
@@ -96,14 +96,14 @@ export function createTrainPool({
     activeTrains.delete(train.serviceKey);
     if (train.lastRoute) occupancies[train.lastRoute.stop.system].release(train.serviceKey);
     hide(train);
-    name(train, '');
+    setServiceKey(train, '');
     train.serviceRow = train.lastRoute = train.lastCenter = train.lastSign = train.lastDrawnAt = undefined;
     serviceRevision++;
   }
 
-  function engage({ key, type }: ActiveNationalService): NationalTrain {
+  function assignTrain({ key, type }: ActiveNationalService): NationalTrain {
     const train = trains.find(({ model, serviceKey }) => model === type && !serviceKey) ?? add(type, false);
-    name(train, key);
+    setServiceKey(train, key);
     activeTrains.set(key, train);
     return train;
   }
@@ -112,26 +112,27 @@ export function createTrainPool({
     const { key, type, route, sign, row } = service;
     const known = activeTrains.get(key);
     const { reserve } = occupancies[route.stop.system];
-    const takes = (place: number) => reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
+    const reserveTrackAt = (place: number) =>
+      reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
     let center = known ? reachableCenter(known, service, now) : service.center;
     const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
-    let moves = hasMoved && takes(center);
-    if (hasMoved && !moves && center !== service.center) {
+    let canMove = hasMoved && reserveTrackAt(center);
+    if (hasMoved && !canMove && center !== service.center) {
       // It has passed the other train by now, because real stations have more tracks than the scene.
       center = service.center;
-      moves = takes(center);
+      canMove = reserveTrackAt(center);
     }
-    if (!known && !moves) return;
-    const train = known ?? engage(service);
+    if (!known && !canMove) return;
+    const train = known ?? assignTrain(service);
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
     train.lastDrawnAt = now;
-    if (moves) {
+    if (canMove) {
       train.lastRoute = route;
       train.lastCenter = center;
       train.lastSign = sign;
-      putIn(train, route.isTunnelAt(center));
+      moveToScene(train, route.isTunnelAt(center));
       train.place(route.path, center, -sign, route.isTunnelAt);
     }
     onTrain(train, row);
