@@ -31,7 +31,7 @@ export function besideLine(
 }
 
 /** Returns the distances of a line's ends and bends. Between them a beam needs no further corners. */
-function bendsOf({ points, distances }: TrackPath): number[] {
+function findBends({ points, distances }: TrackPath): number[] {
   const bends = (i: number) =>
     points[i].some((value, axis) => Math.abs(points[i - 1][axis] + points[i + 1][axis] - 2 * value) > STRAIGHT_M);
   return distances.filter((_, i) => i === 0 || i === points.length - 1 || bends(i));
@@ -49,7 +49,7 @@ function extrudeGuidewayBands(
   bottom: number,
   top: number,
 ): void {
-  const frames = bendsOf(path);
+  const frames = findBends(path);
   for (const [left, right] of bands) {
     const corners = [
       [left, bottom],
@@ -72,13 +72,13 @@ export function buildApmGuideway(path: TrackPath<ApmRoute>): Group {
   const guideways = new Group();
   guideways.name = 'APM parallel guideways';
   const beams = createMergedShapes(guideways);
-  const both = (offset: number, width: number) =>
+  const onBothGuideways = (offset: number, width: number) =>
     SIDES.map((side) => side * GUIDEWAY_OFFSET_M + offset).map(
       (middle) => [middle - width / 2, middle + width / 2] as const,
     );
-  extrudeGuidewayBands(beams, path, both(0, 3.66), concrete, -0.96, -0.16);
-  extrudeGuidewayBands(beams, path, [...both(-0.94, 0.46), ...both(0.94, 0.46)], dark, -0.16, 0);
-  extrudeGuidewayBands(beams, path, both(0, 0.16), steel, -0.16, 0.12);
+  extrudeGuidewayBands(beams, path, onBothGuideways(0, 3.66), concrete, -0.96, -0.16);
+  extrudeGuidewayBands(beams, path, [...onBothGuideways(-0.94, 0.46), ...onBothGuideways(0.94, 0.46)], dark, -0.16, 0);
+  extrudeGuidewayBands(beams, path, onBothGuideways(0, 0.16), steel, -0.16, 0.12);
   beams.finish();
 
   const group = new Group().add(guideways);

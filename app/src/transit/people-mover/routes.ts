@@ -37,7 +37,7 @@ const THROUGH_WALLS_Z = 161.5;
 const stop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, embedded: true });
 
 /** Returns the traced line between the terminals, with straight ends that lead into them, and with heights. */
-function layLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
+function buildCentreLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const z = side * THROUGH_WALLS_Z;
   const plan = [
     terminalToScene('T1', -24, z),
@@ -49,8 +49,8 @@ function layLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const path = createTrackPath({ points: plan.map(([x, across]): TrackPoint => [x, 0, across]) });
   return Array.from({ length: Math.ceil(path.length / STEP_M) + 1 }, (_, i) => {
     const point = path.sample(i * STEP_M);
-    const risen = MathUtils.smoothstep(path.length - i * STEP_M - DESCENT.levelM, 0, DESCENT.lengthM);
-    point[1] = MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, risen);
+    const climbShare = MathUtils.smoothstep(path.length - i * STEP_M - DESCENT.levelM, 0, DESCENT.lengthM);
+    point[1] = MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, climbShare);
     return point;
   });
 }
@@ -72,7 +72,7 @@ export const apmRoutes: readonly ApmRoute[] = [
       stop('APM-A', '第一航廈 A 站', '2F 管制區 · A7 附近'),
       stop('APM-D', '第二航廈 D 站', '2F 管制區 · D5 附近'),
     ],
-    points: layLine(TRACES.N, -1),
+    points: buildCentreLine(TRACES.N, -1),
   },
   {
     id: 'APM-S',
@@ -84,6 +84,6 @@ export const apmRoutes: readonly ApmRoute[] = [
       stop('APM-B', '第一航廈 B 站', '2F 管制區 · B6 附近'),
       stop('APM-C', '第二航廈 C 站', '2F 管制區 · C6 附近'),
     ],
-    points: layLine(TRACES.S, 1),
+    points: buildCentreLine(TRACES.S, 1),
   },
 ];

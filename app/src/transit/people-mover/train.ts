@@ -69,10 +69,10 @@ export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance:
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
     // the first two parts are the cars, the third is the gangway
-    const at = distance + (i < 2 ? (i - 0.5) * CAR_PITCH_M : 0);
-    part.position.fromArray(besideLine(path, at, GUIDEWAY_OFFSET_M, 0, ahead)).sub(root.position);
-    besideLine(path, at - 2, GUIDEWAY_OFFSET_M, 0, behind);
-    besideLine(path, at + 2, GUIDEWAY_OFFSET_M, 0, ahead);
+    const partDistance = distance + (i < 2 ? (i - 0.5) * CAR_PITCH_M : 0);
+    part.position.fromArray(besideLine(path, partDistance, GUIDEWAY_OFFSET_M, 0, ahead)).sub(root.position);
+    besideLine(path, partDistance - 2, GUIDEWAY_OFFSET_M, 0, behind);
+    besideLine(path, partDistance + 2, GUIDEWAY_OFFSET_M, 0, ahead);
     const dx = ahead[0] - behind[0];
     const dz = ahead[2] - behind[2];
     part.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.sqrt(dx * dx + dz * dz)), 'YXZ');
