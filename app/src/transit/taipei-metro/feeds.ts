@@ -14,35 +14,35 @@ type TaipeiFeedOptions = {
   /** Called after each request, successful or not. */
   onPolled(): void;
   /** Called for the first response after the page has become visible again. In it, all trains may have moved far. */
-  onReturn(): void;
+  onResume(): void;
 };
 
 const EVERY_MS = 30_000;
 
 /** Requests Taipei's arrivals and the airport line's report regularly, and passes them to the trains. */
-export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn }: TaipeiFeedOptions) {
+export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume }: TaipeiFeedOptions) {
   let arrivals: TaipeiMetroArrivals | undefined;
-  const usual = { intervalMs: EVERY_MS, fetcher, clock };
+  const commonOptions = { intervalMs: EVERY_MS, fetcher, clock };
   const airportLine = startFeed({
-    ...usual,
+    ...commonOptions,
     url: '/api/metro?airport=RCTP',
     read: readMetroReport,
     serverTime: ({ server_time }) => server_time,
     onChange({ response, receivedAt, isResuming }) {
       a1.ingest(response, receivedAt); // also after a failed request, so that expired trains are removed
-      if (isResuming) onReturn();
+      if (isResuming) onResume();
       onPolled();
     },
   });
   const city = startFeed({
-    ...usual,
+    ...commonOptions,
     url: '/api/metro?airport=TSA',
     read: readTaipeiArrivals,
     serverTime: ({ server_time }) => server_time,
     onChange({ response, hasFailed, isResuming }) {
       if (hasFailed && arrivals) Object.assign(arrivals, { status: 'delayed' });
       else if (response) cityTrains.accept(allEstimates((arrivals = response)));
-      if (isResuming) onReturn();
+      if (isResuming) onResume();
       onPolled();
     },
   });

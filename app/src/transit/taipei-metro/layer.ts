@@ -73,11 +73,11 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const a1 = createA1Feed({ network, entries, now: clock.nowS });
   let night = false;
   /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
-  let lastTick = 0;
+  let lastUpdateAt = 0;
   const onPolled = () => {
-    lastTick = 0;
+    lastUpdateAt = 0;
   };
-  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn: resume });
+  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume: resume });
   const entitySources = createTaipeiEntities({ selectEntity, stations, exits, trains, feeds, a1, players });
 
   for (const { id, name, line = WENHU, position, underground = false } of stations.filter(isLabelledStation)) {
@@ -114,7 +114,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectTrain,
     onOpen: onClose,
     onRefresh: feeds.refresh,
-    onHidden: () => entitySources.chosen && onClose(),
+    onHidden: () => entitySources.selectedId && onClose(),
     onOverview() {
       overviewSwitch.request();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
@@ -132,10 +132,10 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     a1.update(dt);
     const now = clock.nowS();
     cityTrains.update(now, dt);
-    if (Math.abs(now - lastTick) < 1) return;
-    lastTick = now;
-    if (!feeds.isResuming) cityTrains.sweep(now);
-    entitySources.tick(network.visible);
+    if (Math.abs(now - lastUpdateAt) < 1) return;
+    lastUpdateAt = now;
+    if (!feeds.isResuming) cityTrains.removeExpired(now);
+    entitySources.updateEachSecond(network.visible);
     renderPanel();
   }
 
@@ -185,7 +185,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     },
     updateLabels(show: boolean, categories = ALL_LABELS): void {
       labels.placeStations(show && categories.stations);
-      labels.placeTrains(show && categories.trains, trains, entitySources.chosen);
+      labels.placeTrains(show && categories.trains, trains, entitySources.selectedId);
     },
   };
   return layer satisfies MetroLayer;

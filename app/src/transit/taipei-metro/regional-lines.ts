@@ -8,7 +8,7 @@ import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type TrackPath, trackYaw } from '../kit/track-path';
 import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
-import { DECK_BEAM_M, ELEVATED_FROM_M, piersUnder } from './wenhu-line';
+import { buildPiersUnder, DECK_BEAM_M, ELEVATED_FROM_M } from './wenhu-line';
 
 type Paths = Map<string, TrackPath<MetroTrack>>;
 type RegionalSite = {
@@ -21,7 +21,7 @@ type RegionalSite = {
 // beyond that distance, they coincide with the main tracks
 const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
-const USUAL_PLATFORM_M = 145;
+const DEFAULT_PLATFORM_M = 145;
 const ISLAND_FROM_M = 7; // minimum distance between the tracks for an island platform
 const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gaps between trains and platform
 const ISLAND = { length: 160, width: 7.8, stepM: 2 };
@@ -71,7 +71,7 @@ export function* buildRegionalLinesInSlices(
         materials.concrete,
       ),
     );
-    piers.push(...piersUnder(drawn, PIER_CAP_BELOW_M));
+    piers.push(...buildPiersUnder(drawn, PIER_CAP_BELOW_M));
     ghost.add(namedMesh('Taipei underground rail xray', ribbon(3.8, 0, 0.1, -Infinity, 0), xray, GHOST_ORDER.track));
   }
 
@@ -119,7 +119,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   const other = opposite && nearestTrackPoint(opposite, onTrack);
   const gap = other && id in opposite.stations ? other.distance : 0;
   const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
-  const length = PLATFORM_M[line] ?? USUAL_PLATFORM_M;
+  const length = PLATFORM_M[line] ?? DEFAULT_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
     metroStation: id,
     line,
@@ -177,8 +177,8 @@ function addTwinIslands(
     const size = { platformWidth: ISLAND.width, platformLength: ISLAND.length };
     platform.userData = { service, tracks, ...size, keepsColour: true };
     const paint = matte(service === 'express' ? 0x854795 : 0x2686b6);
-    const lines = [-3.65, 3.65].map((aside) =>
-      namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, aside, 0.465), paint),
+    const lines = [-3.65, 3.65].map((offset) =>
+      namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, offset, 0.465), paint),
     );
     for (const line of lines) line.userData['keepsColour'] = true;
     group.add(platform, ...lines);

@@ -21,16 +21,16 @@ const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 /**
  * Returns the piers where a track runs on a viaduct. Their caps lie `below` metres under the track, within the deck.
  */
-export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
+export function buildPiersUnder(path: TrackPath, below = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
   return (path.piers ?? rangeInclusive(from, to, TAIPEI_PIER_SPACING_M))
-    .filter((distance) => distance >= from && distance <= to && isRaisedOn(path)(distance))
+    .filter((distance) => distance >= from && distance <= to && createElevatedTest(path)(distance))
     .flatMap((distance) =>
       buildPier(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
     );
 }
 
-const isRaisedOn = (path: TrackPath) => (distance: number) =>
+const createElevatedTest = (path: TrackPath) => (distance: number) =>
   path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
 
 /**
@@ -38,14 +38,14 @@ const isRaisedOn = (path: TrackPath) => (distance: number) =>
  * that the caller can pause in between.
  */
 export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials): Generator<Object3D> {
-  yield createPierInstances(piersUnder(path), materials.concrete);
+  yield createPierInstances(buildPiersUnder(path), materials.concrete);
   const running = matte(0xc9cbc4);
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
     yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running);
   yield namedMesh(
     'Elevated deck',
-    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaisedOn(path)),
+    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, createElevatedTest(path)),
     materials.concrete,
   );
 }
