@@ -47,7 +47,7 @@ export type AirportMrtTrain = {
   cabinLit: boolean;
   isValid: boolean;
   /** Seconds since the train was last moved. */
-  rested: number;
+  sinceMovedS: number;
 };
 
 type TrainSetOptions = {
@@ -62,9 +62,9 @@ const LABEL = { aboveRailsM: 6, offsetY: -11 };
 /**
  * How far a train may move unseen, as a share of its distance from the camera. This is about one pixel of the screen.
  */
-const SEEN_MOVE = 2.5e-4;
+const MAX_UNSEEN_MOVE = 2.5e-4;
 /** Maximum time between two moves of a train, because a single step covers no more. */
-const MAX_REST_S = 0.25;
+const MAX_SKIPPED_S = 0.25;
 
 /** Manages the trains of the last report, with their models and labels. */
 export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
@@ -74,9 +74,9 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   network.root.add(group);
   const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
   /** The same trains as an array, because iterating over it allocates no memory. */
-  let listed: AirportMrtTrain[] = [];
+  let trainList: AirportMrtTrain[] = [];
 
-  function create(report: MetroTrainReport): AirportMrtTrain {
+  function createTrain(report: MetroTrainReport): AirportMrtTrain {
     const model = createAirportMrtTrain(report.vehicle_type);
     model.root.userData['metroTrain'] = report.id;
     const ghostMaterials: GhostMaterials = new Map();
@@ -104,7 +104,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       underground: false,
       cabinLit: false,
       isValid: false,
-      rested: MAX_REST_S,
+      sinceMovedS: MAX_SKIPPED_S,
     };
   }
 
@@ -116,8 +116,8 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     train.model.dispose?.();
   }
 
-  function take(report: MetroTrainReport, now: number): void {
-    const train = trains.get(report.id) ?? create(report);
+  function updateTrain(report: MetroTrainReport, now: number): void {
+    const train = trains.get(report.id) ?? createTrain(report);
     trains.set(report.id, train);
     if (train.report.observed_at > report.observed_at) return;
     train.report = report;
@@ -131,21 +131,21 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     const types = new Map(reports.map(({ id, vehicle_type }) => [id, vehicle_type]));
     try {
       for (const [id, train] of trains) if (types.get(id) !== train.report.vehicle_type) remove(id, train);
-      for (const report of reports) take(report, now);
+      for (const report of reports) updateTrain(report, now);
     } finally {
-      listed = [...trains.values()];
+      trainList = [...trains.values()];
     }
   }
 
-  const estimator = createEstimator(network.paths);
+  const estimateWithSpeed = createEstimator(network.paths);
   const target = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
 
   /** Moves a train. Returns whether a part of it is on the drawn part of the line. */
-  function move(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
+  function moveTrain(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
     const { report, model } = train;
     const path = network.paths.get(report.direction);
-    const sample = estimator(report, now);
+    const sample = estimateWithSpeed(report, now);
     if (!path || !sample) {
       train.estimate = null;
       return false;
@@ -157,7 +157,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     target.key = train.motionKey;
     target.now = now;
     target.end = target.sign > 0 ? path.length : 0;
-    train.motion = stepAirportMrtTrain(train.motion, target, train.rested, report, path);
+    train.motion = stepAirportMrtTrain(train.motion, target, train.sinceMovedS, report, path);
     const { distance, correcting } = train.motion;
     const estimate = (train.estimate ??= { ...sample });
     estimate.distance = sample.distance;
@@ -173,19 +173,20 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   }
 
   /** Whether a train can stay where it is in this frame, because its movement would not be visible. */
-  const canRest = ({ inScene, position, rested }: AirportMrtTrain, dt: number): boolean =>
-    rested + dt < MAX_REST_S &&
-    (!inScene || rested * guidedMotionProfiles.airportRail.maxSpeed < SEEN_MOVE * position.distanceTo(camera.position));
+  const canSkipMove = ({ inScene, position, sinceMovedS }: AirportMrtTrain, dt: number): boolean =>
+    sinceMovedS + dt < MAX_SKIPPED_S &&
+    (!inScene ||
+      sinceMovedS * guidedMotionProfiles.airportRail.maxSpeed < MAX_UNSEEN_MOVE * position.distanceTo(camera.position));
 
   function update(frame: TrainFrame): void {
     const { feed, now, dt, filter } = frame;
-    for (let i = 0; i < listed.length; i++) {
-      const train = listed[i];
-      train.rested += dt;
-      if (!canRest(train, dt)) {
+    for (let i = 0; i < trainList.length; i++) {
+      const train = trainList[i];
+      train.sinceMovedS += dt;
+      if (!canSkipMove(train, dt)) {
         train.isValid = isTrainReportValid(train.report, feed.report, now, feed.receivedAt);
-        train.inScene = move(train, frame);
-        train.rested = 0;
+        train.inScene = moveTrain(train, frame);
+        train.sinceMovedS = 0;
       }
       const isWanted = network.visible && (filter === 'all' || filter === train.report.service_type);
       train.visible = train.inScene && train.isValid && isWanted;
@@ -198,20 +199,20 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
    * again.
    */
   function resume(): void {
-    for (const train of listed) {
+    for (const train of trainList) {
       train.motion = undefined;
-      train.rested = MAX_REST_S;
+      train.sinceMovedS = MAX_SKIPPED_S;
     }
   }
 
   function draw(): void {
-    listed.forEach(display.show);
+    trainList.forEach(display.show);
     display.commit();
   }
 
   function placeLabels(show: boolean): void {
-    for (let i = 0; i < listed.length; i++) {
-      const { mapLabel, position, visible, underground } = listed[i];
+    for (let i = 0; i < trainList.length; i++) {
+      const { mapLabel, position, visible, underground } = trainList[i];
       mapLabel.place(position, show && visible && (!underground || network.xray));
     }
   }
@@ -223,7 +224,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     resume,
     draw,
     placeLabels,
-    pickables: () => display.pickablesOf(listed, network.xray),
+    pickables: () => display.pickablesOf(trainList, network.xray),
   };
 }
 
