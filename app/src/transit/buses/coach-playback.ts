@@ -41,7 +41,7 @@ export function createCoachSimulation() {
    * The state when the last request was sent: when it was due, up to when the coaches were simulated, and how they were
    * moving.
    */
-  const lastRequest = { dueAt: Infinity, playedAt: -Infinity, moving: [] as SavedMotion[] };
+  const lastRequest = { dueAt: Infinity, simulatedUntil: -Infinity, savedMotions: [] as SavedMotion[] };
   /** Whether the page was just opened or without frames for long, and no response has arrived since. */
   let isOutOfDate = true;
   /** When the first request after a long time without frames was sent. */
@@ -89,7 +89,7 @@ export function createCoachSimulation() {
    */
   function applyUpdate(createCoaches: () => PreparedCoach[]): void {
     const currentTime = simulatedUntil;
-    const isInTime = !isOutOfDate && currentTime - lastRequest.playedAt < MAX_RESPONSE_DELAY_S;
+    const isInTime = !isOutOfDate && currentTime - lastRequest.simulatedUntil < MAX_RESPONSE_DELAY_S;
     // On a slow page, the simulation has not reached that moment yet.
     if (isInTime && lastRequest.dueAt > currentTime) return;
     createUpdatedCoaches = undefined;
@@ -110,9 +110,9 @@ export function createCoachSimulation() {
   }
 
   function restoreLastRequest(): void {
-    simulatedUntil = lastRequest.playedAt;
-    lastRequest.playedAt = -Infinity;
-    for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.moving) {
+    simulatedUntil = lastRequest.simulatedUntil;
+    lastRequest.simulatedUntil = -Infinity;
+    for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
       coach.motion = motion && Object.assign(coach.motion ?? motion, motion);
       coach.queuedBehind = queuedBehind;
@@ -144,8 +144,8 @@ export function createCoachSimulation() {
         resumedAt = now;
       }
       lastRequest.dueAt = MathUtils.clamp(lastRequest.dueAt + REQUEST_INTERVAL_S, simulatedUntil, now);
-      lastRequest.playedAt = simulatedUntil;
-      lastRequest.moving = simulation.coaches.map((coach) => {
+      lastRequest.simulatedUntil = simulatedUntil;
+      lastRequest.savedMotions = simulation.coaches.map((coach) => {
         const { motion, queuedBehind, speedLimit } = coach;
         return { coach, motion: motion && { ...motion }, queuedBehind, speedLimit };
       });
