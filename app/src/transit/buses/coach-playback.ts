@@ -125,8 +125,8 @@ export function createCoachSimulation() {
     /** Coaches are shown only within 1 km of these points. */
     anchors: [] as PlanPoint[],
     /**
-     * Whether to show no coaches yet, because the next response would move them all. True for at most 5 s after a long
-     * time without frames.
+     * Whether all coaches stay hidden until the next response, because it would move them far. True for at most 5 s
+     * after a long time without frames.
      */
     isAwaitingResponse: (now: number): boolean => isOutOfDate && now - resumedAt < MAX_RESPONSE_DELAY_S,
     /** Simulates all coaches up to `now` and returns those to draw, with their poses. The last call may be long ago. */

@@ -61,7 +61,7 @@ export type PreparedCoach = BusVehicle & {
   lastStandingDistance: number | undefined;
   /** Pose on the nearest road, for a coach without a path. */
   roadPosition: RoadPose | undefined;
-  /** Number of the set of route shapes to which the path belongs. */
+  /** Increases when the route shapes change. Coaches with an older number must be matched again. */
   motionGeneration: number;
   motion: GuidedMotionState | undefined;
   /** Id of the coach ahead in the queue. */
@@ -69,7 +69,7 @@ export type PreparedCoach = BusVehicle & {
   /** Speed that keeps the distance to the coach ahead, m/s. */
   speedLimit: number | undefined;
   pose: CoachPose;
-  /** Pose `LOOKAHEAD_M` farther along the path. Coaches on another road see there that this one will enter theirs. */
+  /** Pose `LOOKAHEAD_M` farther along the path. Shows coaches on other roads that this one is about to enter theirs. */
   poseAhead: RoadPose;
 };
 

@@ -152,10 +152,10 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
  */
 export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
   const response = asRecord(payload);
-  const given = Object.entries(READERS).filter(([member]) => member in response);
-  const last = network.realtime;
-  Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(response[member])])));
+  const presentReaders = Object.entries(READERS).filter(([member]) => member in response);
+  const previousRealtime = network.realtime;
+  Object.assign(network, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
   const { status = '', message = '' } = network.realtime ?? {};
-  if (last && isOffline(network)) network.realtime = { ...last, status, message };
+  if (previousRealtime && isOffline(network)) network.realtime = { ...previousRealtime, status, message };
   return network;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../core/plan';
 import { findLikeliestPassage } from './passages';
 
-test('a coach that is seen in a turn is where its route turns, not where that drives straight past', () => {
+test('a coach that is reported at a turn is matched to the turn, not to the other passage of its route', () => {
   const route: PlanPoint[] = [
     [-200, 0],
     [200, 0],

@@ -14,8 +14,8 @@ const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map(
 /** Indexes the road surfaces near the anchors, so that the height of the road can be found at any point. */
 export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
   /**
-   * Ten numbers for each triangle: one corner, the vectors to the other two, and twice the area. Objects would number
-   * 200,000.
+   * Ten numbers for each triangle: one corner, the vectors to the other two, and twice the area in plan. A plain array,
+   * because there can be 200,000 triangles.
    */
   const triangles: number[] = [];
   /** Finds the indices in `triangles` at which the triangles near a point begin. */

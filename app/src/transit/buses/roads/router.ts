@@ -17,7 +17,7 @@ export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: nu
 
 export type CoachRoadRouter = Pavement & {
   /**
-   * Matches a route to the roads, and returns the parts that lie on connected roads. Its points are in scene
+   * Matches a route to the roads, and returns the parts that lie on connected roads. The points of `route` are scene
    * coordinates.
    */
   routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
@@ -40,7 +40,10 @@ function interpolate(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
   return { point: [between(a.point[0], b.point[0]), between(a.point[1], b.point[1])], y: between(a.y, b.y) };
 }
 
-/** Removes the list of driving surfaces from the roads' userData, because it is large and has no other reader. */
+/**
+ * Builds the router from the driving surfaces in the roads' userData. Then removes them there, because the list is
+ * large and has no other reader.
+ */
 export function* createCoachRoadRouterInSlices(
   roads: Object3D,
   { anchors }: { anchors: Polyline },
