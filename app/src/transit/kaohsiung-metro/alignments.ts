@@ -44,8 +44,8 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
   const keys: string[] = [];
   points.forEach((point, i) => {
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
-    const passed = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
-    if (passed >= 0) kept.length = keys.length = passed + 1;
+    const passedIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
+    if (passedIndex >= 0) kept.length = keys.length = passedIndex + 1;
     else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
       kept.push(point);
       keys.push(key);
@@ -55,12 +55,12 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
 }
 
 function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, limit: number): TrackPoint[] {
-  const cut = Math.min(
+  const cutLength = Math.min(
     limit,
     CORNER_CUT.shareOfLeg * Math.min(planDistance(before, corner), planDistance(corner, after)),
   );
-  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cut / (planDistance(corner, end) || 1)));
-  const steps = Math.max(2, Math.ceil((cut * 2) / 3));
+  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)));
+  const steps = Math.max(2, Math.ceil((cutLength * 2) / 3));
   return Array.from({ length: steps + 1 }, (_, k) =>
     lerpPoint(lerpPoint(from, corner, k / steps), lerpPoint(corner, to, k / steps), k / steps),
   );

@@ -69,7 +69,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     }
     setLabelText(text);
     entries.push(entry);
-    return { element, write: setLabelText, remove };
+    return { element, setLabelText, remove };
   }
 
   function priorityOf({ id, train }: Entry, selected: string | undefined): number {
@@ -91,7 +91,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
   }
 
   return {
-    /** `position` is not copied, so the label follows it. */
+    /** Adds a train's label. It follows `position`, which is not copied. */
     addTrain: (subject: Omit<Subject, 'underground'>, text: string, train: { visible: boolean }) =>
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
     /** Adds the label of a station, or of an exit, whose id is ''. */

@@ -19,7 +19,7 @@ import { createKaohsiungLabels, isLabelledStation } from './labels';
 import { buildKaohsiungMetroNetworkInSlices, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
 import { type KaohsiungMetroData, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
-import { followServerClock } from './server-clock';
+import { syncWithServerClock } from './server-clock';
 import { listStationSoundRows } from './timetable';
 import { createKaohsiungTimetableTrains, type KaohsiungTrain } from './timetable-trains';
 
@@ -57,7 +57,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const trainOptions = { network, trains, labels, isNight, onSelect: selectTrain };
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
-  const server = followServerClock(fetcher, clock);
+  const server = syncWithServerClock(fetcher, clock);
   const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
   let selectedId: string | undefined;
   let selectedStationId: string | undefined;

@@ -69,11 +69,11 @@ export function* buildKaohsiungMetroNetworkInSlices(
     setFar: (on: boolean) => regional?.setFar(on),
     setVisible(on: boolean): void {
       setVisible(on);
-      regional?.sync();
+      regional?.syncVisibility();
     },
     setXray(on: boolean): void {
       setXray(on);
-      regional?.sync();
+      regional?.syncVisibility();
     },
     setNight(on: boolean): void {
       setNight(on);

@@ -74,7 +74,7 @@ export function* buildKaohsiungRegionalRail(
   });
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
-  const isLineOn = { R: true, O: true, C: true };
+  const visibleLines = { R: true, O: true, C: true };
   const createLayer = (name: string) => ({ solid: namedGroup(name), xray: namedGroup(`${name}地下透視`) });
   const interchange = createLayer(INTERCHANGE.id);
   const layers = {
@@ -135,10 +135,10 @@ export function* buildKaohsiungRegionalRail(
   function syncVisibility(): void {
     root.visible = network.visible;
     ghost.visible = network.visible && network.xray;
-    interchange.solid.visible = interchange.xray.visible = isLineOn.R || isLineOn.O;
-    for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = isLineOn[line];
-    network.structure.visible = isLineOn.R;
-    network.ghostStructure.visible = isLineOn.R && ghost.visible;
+    interchange.solid.visible = interchange.xray.visible = visibleLines.R || visibleLines.O;
+    for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = visibleLines[line];
+    network.structure.visible = visibleLines.R;
+    network.ghostStructure.visible = visibleLines.R && ghost.visible;
   }
 
   return {
@@ -146,10 +146,10 @@ export function* buildKaohsiungRegionalRail(
     ghost,
     stationObjects,
     pickables,
-    sync: syncVisibility,
-    lineVisible: (line: KaohsiungLine) => isLineOn[line],
+    syncVisibility,
+    lineVisible: (line: KaohsiungLine) => visibleLines[line],
     setLineVisible(line: KaohsiungLine, on: boolean): void {
-      if (KAOHSIUNG_LINES.includes(line)) isLineOn[line] = on;
+      if (KAOHSIUNG_LINES.includes(line)) visibleLines[line] = on;
       syncVisibility();
     },
     night(on: boolean): void {

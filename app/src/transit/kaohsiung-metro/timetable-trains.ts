@@ -134,7 +134,7 @@ export function createKaohsiungTimetableTrains({
     running = estimates.map((estimate) => {
       const train = (trains.get(estimate.id) as TimetableTrain | undefined) ?? createTrain(estimate);
       const destination = kaohsiungTerminusName(estimate, data.stations);
-      if (destination !== train.destination) train.mapLabel?.write(serviceHeadline(destination));
+      if (destination !== train.destination) train.mapLabel?.setLabelText(serviceHeadline(destination));
       train.destination = destination;
       return train;
     });
