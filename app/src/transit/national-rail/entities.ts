@@ -27,8 +27,8 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
     if (!train) return undefined;
     let name = nationalTrainName(train);
     function latestName(): string {
-      const now = findTrain(id);
-      if (now) name = nationalTrainName(now);
+      const latestTrain = findTrain(id);
+      if (latestTrain) name = nationalTrainName(latestTrain);
       return name;
     }
     return {

@@ -36,7 +36,7 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   /** Trains in tunnels. They are drawn over the finished frame, so that they show through the ground. */
   const overlay = new Scene().add(new HemisphereLight(0xffffff, 0x92979a, 1.6));
 
-  const { pathOf: buildPath, hasPortals } = createPathBuilder(data, terrainHeight);
+  const { buildPath, hasPortals } = createPathBuilder(data, terrainHeight);
   const paths = yield* mapInSlices([...data.tracks, ...(data.station_tracks ?? [])], (track) => buildPath(track));
   const createRailMesh = createRailMeshFactory();
   yield* addTracksInSlices(network, paths, createRailMesh);

@@ -139,7 +139,7 @@ export function bindNationalTrainLabels(
     const station = isActive() ? audibleStation!() : null;
     if (station !== audibleStationId) {
       audibleStationId = station;
-      audio.leave();
+      audio.stop();
       audio.prepare();
     }
     const row = audibleStationId && tracker.recentDeparture(audibleStationId, now, hasNotChimed);
@@ -173,7 +173,7 @@ export function bindNationalTrainLabels(
 
   function restart(): void {
     audibleStationId = null;
-    audio?.leave();
+    audio?.stop();
     generation.abort();
     generation = new AbortController();
     requests.clear();

@@ -79,7 +79,7 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
   }
 
   return {
-    pathOf: buildPath,
+    buildPath,
     hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)),
   };
 }

@@ -4,7 +4,7 @@ import type { StationRoute } from './station-routes';
 
 const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
 /**
- * Where the map has no switch between siding and line: length of the missing connection, for each metre between the
+ * Length of the connecting track for each metre between siding and line. Used where the map has no switch between the
  * two.
  */
 const TURNOUT_RATIO = 9;
@@ -30,16 +30,14 @@ export function findSiding(
     const [diverging, rejoining] = isReversed ? [ends[1], ends[0]] : ends;
     const passesStation = diverging.along < center && rejoining.along > center;
     const detour = Math.abs(track.length / (rejoining.along - diverging.along) - 1);
-    const besideM = diverging.distance + rejoining.distance;
+    const offsetM = diverging.distance + rejoining.distance;
     const offsetToOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
-    if (!passesStation || detour > SIDING.maxDetour || offsetToOppositeM < besideM) return [];
-    return [
-      { points: isReversed ? track.points.toReversed() : track.points, leaves: diverging, joins: rejoining, besideM },
-    ];
+    if (!passesStation || detour > SIDING.maxDetour || offsetToOppositeM < offsetM) return [];
+    return [{ points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, besideM: offsetM }];
   });
   const [nearest] = found.sort((a, b) => a.besideM - b.besideM);
   if (!nearest) return undefined;
-  const { points, leaves: diverging, joins: rejoining } = nearest;
+  const { points, diverging, rejoining } = nearest;
   const before = path.points.filter((_, i) => path.distances[i] < diverging.along - TURNOUT_RATIO * diverging.distance);
   const after = path.points.filter((_, i) => path.distances[i] > rejoining.along + TURNOUT_RATIO * rejoining.distance);
   const sidingPath = createTrackPath({ points: [...before, ...points, ...after] });

@@ -54,13 +54,13 @@ export function createTrackChains(paths: readonly RailPath[]) {
     const chain: TrackLink[] = [];
     let last = from;
     for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[last.index].length) {
-      const free = findContinuations(last).filter(({ index }) => !used.has(index));
+      const unusedTracks = findContinuations(last).filter(({ index }) => !used.has(index));
       const next =
-        free.length > 1
-          ? (free.find(({ index }) => directionTracks.sameDirection.has(index)) ??
-            free.find((link) => !leadsToOppositeTrack(link, directionTracks)) ??
-            free[0])
-          : free[0];
+        unusedTracks.length > 1
+          ? (unusedTracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
+            unusedTracks.find((link) => !leadsToOppositeTrack(link, directionTracks)) ??
+            unusedTracks[0])
+          : unusedTracks[0];
       if (!next) break;
       chain.push(next);
       used.add(next.index);

@@ -57,7 +57,7 @@ export function createDepartureAudio(
 
   return {
     prepare,
-    leave: stop,
+    stop,
     close,
     play: (): boolean => canPlay() && player.state === 'ready' && player.play(CHIME, ''),
   };

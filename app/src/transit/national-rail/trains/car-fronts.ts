@@ -37,10 +37,10 @@ export function paintEmuFront(car: CarPainter, type: NationalTrainType, spec: Na
   car.roofBand(frameFrom, glassTo + 0.14, (u) => edge(u) + 0.035, LIFTS[0], TRAIN_COLOURS.darkFrame);
   car.roofBand(glassFrom + 0.12, glassTo, (u) => edge(u) - 0.025, LIFTS[2], TRAIN_COLOURS.windscreen);
 
-  const pairs = type === 'EMU900' ? [spec.lamps!, [1.47, 1.66, 0.46]] : [spec.lamps!];
+  const lampSpans = type === 'EMU900' ? [spec.lamps!, [1.47, 1.66, 0.46]] : [spec.lamps!];
   const noseEnd = spec.sections.at(-1)![0];
   for (const side of BOTH_SIDES) {
-    for (const [from, to, share] of pairs) {
+    for (const [from, to, share] of lampSpans) {
       const x = MathUtils.lerp(from, to, 0.5);
       const { width } = car.sectionAt(x);
       car.roofDisc(x, side * share * width, [(to - from) / 2, 0.07 * width], 0.11, lit ? 0xffedb2 : 0xee3035, 'lights');

@@ -35,22 +35,22 @@ export function createCarPainter(sections: readonly CarSection[]) {
     parts[layer].push(part.setAttribute('color', new BufferAttribute(colours, 3)));
   }
 
-  /** Adds a surface of `along` × `across` cells. `at` maps its coordinates, from 0 to 1, to the car. */
+  /** Adds a surface of `rows` × `columns` cells. `at` maps its coordinates, from 0 to 1, to the car. */
   function addSurface(
-    along: number,
-    across: number,
-    at: (u: number, v: number) => Triple,
+    rows: number,
+    columns: number,
+    pointAt: (u: number, v: number) => Triple,
     colour: number,
     layer?: CarLayer,
   ) {
     const positions: number[] = [];
     const index: number[] = [];
-    for (let row = 0; row <= along; row++) {
-      for (let column = 0; column <= across; column++) {
-        positions.push(...at(row / along, column / across));
-        const here = row * (across + 1) + column;
-        const next = here + across + 1;
-        if (row < along && column < across) index.push(here, next, next + 1, here, next + 1, here + 1);
+    for (let row = 0; row <= rows; row++) {
+      for (let column = 0; column <= columns; column++) {
+        positions.push(...pointAt(row / rows, column / columns));
+        const here = row * (columns + 1) + column;
+        const next = here + columns + 1;
+        if (row < rows && column < columns) index.push(here, next, next + 1, here, next + 1, here + 1);
       }
     }
     const shape = new BufferGeometry()

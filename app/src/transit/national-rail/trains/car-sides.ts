@@ -25,11 +25,11 @@ export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { strip
   const y = type === 'EMU900' ? 1.6 : 3.07;
   car.sideBand(run.from, run.to, () => [y - 0.09, y + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
-  const interpolate = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
+  const riseBehindNose = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
   car.sideBand(
     0.28,
     run.from,
-    (x) => [interpolate(x, 1.32, 1.51), interpolate(x, 1.69, 1.7)],
+    (x) => [riseBehindNose(x, 1.32, 1.51), riseBehindNose(x, 1.69, 1.7)],
     0.03,
     stripe,
     CURVED_STEPS,

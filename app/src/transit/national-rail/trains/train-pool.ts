@@ -92,7 +92,7 @@ export function createTrainPool({
     if (train.cutawayRoot) train.cutawayRoot.visible = false;
   }
 
-  function retire(train: NationalTrain): void {
+  function releaseTrain(train: NationalTrain): void {
     activeTrains.delete(train.serviceKey);
     if (train.lastRoute) occupancies[train.lastRoute.stop.system].release(train.serviceKey);
     hide(train);
@@ -148,7 +148,7 @@ export function createTrainPool({
     drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrain: OnTrain, now: number): void {
       for (const train of trains) {
         if (!train.serviceKey || services.get(train.serviceKey)?.type === train.model) continue;
-        retire(train);
+        releaseTrain(train);
         onTrain(train, null);
       }
       for (const service of services.values()) draw(service, onTrain, now);
