@@ -41,9 +41,9 @@ type ApmLayerOptions = {
   onClose(): void;
   selectEntity: SelectEntity;
   announcementAudio?: ApmAnnouncer;
-  /** The time of day, milliseconds since 1970. */
-  /** A clock that never jumps, milliseconds. */
+  /** Returns the time of day, milliseconds since 1970. */
   clock?(): number;
+  /** Returns the time of a clock that never jumps, milliseconds. */
   stopwatch?(): number;
 };
 
