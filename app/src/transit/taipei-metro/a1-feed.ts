@@ -127,7 +127,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     ingest,
     update,
     now,
-    isTold: isListed,
+    isListed,
     estimate,
     get feed() {
       return feed;

@@ -17,12 +17,12 @@ type TaipeiFeedOptions = {
   onResume(): void;
 };
 
-const EVERY_MS = 30_000;
+const REQUEST_INTERVAL_MS = 30_000;
 
 /** Requests Taipei's arrivals and the airport line's report regularly, and passes them to the trains. */
 export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume }: TaipeiFeedOptions) {
   let arrivals: TaipeiMetroArrivals | undefined;
-  const commonOptions = { intervalMs: EVERY_MS, fetcher, clock };
+  const commonOptions = { intervalMs: REQUEST_INTERVAL_MS, fetcher, clock };
   const airportLine = startFeed({
     ...commonOptions,
     url: '/api/metro?airport=RCTP',

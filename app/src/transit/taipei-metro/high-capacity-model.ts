@@ -72,8 +72,15 @@ function buildCar(cabSide: number, paints: Paints): Object3D {
 }
 
 function addCab(parts: CarParts, end: number, { silver, blue, dark, glass, head, tail }: Paints): void {
-  const onFace = (part: string, paint: Material, height: number, width: number, y: number, z: number, proud: number) =>
-    parts.box(part, paint, [2 * proud, height, width], [end * HALF_BODY_M, y, z]);
+  const onFace = (
+    part: string,
+    paint: Material,
+    height: number,
+    width: number,
+    y: number,
+    z: number,
+    protrusion: number,
+  ) => parts.box(part, paint, [2 * protrusion, height, width], [end * HALF_BODY_M, y, z]);
   const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.04;
   const panel = buildCarEndStrip({
     y0: 0.8,

@@ -113,9 +113,11 @@ function refreshTaipeiMetroPanel({
 /** Fills the metro panel for Taipei. Returns a function that renders it again if it is open. */
 export function bindTaipeiPanel(options: TaipeiPanelOptions): () => void {
   const { exits, cityTrains } = options;
-  const isAirportStation = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
+  const airportStationPriority = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
   // the airport's own station first
-  const stations = options.stations.toSorted((one, other) => isAirportStation(other) - isAirportStation(one));
+  const stations = options.stations.toSorted(
+    (one, other) => airportStationPriority(other) - airportStationPriority(one),
+  );
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
   document.querySelector('#metro-panel .metro-model-link')?.setAttribute('href', '/metro-models?model=wenhu');

@@ -50,9 +50,9 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
   return rows.length > 0 ? `${heading('車站出入口')}<div class="row-list">${rows.join('')}</div>` : '';
 }
 
-function a1BlockMarkup(station: string, { feed, isTold, now }: A1Feed): string {
+function a1BlockMarkup(station: string, { feed, isListed, now }: A1Feed): string {
   const rows = (feed?.trains ?? [])
-    .filter((train) => train.segment.includes(station) && isTold(train))
+    .filter((train) => train.segment.includes(station) && isListed(train))
     .map((train) =>
       stationRowMarkup({
         attribute: 'data-a1-report',

@@ -18,7 +18,7 @@ type RegionalSite = {
   materials: NetworkMaterials;
 };
 
-// beyond that distance, they coincide with the main tracks
+// Beyond `beyondTerminusM`, the commuter trains' tracks coincide with the main tracks, and are not drawn twice.
 const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
 const DEFAULT_PLATFORM_M = 145;
@@ -30,8 +30,8 @@ const OUT_OF_SIGHT_M = -8; // anything deeper is visible only in the underground
 const NIGHT_GLOW = 0.16;
 
 /**
- * Builds Taipei's other lines and the end of the airport line. Adds their paths, stations and pickable objects to those
- * of `RegionalSite`.
+ * Builds Taipei's other lines and the end of the airport line. Adds their paths, stations and pickable objects to the
+ * given collections.
  */
 export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
