@@ -4,10 +4,10 @@ import { readMetroReport } from '../kit/airport-line/read-report';
 import { isFeedLive, isTimetableBased, type MetroReport } from '../kit/airport-line/report';
 import type { MetroStation } from '../kit/network-data';
 
-const EVERY_MS = 20_000;
+const REQUEST_INTERVAL_MS = 20_000;
 const WHILE_LOADING_MS = 2000;
-const FAILED = { status: 'stale', message: '官方動態暫時無法更新，暫停位置估算' };
-const STALLED = {
+const FAILED_STATUS = { status: 'stale', message: '官方動態暫時無法更新，暫停位置估算' };
+const STALLED_STATUS = {
   withTimetable: { status: 'timetable_estimated', message: '無即時區間回報 · 依班次時刻推定' },
   without: { status: 'stale', message: '官方動態逾時，沒有有效班次時刻' },
 };
@@ -17,10 +17,10 @@ type MetroFeedOptions = {
   fetcher: typeof fetch;
   clock: PageClock;
   /**
-   * Called for each new report, with the server's time. `isReturn` is true for the first one after the page became
+   * Called for each new report, with the server's time. `isFirstSinceHidden` is true for the first one after the page became
    * visible again.
    */
-  onReport(report: MetroReport, now: number, isReturn: boolean): void;
+  onReport(report: MetroReport, now: number, isFirstSinceHidden: boolean): void;
   /** Called when the report or its status has changed. */
   onChange(): void;
 };
@@ -37,7 +37,7 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
 
   const feed = startFeed({
     url: '/api/metro',
-    intervalMs: EVERY_MS,
+    intervalMs: REQUEST_INTERVAL_MS,
     fetcher,
     clock,
     read: readMetroReport,
@@ -47,7 +47,7 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
       if (!hasFailed && response) {
         report = response;
         onReport(report, clock.nowS(), isResuming);
-      } else if (!isFeedLive(report, clock.nowS(), receivedAt)) Object.assign(report, FAILED);
+      } else if (!isFeedLive(report, clock.nowS(), receivedAt)) Object.assign(report, FAILED_STATUS);
       onChange();
     },
   });
@@ -70,7 +70,10 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
     expire(now: number): void {
       if (feed.isResuming || report.status !== 'live_estimated') return;
       if (isFeedLive(report, now, feed.receivedAt)) return;
-      Object.assign(report, report.trains.some(isTimetableBased) ? STALLED.withTimetable : STALLED.without);
+      Object.assign(
+        report,
+        report.trains.some(isTimetableBased) ? STALLED_STATUS.withTimetable : STALLED_STATUS.without,
+      );
       onChange();
     },
     refresh: feed.refresh,

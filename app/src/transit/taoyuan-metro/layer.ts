@@ -84,9 +84,9 @@ export async function createTaoyuanMetroLayer({
     stations: data.stations,
     fetcher,
     clock,
-    onReport(report, now, isReturn) {
+    onReport(report, now, isFirstSinceHidden) {
       trainSet.accept(report, now);
-      if (isReturn) trainSet.resume();
+      if (isFirstSinceHidden) trainSet.resume();
     },
     onChange: updateSoon,
   });
