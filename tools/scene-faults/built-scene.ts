@@ -107,9 +107,9 @@ async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: 
   const rail = await arriving.nationalRail;
   if (!rail) return [];
   scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainOf(model))).root);
-  const { pathOf } = createPathBuilder(rail.data, terrainOf(model));
+  const { buildPath } = createPathBuilder(rail.data, terrainOf(model));
   return rail.data.tracks
-    .map((track) => pathOf(track))
+    .map((track) => buildPath(track))
     .filter(({ level }) => level !== 'tunnel')
     .map(asTrack);
 }
