@@ -12,10 +12,10 @@ import { createNetworkMaterials } from '../../app/src/transit/kit/network/materi
 import { orientMetroNetwork } from '../../app/src/transit/kit/network/orientation';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import {
+  buildPiersUnder,
   buildWenhuStation,
   ELEVATED_FROM_M,
   layoutWenhuStation,
-  piersUnder,
 } from '../../app/src/transit/taipei-metro/wenhu-line';
 import { once } from '../lib/once';
 import { songshanMetroNetwork } from '../rail/scene/songshan';
@@ -65,7 +65,7 @@ function stairsBeside({ from, to, half }: MetroBody, edges: readonly { points: P
 /** What of the metro stands on the streets: the columns of its viaducts, and its stations' columns, walls and stairs. */
 export function metroFeet(): { points: Polyline }[] {
   const columns = metroTracks()
-    .flatMap((track) => piersUnder(createTrackPath(track)))
+    .flatMap((track) => buildPiersUnder(createTrackPath(track)))
     .filter(({ position: [, y], size: [, height] }) => y - height / 2 < ON_STREET_M)
     .map(({ size: [width], position: [x, , z] }) => ({ points: boundsRing(boundsOf([[x, z]], width / 2)) }));
   return [...columns, ...stationEdges().flat()];

@@ -21,7 +21,7 @@ import type { KaohsiungMetroData } from '../../app/src/transit/kaohsiung-metro/r
 import { buildMetroNetwork } from '../../app/src/transit/kit/network/metro-network';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
-import { createPathMaker } from '../../app/src/transit/national-rail/network/paths';
+import { createPathBuilder } from '../../app/src/transit/national-rail/network/paths';
 import { buildApmGuideway } from '../../app/src/transit/people-mover/guideway';
 import { apmRoutes } from '../../app/src/transit/people-mover/routes';
 import { createTaipeiNetwork } from '../../app/src/transit/taipei-metro/network';
@@ -107,9 +107,9 @@ async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: 
   const rail = await arriving.nationalRail;
   if (!rail) return [];
   scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainHeightOf(model))).root);
-  const { pathOf } = createPathMaker(rail.data, terrainHeightOf(model));
+  const { buildPath } = createPathBuilder(rail.data, terrainHeightOf(model));
   return rail.data.tracks
-    .map((track) => pathOf(track))
+    .map((track) => buildPath(track))
     .filter(({ level }) => level !== 'tunnel')
     .map(asTrack);
 }

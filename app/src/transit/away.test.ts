@@ -23,13 +23,16 @@ import { settle } from './page.fixture';
 import { createWenhuMetroLayer } from './taipei-metro/layer';
 import { createTaoyuanMetroLayer } from './taoyuan-metro/layer';
 
-// In a simulated page, a module's address is no file's.
+// In the simulated DOM, import.meta.dirname is not a file path.
 vi.mock('../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 
 const NOON = taipeiSeconds('2026-12-23T12:00:00');
 const AWAY_S = 300;
 const POLLED_S = 20;
-/** So long after noon the user comes back while a train of the airport line is too slow for its timetable. */
+/**
+ * Seconds after noon at which the user returns. A train of the airport line is then on a run with a timetable too tight
+ * for it.
+ */
 const TIGHT_S = 366;
 const quiet = () => createStationAudio(createTestSound().surroundings);
 const wenhu = songshanMetroNetwork();
@@ -73,13 +76,13 @@ afterEach(() => {
 type Scene = Awaited<ReturnType<typeof openMetro>>;
 type Places = Map<string, Vector3>;
 
-/** Where each train is after the last frame, by its id. */
+/** Returns the positions of the visible trains after the last frame, by id. */
 function placesOf({ layer }: Scene): Places {
   const shown = [...layer.trains].filter(([, { visible }]) => visible);
   return new Map(shown.map(([id, { position }]) => [id, position.clone()]));
 }
 
-/** The places after each poll. */
+/** Returns the trains' positions after each poll. */
 async function play(scene: Scene, seconds: number, frameS = 0.1): Promise<Places[]> {
   const seen: Places[] = [];
   for (let left = seconds; left > 0; left -= POLLED_S) {
@@ -95,7 +98,7 @@ function expectSamePlaces(actual: Places, expected: Places, withinM: number): vo
   for (const [id, place] of expected) expect(actual.get(id)!.distanceTo(place), id).toBeLessThan(withinM);
 }
 
-/** Where each train stands after a stay on the page, of which the user looks away for `awayS`. */
+/** Returns the trains' positions after a visit during which the page is hidden for `awayS`. */
 async function placesAfter(metro: string, awayS: number): Promise<Places> {
   const { page, create } = metros[metro]();
   const scene = await openMetro(page, create);
@@ -112,16 +115,19 @@ async function placesAfter(metro: string, awayS: number): Promise<Places> {
   return placesOf(scene);
 }
 
-test.each(Object.keys(metros))('who looks at %s again finds every train where it would have run to', async (metro) => {
-  const steady = await placesAfter(metro, 0);
-  window.dispatchEvent(new Event('pagehide'));
-  const after = await placesAfter(metro, AWAY_S);
-  expect(steady.size).toBeGreaterThan(5);
-  expectSamePlaces(after, steady, 20);
-});
+test.each(Object.keys(metros))(
+  'after the page was hidden, all trains of %s are where they would have been otherwise',
+  async (metro) => {
+    const steady = await placesAfter(metro, 0);
+    window.dispatchEvent(new Event('pagehide'));
+    const after = await placesAfter(metro, AWAY_S);
+    expect(steady.size).toBeGreaterThan(5);
+    expectSamePlaces(after, steady, 20);
+  },
+);
 
 test.each(Object.keys(metros))(
-  'a page that draws one picture a second has the trains of %s in place',
+  'at one frame a second, the trains of %s have the same positions as at thirty',
   async (metro) => {
     const { page, create } = metros[metro]();
     const open = () => openMetro({ ...page, now: NOON }, create);
@@ -132,7 +138,7 @@ test.each(Object.keys(metros))(
   },
 );
 
-test.each(Object.keys(metros))('long tasks stop no train of %s', async (metro) => {
+test.each(Object.keys(metros))('long tasks delay no train of %s', async (metro) => {
   const { page, create } = metros[metro]();
   const seen: Places[] = [];
   for (const haltsS of [[], [0.3, 0.8, 2]]) {

@@ -15,7 +15,7 @@ export function flipSwitch(selector: string, on: boolean): void {
 
 export type MetroPage = { icao: string; data: unknown; now: number; answer(url: string, now: number): unknown };
 
-/** A metro layer in its airport's page, with a clock and a feed in the test's hands. */
+/** Opens a metro layer in its airport's page. The test controls the clock and the responses. */
 export async function openMetro<Layer extends MetroLayer>(
   { icao, data, now, answer }: MetroPage,
   create: (options: MetroLayerOptions & { fetcher: typeof fetch; clock: PageClock }) => Promise<Layer>,
@@ -27,7 +27,7 @@ export async function openMetro<Layer extends MetroLayer>(
     answer,
     scene: new Scene(),
     camera: new PerspectiveCamera(50, 1, 1, 50_000),
-    /** Those trains that the last frame hid because another stood in their place. */
+    /** Ids of the trains that the last frame hid because they overlapped another one. */
     culled: [] as string[],
   };
   const layer: Layer = await create({

@@ -1,6 +1,6 @@
 import { renderAirportPage } from '../scene/page/airport-page';
 
-/** The real markup of an airport's page, without what would load. */
+/** Fills the document with the markup of an airport's page, without scripts, images and style sheets. */
 export function openAirportPage(icao: string): void {
   const body = /<body[^>]*>(.*)<\/body>/s.exec(renderAirportPage(icao))![1];
   document.body.innerHTML = body.replace(/<script.*?<\/script>|<(?:img|link)\b[^>]*>/gs, '');
@@ -11,5 +11,5 @@ export const textOf = (selector: string): string => find(selector).textContent ?
 export const closeCard = (): void => {
   find('#detail').hidden = true;
 };
-/** Lets requests that are answered at once come to their end. */
+/** Waits until requests with immediate responses have been handled. */
 export const settle = (): Promise<unknown> => new Promise((resolve) => setTimeout(resolve, 5));

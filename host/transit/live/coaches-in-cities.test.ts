@@ -17,7 +17,7 @@ import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-da
 import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { openFrameLoop, type Pace, playFrames } from '../../../app/src/scene/frame/loop.fixture';
 import { createCoachLayer } from '../../../app/src/transit/buses/coach-layer';
-import { ASK_EVERY_S } from '../../../app/src/transit/buses/coach-playback';
+import { REQUEST_INTERVAL_S } from '../../../app/src/transit/buses/coach-playback';
 import { createCoachTraffic } from '../../../app/src/transit/buses/coach-traffic';
 import { coachPoseAt } from '../../../app/src/transit/buses/coaches';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
@@ -124,7 +124,7 @@ test.each((['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const).flatMap((icao) => [[icao, 
       const isReported = passed % 30 === 0;
       if (isReported) {
         readBusNetwork(answerAt(NOON + passed), network);
-        await traffic.follow();
+        await traffic.onNetworkChange();
       }
       for (const coach of traffic.coaches) {
         const pose = coachPoseAt(coach, traffic.anchors, NOON + passed, 0.25);
@@ -164,11 +164,11 @@ test.each([
   for (let passed = 0; passed < 1200; passed += 0.25) {
     if (passed % 30 === 0) {
       readBusNetwork(busAnswer(icao, start + passed), network);
-      await traffic.follow();
+      await traffic.onNetworkChange();
     }
-    const standing = traffic.drive(start + passed).filter(({ motion }) => motion && motion.speed < 0.5);
-    for (const { id, pose, behind } of standing) {
-      if (behind) waited++;
+    const standing = traffic.update(start + passed).filter(({ motion }) => motion && motion.speed < 0.5);
+    for (const { id, pose, queuedBehind } of standing) {
+      if (queuedBehind) waited++;
       for (const other of standing) {
         const isSameWay = Math.cos(pose.yaw - other.pose.yaw) > 0.7;
         if (id < other.id && isSameWay && pose.distanceTo(other.pose) < 9) faults.add(`${id} in ${other.id}`);
@@ -292,7 +292,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
         const second = LOOK_S * Math.ceil((leftAt + awayS + pace.answerS) / LOOK_S);
         const [here, steady] = [seen.get(second)!, stayed.get(second)!];
         let there = steady;
-        if (awayS > ASK_EVERY_S) {
+        if (awayS > REQUEST_INTERVAL_S) {
           there = (await coachesSeen(icao, { ...pace, openedS: leftAt + awayS, seconds: second })).get(second)!;
           const [metres, steadyMetres] = [here, steady].map((places) => metresOff(icao, places, NOON + second));
           // Not at each moment: a coach that was seen standing at a light stands until its next report.

@@ -7,7 +7,7 @@ import { distance } from '../../../app/src/core/plan';
 import { finishNow, withoutPauses } from '../../../app/src/scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
-import { distancesOf } from '../../../app/src/transit/buses/roads/road-pose';
+import { cachedDistances } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
 import { busAnswer } from './buses';
@@ -29,7 +29,7 @@ test("every route has 300 m of Taoyuan's real roads past a stop, and coaches div
     route: `${path.subroute_uid}/${path.direction}`,
     pieces: finishNow(router.routeSteps({ points: path.points.map((place) => geoToScene(place, data.meta)) })).filter(
       ({ points }) =>
-        distancesOf(points).at(-1)! >= 300 &&
+        cachedDistances(points).at(-1)! >= 300 &&
         points.some((point) => anchors.some((stop) => distance(point, stop) < 40)),
     ),
   }));

@@ -5,7 +5,7 @@ import { buildCoachParts } from './coach-parts';
 export const APRON_BUS = { length: 8.8, width: 2.6 };
 const PAINT = 0x287f9b;
 
-/** The low-floor bus of the aprons. Like all ground vehicles it points along +x. */
+/** Builds the low-floor bus that carries passengers across the apron. Like all ground vehicles, it points along +x. */
 export function createApronBusModel(): Group {
   const bus = new Group();
   bus.name = '低地板機坪接駁車 · 中性模型';

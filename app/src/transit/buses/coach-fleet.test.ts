@@ -6,7 +6,7 @@ import { createCoachFleet } from './coach-fleet';
 import { createCoachNightLights } from './coach-night-lights';
 import { buildCoachParts } from './coach-parts';
 
-test('a door takes the place of the panes, on its own side only', () => {
+test('a coach has no window behind a door, and doors only on one side', () => {
   const meshes = buildCoachParts({ length: 8.8, width: 2.6, apron: true }).map(({ key, geometry, material }) =>
     Object.assign(new Mesh(geometry, material), { name: key }),
   );
@@ -22,7 +22,7 @@ test('a door takes the place of the panes, on its own side only', () => {
   ]);
 });
 
-test('forty coaches cost the draws of one near and one far, and a focused one is never far; all glow at night', () => {
+test('forty coaches take one set of draw calls for near and one for far ones; a focused coach is never far, and all glow at night', () => {
   const parent = new Group();
   createVisualLodManager({
     root: parent,
@@ -46,7 +46,7 @@ test('forty coaches cost the draws of one near and one far, and a focused one is
   expect(glowing.map(({ count }) => count)).toEqual([1, 2]);
 });
 
-test('real lights go to the selected bus first, then to the nearest, and none burns by day', () => {
+test('spot lights go to the selected bus first, then to the nearest, and are off by day', () => {
   const parent = new Group();
   const lights = createCoachNightLights({ parent });
   const buses = [300, 100, 200, 500].map((x) => ({ id: `at ${x}`, x, y: 0, z: 0, yaw: 0 }));

@@ -18,24 +18,26 @@ import { prefersDistanceProxy, visualLodContextOf } from '../../aircraft/visual-
 import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
 import { buildCoachParts, ROAD_COACH, setCoachGlassNight } from './coach-parts';
 
-/** In the parent's frame. With yaw 0 a coach faces +z; a positive pitch lowers its front. */
+/** Pose in the frame of the fleet's parent. With yaw 0 a coach faces +z, and a positive pitch lowers its front. */
 type CoachPose = { x: number; y: number; z: number; yaw: number; pitch?: number };
 
 type CoachFleet = {
-  /** Each is marked `busVehicle`; its user data `lodInstanceIndices` says which coach an instance is. */
+  /** Meshes with `busVehicle` in their userData. `lodInstanceIndices` there maps an instance to its coach's index. */
   pickables: InstancedMesh[];
-  /** Draws coach number `index` in this frame. A focused one keeps its full detail. */
+  /** Draws coach number `index` in the current frame. A focused coach is always drawn in full detail. */
   set(index: number, pose: CoachPose, color: ColorRepresentation, focused?: boolean): void;
-  /** Ends the frame. */
+  /** Completes the frame after `set` was called for all coaches. `count` is their number. */
   commit(count: number, night: boolean): void;
   dispose(): void;
 };
 
-type CoachSet = { meshes: InstancedMesh[]; paint: InstancedMesh; indices: number[]; used: number };
+type CoachInstances = { meshes: InstancedMesh[]; paint: InstancedMesh; indices: number[]; used: number };
 
 const PROXY_CELL_M = 0.15;
 
-/** Moving road coaches: a draw for each material however many they are, and three for all that are far. */
+/**
+ * Draws the moving coaches as instances: one draw call for each material, and three for all distant coaches together.
+ */
 export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; capacity?: number }): CoachFleet {
   const built = buildCoachParts();
   const shapes = useBundledGeometry(
@@ -53,16 +55,17 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
   };
 
   const matrix = new Matrix4();
-  const turn = new Euler(0, 0, 0, 'YXZ');
-  const place = new Vector3();
-  const tint = new Color();
+  const rotation = new Euler(0, 0, 0, 'YXZ');
+  const scenePosition = new Vector3();
+  const paintColor = new Color();
   const wasFar: boolean[] = [];
-  const near = createSet(parts);
-  const far = createSet([proxy, paint, glass]); // from afar, too, windows glow at night
+  const near = createInstances(parts);
+  // Includes the glass, so that the windows of distant coaches glow at night, too.
+  const far = createInstances([proxy, paint, glass]);
   const pickables = [...near.meshes, ...far.meshes];
   parent.add(...pickables);
 
-  function createSet(members: readonly { geometry: BufferGeometry; material: Material }[]): CoachSet {
+  function createInstances(members: readonly { geometry: BufferGeometry; material: Material }[]): CoachInstances {
     const indices: number[] = [];
     const meshes = members.map(({ geometry, material }) => {
       const mesh = new InstancedMesh(geometry, material, capacity);
@@ -70,13 +73,15 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       mesh.userData = { busVehicle: true, lodInstanceIndices: indices };
       return mesh;
     });
-    for (const mesh of meshes) mesh.instanceMatrix = meshes[0].instanceMatrix; // written and sent once for all
-    const painted = meshes[members.indexOf(paint)];
-    painted.setColorAt(0, tint); // now, so that its program is compiled once
-    return { meshes, paint: painted, indices, used: 0 };
+    // The meshes share one matrix buffer, so that it is written and uploaded only once.
+    for (const mesh of meshes) mesh.instanceMatrix = meshes[0].instanceMatrix;
+    const paintMesh = meshes[members.indexOf(paint)];
+    // Creates the colour buffer before the first frame. Otherwise the shader program would be compiled twice.
+    paintMesh.setColorAt(0, paintColor);
+    return { meshes, paint: paintMesh, indices, used: 0 };
   }
 
-  function finish(set: CoachSet): void {
+  function updateInstances(set: CoachInstances): void {
     set.indices.length = set.used;
     for (const mesh of set.meshes) {
       mesh.count = set.used;
@@ -91,26 +96,26 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
   return {
     pickables,
     set(index, { x, y, z, yaw, pitch = 0 }, color, focused = false) {
-      matrix.makeRotationFromEuler(turn.set(pitch, yaw, 0)).setPosition(x, y, z);
-      place.set(x, y, z).applyMatrix4(parent.matrixWorld);
+      matrix.makeRotationFromEuler(rotation.set(pitch, yaw, 0)).setPosition(x, y, z);
+      scenePosition.set(x, y, z).applyMatrix4(parent.matrixWorld);
       const context = visualLodContextOf(parent);
-      wasFar[index] = prefersDistanceProxy(context, place, ROAD_COACH.length, wasFar[index], focused);
+      wasFar[index] = prefersDistanceProxy(context, scenePosition, ROAD_COACH.length, wasFar[index], focused);
       const set = wasFar[index] ? far : near;
       if (set.used === capacity) return;
       const slot = set.used++;
       set.paint.setMatrixAt(slot, matrix);
-      set.paint.setColorAt(slot, tint.set(color));
+      set.paint.setColorAt(slot, paintColor.set(color));
       set.indices[slot] = index;
     },
     commit(count, night) {
       setCoachGlassNight(glass.material, night);
-      finish(near);
-      finish(far);
+      updateInstances(near);
+      updateInstances(far);
       if (wasFar.length > count) wasFar.length = count;
     },
     dispose() {
       for (const mesh of pickables) mesh.removeFromParent().dispose();
-      // Only the shapes that were built here: those of the package are shared.
+      // Disposes only of the geometry that was built here. The geometry from the vehicle package is shared.
       for (const { geometry, material } of [...built, proxy]) {
         geometry.dispose();
         material.dispose();

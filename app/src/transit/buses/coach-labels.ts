@@ -6,14 +6,14 @@ import { COACH_STATES, type PreparedCoach } from './coaches';
 type CoachLabel = { label: TransitLabel; frame: number; coach?: PreparedCoach; state?: string };
 
 const ABOVE_COACH_M = 6;
-const OVERHANG = 0.05; // of the view: a label leaves it bit by bit
+const OVERHANG = 0.05; // As a share of the view. Lets a label slide out of the view instead of vanishing at its edge.
 
-/** A label for each coach that is drawn. A frame calls `show` for each of them, then `commit`. */
+/** Keeps a label for each drawn coach. In each frame, call `show` for every drawn coach, then `commit`. */
 export function createCoachLabels(parent: HTMLElement | null, camera: Camera, onPress: (id: string) => void) {
   const labels = new Map<string, CoachLabel>();
   let frame = 0;
 
-  function create(id: string): CoachLabel {
+  function createLabel(id: string): CoachLabel {
     const label = createTransitLabel({
       className: 'bus bus-vehicle',
       camera,
@@ -27,8 +27,8 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
     return entry;
   }
 
-  function show(coach: PreparedCoach, wanted: boolean, selected: boolean): void {
-    const entry = labels.get(coach.id) ?? create(coach.id);
+  function show(coach: PreparedCoach, isWanted: boolean, isSelected: boolean): void {
+    const entry = labels.get(coach.id) ?? createLabel(coach.id);
     const { element } = entry.label;
     const { route, pose } = coach;
     entry.frame = frame;
@@ -37,17 +37,17 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
       element.textContent = [route, COACH_STATES[pose.state]].filter(Boolean).join(' · ');
       element.title = [operatorText(coach), route, endpointTexts(coach).join(' → ')].filter(Boolean).join(' · ');
     }
-    if (entry.label.place(pose, wanted, ABOVE_COACH_M)) element.classList.toggle('selected', selected);
+    if (entry.label.place(pose, isWanted, ABOVE_COACH_M)) element.classList.toggle('selected', isSelected);
   }
 
-  function dropUnseen(entry: CoachLabel, id: string): void {
+  function removeIfNotShown(entry: CoachLabel, id: string): void {
     if (entry.frame === frame) return;
     entry.label.element.remove();
     labels.delete(id);
   }
 
   function commit(): void {
-    labels.forEach(dropUnseen);
+    labels.forEach(removeIfNotShown);
     frame++;
   }
 

@@ -30,14 +30,14 @@ type CoachNightLights = {
 type CoachNightLightsOptions = {
   parent: Object3D;
   /**
-   * Takes the real lights, in the frame of `parent`. They stay there, dark while no bus needs them: a light that appears
-   * recompiles every material.
+   * Parent of the spot lights, in the same frame as `parent`. They stay in the scene with intensity 0 while no bus
+   * needs them, because three.js recompiles all materials when the number of lights changes.
    */
   nightLights?: Object3D;
   capacity?: number;
-  /** The height of the road. */
+  /** Returns the height of the road. */
   surface?(x: number, z: number): number;
-  /** So many buses light their surroundings with real lights. */
+  /** Number of buses whose headlights are real spot lights. The others only have glowing lamps and beams. */
   spotBuses?: number;
 };
 
@@ -46,14 +46,14 @@ const REACH_M = 32;
 const BEAM = { radiusM: 4.5, dipRad: 0.03 };
 const SPOT = { intensity: 90, distanceM: 46, angleRad: 0.32, penumbra: 0.7, decay: 1.5, aimM: 23, seenM: 550 };
 const SIZE = {
-  head: [0.46, 0.2, 0.1], // reaches out of the coach's lens, or the two would flicker
+  head: [0.46, 0.2, 0.1], // Sticks out of the coach's headlight lens, because the two would flicker in the same plane.
   tail: [0.32, 0.25, 0.08],
   beam: [1, 1, 1],
   pool: [9, 1, REACH_M],
 } satisfies Record<string, Point>;
-const GLOW = { transparent: true, blending: AdditiveBlending, depthWrite: false, toneMapped: false };
+const LIGHT_MATERIAL = { transparent: true, blending: AdditiveBlending, depthWrite: false, toneMapped: false };
 
-/** Head and tail lamps of buses, their beams, and the fans of light that they lay on the road. */
+/** Draws the head and tail lamps of buses, the beams in the air, and their light on the road. */
 export function createCoachNightLights({
   parent,
   nightLights = parent,
@@ -64,21 +64,21 @@ export function createCoachNightLights({
   const root = new Group();
   root.name = '巴士夜間車燈、窗燈與路面照射';
   root.visible = false;
-  const instanced = (geometry: BufferGeometry, material: Material) => {
+  const addInstancedMesh = (geometry: BufferGeometry, material: Material) => {
     const mesh = new InstancedMesh(geometry, material, capacity * 2);
     mesh.frustumCulled = false;
     mesh.count = 0;
-    mesh.raycast = () => {}; // light is not tapped
+    mesh.raycast = () => {}; // Light cannot be selected.
     root.add(mesh);
     return mesh;
   };
   const lampShape = new BoxGeometry();
-  const heads = instanced(lampShape, new MeshBasicMaterial({ color: 0xfff4d6, toneMapped: false }));
-  const tails = instanced(lampShape, new MeshBasicMaterial({ color: 0xff281d, toneMapped: false }));
+  const headlights = addInstancedMesh(lampShape, new MeshBasicMaterial({ color: 0xfff4d6, toneMapped: false }));
+  const tailLights = addInstancedMesh(lampShape, new MeshBasicMaterial({ color: 0xff281d, toneMapped: false }));
   const beamShape = new ConeGeometry(BEAM.radiusM, REACH_M, 16, 1, true).translate(0, -REACH_M / 2, 0);
-  const beams = instanced(beamShape.rotateX(-Math.PI / 2), createBeamMaterial());
-  const pools = instanced(new PlaneGeometry().rotateX(-Math.PI / 2), createPoolMaterial());
-  const meshes = [heads, tails, beams, pools];
+  const beams = addInstancedMesh(beamShape.rotateX(-Math.PI / 2), createBeamMaterial());
+  const pools = addInstancedMesh(new PlaneGeometry().rotateX(-Math.PI / 2), createPoolMaterial());
+  const meshes = [headlights, tailLights, beams, pools];
 
   const spotHolder = new Group();
   const spots = Array.from({ length: spotBuses * 2 }, () => {
@@ -91,14 +91,14 @@ export function createCoachNightLights({
 
   const lamp = new Object3D();
   lamp.rotation.order = 'YXZ';
-  const spotted: (LitCoach | undefined)[] = [];
+  const spotLitBuses: (LitCoach | undefined)[] = [];
 
   function groundAt({ x, z }: Vector3, bus: LitCoach): number {
     const height = surface(x, z);
     return Number.isFinite(height) ? height : bus.y;
   }
 
-  function write(mesh: InstancedMesh, slot: number, size: Point, yaw: number, dip = 0): void {
+  function writeInstance(mesh: InstancedMesh, slot: number, size: Point, yaw: number, dip = 0): void {
     lamp.rotation.set(dip, yaw, 0);
     lamp.scale.fromArray(size);
     lamp.updateMatrix();
@@ -108,39 +108,39 @@ export function createCoachNightLights({
   function placeLamps(bus: LitCoach, slot: number): void {
     const end = (bus.length ?? ROAD_COACH.length) / 2;
     const { position } = lamp;
-    moveTo(position, bus, slot, end + 0.04, 1);
-    write(heads, slot, SIZE.head, bus.yaw);
-    moveTo(position, bus, slot, -end - 0.04, 1.05);
-    write(tails, slot, SIZE.tail, bus.yaw);
-    moveTo(position, bus, slot, end + 0.1, 1);
-    write(beams, slot, SIZE.beam, bus.yaw, BEAM.dipRad);
-    moveTo(position, bus, slot, end + REACH_M / 2, 0);
+    moveToLamp(position, bus, slot, end + 0.04, 1);
+    writeInstance(headlights, slot, SIZE.head, bus.yaw);
+    moveToLamp(position, bus, slot, -end - 0.04, 1.05);
+    writeInstance(tailLights, slot, SIZE.tail, bus.yaw);
+    moveToLamp(position, bus, slot, end + 0.1, 1);
+    writeInstance(beams, slot, SIZE.beam, bus.yaw, BEAM.dipRad);
+    moveToLamp(position, bus, slot, end + REACH_M / 2, 0);
     position.y = groundAt(position, bus) + 0.045;
-    write(pools, slot, SIZE.pool, bus.yaw);
+    writeInstance(pools, slot, SIZE.pool, bus.yaw);
   }
 
-  /** The selected bus, else the nearest, of those that have no spot lights yet. */
-  function nextSpotted(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
+  /** Returns the selected bus, otherwise the nearest one, among those that have no spot lights yet. */
+  function pickBusForSpots(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
     let best: LitCoach | undefined;
     let min = Infinity;
     for (let index = 0; index < count; index++) {
       const bus = items[index];
       const distance = Math.hypot(bus.x - eye.x, bus.y - eye.y, bus.z - eye.z);
       const rank = bus.id === selected ? -1 : distance;
-      if (distance > SPOT.seenM || rank >= min || spotted.includes(bus)) continue;
+      if (distance > SPOT.seenM || rank >= min || spotLitBuses.includes(bus)) continue;
       best = bus;
       min = rank;
     }
     return best;
   }
 
-  function aim(spot: SpotLight, slot: number, bus: LitCoach | undefined): void {
+  function aimSpot(spot: SpotLight, slot: number, bus: LitCoach | undefined): void {
     spot.intensity = bus ? SPOT.intensity : 0;
     if (!bus) return;
     const ahead = (bus.length ?? ROAD_COACH.length) / 2 + 0.12;
     const target = spot.target.position;
-    moveTo(spot.position, bus, slot, ahead, 1);
-    moveTo(target, bus, slot, ahead + SPOT.aimM, 0);
+    moveToLamp(spot.position, bus, slot, ahead, 1);
+    moveToLamp(target, bus, slot, ahead + SPOT.aimM, 0);
     target.y = groundAt(target, bus) + 0.08;
   }
 
@@ -149,7 +149,7 @@ export function createCoachNightLights({
     update(items, { night, camera, selected }) {
       const count = Math.min(items.length, capacity);
       root.visible = night && count > 0 && parent.visible;
-      spotted.fill(undefined);
+      spotLitBuses.fill(undefined);
       if (root.visible) {
         for (let slot = 0; slot < count * 2; slot++) placeLamps(items[slot >> 1], slot);
         for (const mesh of meshes) {
@@ -157,10 +157,10 @@ export function createCoachNightLights({
           mesh.instanceMatrix.needsUpdate = true;
         }
         for (let bus = 0; camera && bus < spotBuses; bus++) {
-          spotted[bus] = nextSpotted(items, count, camera.position, selected);
+          spotLitBuses[bus] = pickBusForSpots(items, count, camera.position, selected);
         }
       }
-      for (let slot = 0; slot < spots.length; slot++) aim(spots[slot], slot, spotted[slot >> 1]);
+      for (let slot = 0; slot < spots.length; slot++) aimSpot(spots[slot], slot, spotLitBuses[slot >> 1]);
     },
     dispose() {
       for (const geometry of new Set(meshes.map((mesh) => mesh.geometry))) geometry.dispose();
@@ -171,17 +171,17 @@ export function createCoachNightLights({
   };
 }
 
-/** In line with one of a bus's head lamps: even slots are on its −x side. */
-function moveTo(place: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
+/** Moves `position` to the line through one of a bus's headlights. Even slots are on the bus's −x side. */
+function moveToLamp(position: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
   const lateral = (slot % 2 === 0 ? -1 : 1) * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
   const cos = Math.cos(bus.yaw);
   const sin = Math.sin(bus.yaw);
-  place.set(bus.x + lateral * cos + forward * sin, bus.y + up, bus.z - lateral * sin + forward * cos);
+  position.set(bus.x + lateral * cos + forward * sin, bus.y + up, bus.z - lateral * sin + forward * cos);
 }
 
 function createBeamMaterial(): Material {
-  const material = new MeshBasicMaterial({ ...GLOW, side: DoubleSide, forceSinglePass: true });
-  shade(
+  const material = new MeshBasicMaterial({ ...LIGHT_MATERIAL, side: DoubleSide, forceSinglePass: true });
+  patchLampShader(
     material,
     'bus-headlight-beam-v1',
     `vec2(position.z / ${REACH_M.toFixed(1)}, 0.0)`,
@@ -192,8 +192,8 @@ function createBeamMaterial(): Material {
 
 function createPoolMaterial(): Material {
   const offset = { polygonOffset: true, polygonOffsetFactor: -1 };
-  const material = new MeshBasicMaterial({ ...GLOW, ...offset, color: WARM_WHITE, opacity: 0.3 });
-  shade(
+  const material = new MeshBasicMaterial({ ...LIGHT_MATERIAL, ...offset, color: WARM_WHITE, opacity: 0.3 });
+  patchLampShader(
     material,
     'bus-headlight-road-projection-v1',
     'uv',
@@ -205,8 +205,11 @@ function createPoolMaterial(): Material {
   return material;
 }
 
-/** Lets `colouring` change a fragment's colour by `vLampPlace`, which the vertex expression `place` gives. */
-function shade(material: Material, key: string, place: string, colouring: string): void {
+/**
+ * Patches a material's shader. `colouring` is GLSL that changes `diffuseColor` and may read `vLampPlace`, which is set
+ * to the vertex expression `place`.
+ */
+function patchLampShader(material: Material, key: string, place: string, colouring: string): void {
   const declared = '#include <common>\nvarying vec2 vLampPlace;';
   addShaderPatch(material, key, (shader) => {
     shader.vertexShader = shader.vertexShader

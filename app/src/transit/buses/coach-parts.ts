@@ -11,12 +11,12 @@ import {
 import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
 import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
 
-// A coach's own frame: x across with the doors on the +x side, y up, z forward. Metres.
+// All positions are in the coach's frame, in metres: x across with the doors on the +x side, y up, z forward.
 
-/** In the order in which the vehicle package keeps their shapes. */
+/** Materials of a coach. The vehicle package stores the geometry in the same order. */
 const FINISHES = {
   white: { color: 0xe9eeeb, roughness: 0.48 },
-  paint: { color: 0xffffff, roughness: 0.42 }, // tinted for each vehicle
+  paint: { color: 0xffffff, roughness: 0.42 }, // white, because each vehicle has a colour of its own
   dark: { color: 0x252d32, roughness: 0.78 },
   glass: { color: 0x203c47, roughness: 0.23, metalness: 0.12 },
   metal: { color: 0x9aaab1, roughness: 0.38, metalness: 0.55 },
@@ -29,14 +29,14 @@ type CoachPart = { key: CoachPartKey; geometry: BufferGeometry; material: MeshSt
 type CoachSize = { length?: number; width?: number; apron?: boolean };
 
 export const ROAD_COACH = { length: 11.8, width: 2.5 };
-/** The head lamps' distance from the middle, as a share of the width. */
+/** Distance of the headlights from the middle, as a share of the coach's width. */
 export const LAMP_SHARE = 0.36;
 
 const CABIN_LIGHT = { color: 0xffdb9a, intensity: 0.55 };
 const PILLAR_M = 0.095;
 const DOOR_FRAME_M = 0.035;
-const NARROWEST_PANE_M = 0.08;
-const QUARTER = Math.PI / 2;
+const MIN_PANE_M = 0.08;
+const QUARTER_TURN = Math.PI / 2;
 const SIDES = [-1, 1];
 
 type Door = { z: number; width: number };
@@ -47,7 +47,7 @@ type Body = {
   box(key: CoachPartKey, size: Point, at: Point, turn?: Point): void;
 };
 
-/** One merged shape for each material. The caller owns them all. */
+/** Builds a coach as one merged geometry for each material. The caller must dispose of them. */
 export function buildCoachParts({
   length = ROAD_COACH.length,
   width = ROAD_COACH.width,
@@ -81,7 +81,7 @@ export function buildCoachParts({
   });
 }
 
-/** Lights the cabin behind a coach's windows, or darkens it. */
+/** Makes the windows glow at night, as if the cabin were lit. */
 export function setCoachGlassNight(material: MeshStandardMaterial, on: boolean): void {
   if (material.userData.cabinLit === on) return;
   material.userData.cabinLit = on;
@@ -124,7 +124,7 @@ function addSideWindows({ length, width, box }: Body, side: number, bays: number
         [from, Math.min(to, door.z - half)],
         [Math.max(from, door.z + half), to],
       ])
-      .filter(([from, to]) => to - from > NARROWEST_PANE_M);
+      .filter(([from, to]) => to - from > MIN_PANE_M);
   }
   for (const [from, to] of panes) {
     box('glass', [0.035, 1.04, to - from], [side * (width / 2 + 0.022), 2.45, (from + to) / 2]);
@@ -146,10 +146,10 @@ function addWheel({ width, add }: Body, side: number, z: number): void {
   const axleY = 0.54;
   const out = (metres: number) => side * (width / 2 + metres);
   const disc = (key: CoachPartKey, radius: number, thickness: number, sides: number, at: Point) =>
-    add(key, new CylinderGeometry(radius, radius, thickness, sides), at, [0, 0, QUARTER]);
+    add(key, new CylinderGeometry(radius, radius, thickness, sides), at, [0, 0, QUARTER_TURN]);
   disc('dark', 0.52, 0.24, 16, [out(-0.015), axleY, z]); // tyre
   disc('metal', 0.29, 0.255, 16, [out(0), axleY, z]); // hub
-  add('metal', new TorusGeometry(0.29, 0.022, 5, 20), [out(0.14), axleY, z], [0, QUARTER, 0]);
+  add('metal', new TorusGeometry(0.29, 0.022, 5, 20), [out(0.14), axleY, z], [0, QUARTER_TURN, 0]);
   disc('metal', 0.095, 0.025, 12, [out(0.165), axleY, z]); // cap
   for (let nut = 0; nut < 8; nut++) {
     const angle = (nut * Math.PI) / 4;

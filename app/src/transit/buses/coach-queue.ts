@@ -1,60 +1,64 @@
 import { ROAD_COACH } from './coach-parts';
-import { estimateAt, type PreparedCoach, SOON_M } from './coaches';
+import { estimateDistance, LOOKAHEAD_M, type PreparedCoach } from './coaches';
 import { createRoadPose, poseAt } from './roads/road-pose';
 
-/** From one's middle to the next one's. */
-const ROOM_M = ROAD_COACH.length + 3;
+/** Minimum distance between the middles of two coaches in a queue. */
+const MIN_SPACING_M = ROAD_COACH.length + 3;
 const BRAKING_MPS2 = 1.2;
-const LOOK = { everyM: 4, asideM: 3 };
-const STOREY_M = 3;
+const SCAN = { stepM: 4, maxLateralM: 3 };
+const MAX_HEIGHT_DIFFERENCE_M = 3;
 /**
- * Whoever will be so far ahead of another soon after their reports has passed that one, and does not wait for it.
- * Measured on all airports: with less, who halts at the next bay drives through those that stand at the first, and
- * without looking ahead, who has just driven off waits for them until its next report.
+ * Reports are compared shortly after they were made. A coach that is then this far ahead of another has overtaken it,
+ * and does not wait for it. Values measured at all airports: with a smaller distance, coaches that stop at the second
+ * bay drive through those at the first. Without the time, a coach that has just departed waits for the others until its
+ * next report.
  */
-const PASSED = { byM: 230, withinS: 20 };
+const OVERTAKEN = { minLeadM: 230, afterReportS: 20 };
 
-const place = createRoadPose();
-const near: PreparedCoach[] = [];
+const probe = createRoadPose();
+const nearbyCoaches: PreparedCoach[] = [];
 
 /**
- * Coaches drive by their own reports alone, and many would stand in each other at a stop. So each keeps behind those
- * before it on its way, and behind those that come onto it first from another road. No two wait for each other. True if
- * one that is new was put back behind another: it may now be in the next one.
+ * Makes a coach queue behind those ahead of it on its path, and behind those that enter its path from another road.
+ * Otherwise many would overlap at a stop, because each is moved by its own reports alone. Two coaches never wait for
+ * each other. Returns true if a new coach was moved back behind another: it may now overlap the next one, so call it
+ * again.
  */
-export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
+export function queueBehindOthers(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
   const { id, path, motion } = coach;
   const isNew = coach.speedLimit === undefined;
-  coach.behind = undefined;
+  coach.queuedBehind = undefined;
   coach.speedLimit = Infinity;
   if (!path || !motion) return false;
-  const looksBackM = isNew && motion.speed === 0 ? ROAD_COACH.length : 0;
-  const looksAheadM = ROOM_M + SOON_M + LOOK.everyM + motion.speed ** 2 / (2 * BRAKING_MPS2);
-  near.length = 0;
+  const scanBackM = isNew && motion.speed === 0 ? ROAD_COACH.length : 0;
+  const scanAheadM = MIN_SPACING_M + LOOKAHEAD_M + SCAN.stepM + motion.speed ** 2 / (2 * BRAKING_MPS2);
+  nearbyCoaches.length = 0;
   for (let i = 0; i < drawn.length; i++) {
-    const { id: otherId, behind, pose } = drawn[i];
-    const squared = (pose.x - coach.pose.x) ** 2 + (pose.z - coach.pose.z) ** 2;
-    if (otherId !== id && (behind !== id || isNew) && squared < (looksAheadM + SOON_M) ** 2) near.push(drawn[i]);
+    const { id: otherId, queuedBehind, pose } = drawn[i];
+    const squaredDistance = (pose.x - coach.pose.x) ** 2 + (pose.z - coach.pose.z) ** 2;
+    if (otherId !== id && (queuedBehind !== id || isNew) && squaredDistance < (scanAheadM + LOOKAHEAD_M) ** 2)
+      nearbyCoaches.push(drawn[i]);
   }
-  if (near.length === 0) return false;
-  for (let wayM = -looksBackM; wayM < looksAheadM; wayM += LOOK.everyM) {
-    poseAt(path.points, path.elevations, motion.distance + wayM, place);
-    for (let i = 0; i < near.length; i++) {
-      const { id: otherId, pose, motion: otherMotion, soon } = near[i];
-      if (Math.abs(pose.y - place.y) > STOREY_M) continue;
-      let aheadM = wayM + beyondPlace(pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
-      if (Number.isNaN(aheadM) && otherMotion) aheadM = wayM - SOON_M + beyondPlace(soon.x, soon.z, soon.dx, soon.dz);
-      if (!(aheadM >= -looksBackM) || hasPassed(coach, near[i], aheadM)) continue;
-      if (isNew && aheadM < ROOM_M && motion.distance > 0) {
-        motion.distance = Math.max(0, motion.distance + aheadM - ROOM_M);
+  if (nearbyCoaches.length === 0) return false;
+  for (let scannedM = -scanBackM; scannedM < scanAheadM; scannedM += SCAN.stepM) {
+    poseAt(path.points, path.elevations, motion.distance + scannedM, probe);
+    for (let i = 0; i < nearbyCoaches.length; i++) {
+      const { id: otherId, pose, motion: otherMotion, poseAhead } = nearbyCoaches[i];
+      if (Math.abs(pose.y - probe.y) > MAX_HEIGHT_DIFFERENCE_M) continue;
+      let aheadM = scannedM + distanceBeyondProbe(pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
+      if (Number.isNaN(aheadM) && otherMotion)
+        aheadM = scannedM - LOOKAHEAD_M + distanceBeyondProbe(poseAhead.x, poseAhead.z, poseAhead.dx, poseAhead.dz);
+      if (!(aheadM >= -scanBackM) || hasOvertaken(coach, nearbyCoaches[i], aheadM)) continue;
+      if (isNew && aheadM < MIN_SPACING_M && motion.distance > 0) {
+        motion.distance = Math.max(0, motion.distance + aheadM - MIN_SPACING_M);
         motion.speed = 0;
         coach.speedLimit = undefined;
         return true;
       }
       const speed = otherMotion?.speed ?? 0;
-      const limit = Math.sqrt(Math.max(0, speed ** 2 + 2 * BRAKING_MPS2 * (aheadM - ROOM_M)));
+      const limit = Math.sqrt(Math.max(0, speed ** 2 + 2 * BRAKING_MPS2 * (aheadM - MIN_SPACING_M)));
       if (limit >= coach.speedLimit) continue;
-      coach.behind = otherId;
+      coach.queuedBehind = otherId;
       coach.speedLimit = limit;
     }
   }
@@ -62,24 +66,27 @@ export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]
   return false;
 }
 
-/** How far beyond `place` something is that goes the same way; not a number if it is not on that piece of the way. */
-function beyondPlace(x: number, z: number, dx: number, dz: number): number {
-  const beyondM = (x - place.x) * place.dx + (z - place.z) * place.dz;
-  const asideM = (x - place.x) * place.dz - (z - place.z) * place.dx;
-  const isThere = Math.abs(beyondM) <= LOOK.everyM && Math.abs(asideM) <= LOOK.asideM;
-  return isThere && dx * place.dx + dz * place.dz >= 0 ? beyondM : Number.NaN;
+/**
+ * Returns how far beyond `probe` a point lies along the path. NaN if it is too far from there, or if (dx, dz) points
+ * backwards.
+ */
+function distanceBeyondProbe(x: number, z: number, dx: number, dz: number): number {
+  const beyondM = (x - probe.x) * probe.dx + (z - probe.z) * probe.dz;
+  const lateralM = (x - probe.x) * probe.dz - (z - probe.z) * probe.dx;
+  const isNearProbe = Math.abs(beyondM) <= SCAN.stepM && Math.abs(lateralM) <= SCAN.maxLateralM;
+  return isNearProbe && dx * probe.dx + dz * probe.dz >= 0 ? beyondM : Number.NaN;
 }
 
 /**
- * Whether a coach has passed one that is drawn so far ahead of it: where are both soon after the later of their reports
- * was made? That is the same for everybody. Where they are drawn depends on when a page heard of them, and two seconds
- * would decide who waits for whom, for minutes.
+ * Whether a coach has overtaken another one that is drawn `aheadM` ahead of it. Compares their estimated positions
+ * shortly after the later of their two reports, because these are the same on every device. Drawn positions depend on
+ * when a device received the reports: a difference of two seconds would decide for minutes which coach waits.
  */
-function hasPassed(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
-  const time = Math.max(coach.observed_at, other.observed_at) + PASSED.withinS;
-  return leadAt(coach, time) - leadAt(other, time) - aheadM > PASSED.byM;
+function hasOvertaken(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
+  const time = Math.max(coach.observed_at, other.observed_at) + OVERTAKEN.afterReportS;
+  return estimatedLead(coach, time) - estimatedLead(other, time) - aheadM > OVERTAKEN.minLeadM;
 }
 
-/** How far before its drawn place a coach was by its last report. */
-const leadAt = (coach: PreparedCoach, time: number): number =>
-  coach.motion ? estimateAt(coach, time) - coach.motion.distance : 0;
+/** Returns how far a coach's estimated position is ahead of its drawn one. */
+const estimatedLead = (coach: PreparedCoach, time: number): number =>
+  coach.motion ? estimateDistance(coach, time) - coach.motion.distance : 0;

@@ -4,7 +4,7 @@ import { asRecord, type Fields } from '../../core/readers';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { itemsOf, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 
-// Once read, every time is in Unix seconds, a missing number is NaN and a missing text is empty.
+// The functions below return times as Unix seconds, missing numbers as NaN, and missing texts as ''.
 
 export type BusStopRoute = Record<'number' | 'direction' | 'operator' | 'note' | 'url' | 'timetable', string>;
 
@@ -13,10 +13,10 @@ export type BusStop = Record<
   string
 > & {
   coordinate: GeoPoint;
-  /** x, y, z in the scene, for a stop without a coordinate. */
+  /** Position in the scene, [x, y, z], for a stop without a coordinate. */
   model_position: number[];
   source_ids: string[];
-  /** The `stop_name`s of the arrival reports that belong to this stop. */
+  /** Names by which arrival reports (`stop_name`) refer to this stop. */
   live_stop_names: string[];
   routes: BusStopRoute[];
   focus_distance: number;
@@ -30,7 +30,7 @@ export type BusArrivalReport = RouteIdentity &
     stop_name: string;
     message: string;
     observed_at: number;
-    /** As of the block's `calculated_at`. */
+    /** Seconds until the arrival, counted from `calculated_at`. */
     estimated_seconds: number;
   };
 
@@ -47,7 +47,7 @@ export type BusVehicle = RouteIdentity &
 export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
 
 type BusRealtime = {
-  /** "offline" when the phone has no live answer, only the packaged stops. */
+  /** "offline" if the native app has no live data and responds with the packaged stops. */
   status: string;
   message: string;
   fetched_at: number;
@@ -55,17 +55,17 @@ type BusRealtime = {
   services: BusArrivalReport[];
   vehicles: BusVehicle[];
   paths: BusRoutePath[];
-  /** Coaches are shown only near these. */
+  /** Coaches are shown only within 1 km of these points. */
   anchors?: GeoPoint[];
 };
 
-/** The body of /api/bus. A page has one, which every poll updates in place. */
+/** The response of /api/bus. A page keeps one record, and each response updates it in place. */
 export type BusNetwork = {
   stops: BusStop[];
   sources: SourceLink[];
   notice?: string;
   verified_on?: string;
-  /** The stops' data wait to be verified again. */
+  /** Whether the data of the stops must be verified again. */
   stale?: boolean;
   realtime?: BusRealtime;
 };
@@ -147,15 +147,15 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
 };
 
 /**
- * Reads an answer into `network`; what the answer does not name stays as it was. A broken row costs only itself. An
- * answer that has no live data says so, and leaves the last ones, which grow old by themselves.
+ * Reads a response into `network`. Members that the response lacks keep their values, and invalid rows are skipped. An
+ * offline response changes only status and message: the last live data stay, and expire by their own age.
  */
 export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
   const response = asRecord(payload);
-  const given = Object.entries(READERS).filter(([member]) => member in response);
-  const last = network.realtime;
-  Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(response[member])])));
+  const presentReaders = Object.entries(READERS).filter(([member]) => member in response);
+  const previousRealtime = network.realtime;
+  Object.assign(network, Object.fromEntries(presentReaders.map(([member, read]) => [member, read(response[member])])));
   const { status = '', message = '' } = network.realtime ?? {};
-  if (last && isOffline(network)) network.realtime = { ...last, status, message };
+  if (previousRealtime && isOffline(network)) network.realtime = { ...previousRealtime, status, message };
   return network;
 }

@@ -25,7 +25,7 @@ function stopRow({ id, ref, name, stop }: BusStopFeature): string {
   return stationRowMarkup({ attribute: 'data-bus-stop', id, code: ref, name, note, icon: ctaIcon('external') });
 }
 
-/** The panel of stops and arrivals, with its button in the tool bar. */
+/** Creates the panel with the stops and arrivals, and its button in the toolbar. */
 export function bindBusPanel({
   airport,
   tools,

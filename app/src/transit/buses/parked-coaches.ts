@@ -5,10 +5,10 @@ import { buildCoachParts, type CoachPartKey } from './coach-parts';
 export type ParkedCoach = { x: number; y?: number; z: number; yaw: number; color?: number };
 
 const USUAL_PAINT = 0x446b84;
-/** From farther away these are thinner than a pixel. */
+/** Distances beyond which parts are not drawn, because they are thinner than a pixel there. */
 const SEEN_M: Partial<Record<CoachPartKey, number>> = { metal: 900, lens: 900, red: 900, dark: 1800 };
 
-/** Touring coaches that stand in a coach park. */
+/** Creates the touring coaches that stand in a coach park. */
 export function createParkedCoaches(parent: Object3D, placements: readonly ParkedCoach[]): Group {
   const group = new Group();
   group.name = 'Parked touring coaches · illustrative';

@@ -1,10 +1,10 @@
 import { BufferGeometry, Float32BufferAttribute, LineBasicMaterial, LineSegments, type Object3D } from 'three';
 import type { Polyline } from '../../core/plan';
-import { anchorNear, type RoutePiece } from './coaches';
+import { findNearestAnchor, type RoutePiece } from './coaches';
 
 const ABOVE_ROAD_M = 0.2;
 
-/** The line on the road that shows the selected coach's way. */
+/** Draws the route of the selected coach as a line on the road. */
 export function createRouteLine(parent: Object3D) {
   const material = new LineBasicMaterial({ color: 0x39b4ba, transparent: true, opacity: 0.85, depthWrite: false });
   const line = new LineSegments(new BufferGeometry(), material);
@@ -13,10 +13,10 @@ export function createRouteLine(parent: Object3D) {
   parent.add(line);
   let drawn: { path: RoutePiece; anchors: Polyline } | undefined;
 
-  function rebuild(path: RoutePiece, anchors: Polyline): void {
+  function rebuildLine(path: RoutePiece, anchors: Polyline): void {
     const { points, elevations } = path;
     const corner = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
-    const isInZone = points.map(([x, z]) => anchorNear(anchors, x, z) !== undefined);
+    const isInZone = points.map(([x, z]) => findNearestAnchor(anchors, x, z) !== undefined);
     const corners = points.flatMap((_, i) => (isInZone[i - 1] && isInZone[i] ? [...corner(i - 1), ...corner(i)] : []));
     line.geometry.dispose();
     line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
@@ -24,9 +24,9 @@ export function createRouteLine(parent: Object3D) {
   }
 
   return {
-    /** Without a path it is hidden. */
+    /** Hides the line if `path` is undefined. */
     show(path: RoutePiece | undefined, anchors: Polyline): void {
-      if (path && (path !== drawn?.path || anchors !== drawn.anchors)) rebuild(path, anchors);
+      if (path && (path !== drawn?.path || anchors !== drawn.anchors)) rebuildLine(path, anchors);
       line.visible = path !== undefined;
     },
     dispose(): void {

@@ -11,7 +11,7 @@ const routeMarkup = ({ number, direction, operator, note, url, timetable }: BusS
   `<article class="bus-route"><h4>${escapeHtml(number)} <span>往 ${escapeHtml(direction)}</span></h4>
   ${paragraph(operator)}${paragraph(note)}${timetable && externalLink(url, timetable)}</article>`;
 
-/** Where a stop is, its live arrivals, routes, notice and sources. */
+/** Returns the details of a bus stop as HTML: its location, live arrivals, routes, notice and sources. */
 export function busStopDetailMarkup({ stop }: SceneFeature & { stop?: BusStop }, network: BusNetwork): string {
   if (!stop) return '';
   const sources = network.sources.filter(({ id = '' }) => stop.source_ids.includes(id));

@@ -13,15 +13,18 @@ export type BusStopFeature = SceneFeature & { name: string; ref: string; stop: B
 
 const PAVEMENT_M = 0.45;
 
-function placeOf({ layout, coordinate, model_position: [x, , z] }: BusStop, frame: SceneGeoFrame): PlanPoint | null {
+function findStopPosition(
+  { layout, coordinate, model_position: [x, , z] }: BusStop,
+  frame: SceneGeoFrame,
+): PlanPoint | null {
   if (layout === T1_BUS_LAYOUT) return [T1_BUS_ANCHOR.x, T1_BUS_ANCHOR.z];
   return geoToSceneOrNull(coordinate, frame) ?? (Number.isFinite(x + z) ? [x, z] : null);
 }
 
-/** A stop without any position is left out. */
+/** Returns the bus stops as features of the scene. Stops without a position are left out. */
 export function busStopFeatures({ stops }: Pick<BusNetwork, 'stops'>, frame: SceneGeoFrame): BusStopFeature[] {
   return stops.flatMap((stop, index): BusStopFeature[] => {
-    const center = placeOf(stop, frame);
+    const center = findStopPosition(stop, frame);
     if (!center) return [];
     const { id, accuracy, position_quality, routes, focus_distance } = stop;
     const name = stop.name.replace('客運候車區', '巴士乘車處').replace('客運／公車候車區', '巴士乘車處') || id;
@@ -34,7 +37,10 @@ export function busStopFeatures({ stops }: Pick<BusNetwork, 'stops'>, frame: Sce
   });
 }
 
-/** The group of everything that the bus switch hides: a shelter at each stop, or Terminal 1's platform. */
+/**
+ * Builds a shelter at each stop, or the platform of Terminal 1. Returns their group, which the bus switch shows and
+ * hides.
+ */
 export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFeature[]): Group {
   const shelters = new Group();
   const group = new Group().add(shelters);
@@ -73,16 +79,16 @@ const createShelterPaint = () => ({
 function buildShelter({ structure, roof, sign }: ReturnType<typeof createShelterPaint>): Object3D {
   const shelter = new Group();
   const shapes = createMergedShapes(shelter);
-  /** Down to the ground, so that nothing floats. */
-  const post = (width: number, top: number, x: number, z: number) =>
+  /** Extends below the pavement, so that the posts reach the ground on a slope. */
+  const addPost = (width: number, top: number, x: number, z: number) =>
     shapes.box(width, top + PAVEMENT_M, width, x, (top - PAVEMENT_M) / 2, z, structure);
   shapes.box(7, 0.2, 3, 0, 2.8, 0, roof);
   shapes.box(5, 0.22, 0.6, 0, 0.6, 0.7, structure);
   shapes.box(0.8, 1.2, 0.16, 3.6, 2.3, 0, sign);
-  post(0.1, 1.7, 3.6, 0);
+  addPost(0.1, 1.7, 3.6, 0);
   for (const side of [-1, 1]) {
-    post(0.18, 2.8, side * 2.8, 0);
-    post(0.14, 0.5, side * 2.1, 0.7);
+    addPost(0.18, 2.8, side * 2.8, 0);
+    addPost(0.14, 0.5, side * 2.1, 0.7);
   }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
   return shelter;

@@ -1,4 +1,4 @@
-// In Terminal 1's frame: x across the front, towards the hall; z along it.
+// Positions are in Terminal 1's frame: x across the front, towards the hall; z along it.
 import {
   BoxGeometry,
   BufferGeometry,
@@ -18,11 +18,11 @@ import type { GroundHeight, SceneModel } from '../../scene/contracts/scene-model
 import { T1_BUS_ANCHOR, T1_BUS_FLOOR_Y, T1_BUS_PIT, T1_PLATFORM_RISE_M } from './t1-bus-place';
 
 type T1BusStation = {
-  /** The lane. */
+  /** The lane of the coaches. */
   root: Group;
   /** The platform with its canopy. */
   station: Group;
-  /** Of platform or lane at a point of the scene; 0 beside them. */
+  /** Returns the height of platform or lane at a point of the scene, and 0 outside them. */
   heightAt: GroundHeight;
   opening: T1BusOpening;
   anchor: typeof T1_BUS_ANCHOR;
@@ -59,7 +59,9 @@ const createPaint = () => ({
 });
 type Paint = ReturnType<typeof createPaint>;
 
-/** The coach station in the basement of Terminal 1; null when the airport's ground has no opening for it. */
+/**
+ * Builds the coach station in the basement of Terminal 1. Returns null if the airport's ground has no opening for it.
+ */
 export function buildT1BusStation(
   model: SceneModel,
   data: Pick<AirportSceneData, 'surfaceLayout'>,
@@ -84,7 +86,7 @@ export function buildT1BusStation(
   return { root, station, heightAt, opening, anchor: T1_BUS_ANCHOR };
 }
 
-function sheet(name: string, positions: number[], material: Material, index?: number[]): Mesh {
+function createRibbonMesh(name: string, positions: number[], material: Material, index?: number[]): Mesh {
   const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
   shape.setIndex(index ?? [...createRibbonIndex(positions.length / 6)]).computeVertexNormals();
   return Object.assign(new Mesh(shape, material), { name, receiveShadow: true });
@@ -107,10 +109,11 @@ function buildLane(
   for (const mesh of shapes.finish()) mesh.castShadow = false;
 
   const bank = bank_mesh?.positions ?? bank_sections.flat();
-  if (bank.length > 0) lane.add(sheet('P2 grass embankment from B1 to grade', bank, paint.grass, bank_mesh?.indices));
+  if (bank.length > 0)
+    lane.add(createRibbonMesh('P2 grass embankment from B1 to grade', bank, paint.grass, bank_mesh?.indices));
   for (const line of inner_ramp_walls) {
     const corners = line.flatMap(([x, y, z]) => [x, y - 0.1, z, x, WALL_TOP_Y, z]);
-    lane.add(sheet('Hall-side ramp retaining wall', corners, paint.rampWall));
+    lane.add(createRibbonMesh('Hall-side ramp retaining wall', corners, paint.rampWall));
   }
   return lane;
 }
@@ -144,26 +147,26 @@ function buildPlatform(top: number, paint: Paint): Group {
   return platform;
 }
 
-/** Open louvres that curve up towards the hall. */
+/** Adds the canopy of open louvres, which curves up towards the hall. */
 function addCanopy(shapes: MergedShapes, top: number, paint: Paint): void {
   const { fromX, toX, run, above, upturn, curve, span } = CANOPY;
-  const share = (x: number) => MathUtils.clamp((x - fromX) / run, 0, 1);
-  const heightAt = (x: number) => top + above + upturn * share(x) ** curve;
-  function hang(size: [number, number, number], x: number, drop: number, z: number, material: Material): void {
-    const tilt = Math.atan(((upturn * curve) / run) * share(x) ** (curve - 1));
+  const curveShare = (x: number) => MathUtils.clamp((x - fromX) / run, 0, 1);
+  const heightAt = (x: number) => top + above + upturn * curveShare(x) ** curve;
+  function addToCanopy(size: [number, number, number], x: number, drop: number, z: number, material: Material): void {
+    const tilt = Math.atan(((upturn * curve) / run) * curveShare(x) ** (curve - 1));
     shapes.add(new BoxGeometry(...size).rotateZ(tilt).translate(x, heightAt(x) - drop, z), material);
   }
   function addRafter(z: number, material: Material): void {
-    for (let x = -100.65; x < toX; x += 0.8) hang([0.85, 0.16, 0.16], x, 0.2, z, material);
+    for (let x = -100.65; x < toX; x += 0.8) addToCanopy([0.85, 0.16, 0.16], x, 0.2, z, material);
   }
 
-  for (let x = -100.5; x < toX; x += CANOPY.pitch) hang([CANOPY.blade, 0.16, span], x, 0, 0, paint.louvre);
+  for (let x = -100.5; x < toX; x += CANOPY.pitch) addToCanopy([CANOPY.blade, 0.16, span], x, 0, 0, paint.louvre);
   for (const end of [-1, 1]) addRafter((end * span) / 2, paint.louvre);
   const columnX = -93.1;
   const columnTop = heightAt(columnX) - 0.25;
   for (const z of FRAME_LINES) {
     addRafter(z, paint.structure);
     shapes.box(0.23, columnTop - top, 0.23, columnX, (columnTop + top) / 2, z, paint.structure);
-    for (const x of [-99, -96.5, -94]) hang([1.8, 0.1, 0.24], x, 0.3, z, paint.light);
+    for (const x of [-99, -96.5, -94]) addToCanopy([1.8, 0.1, 0.24], x, 0.3, z, paint.light);
   }
 }

@@ -5,24 +5,24 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
 import { itemsOf, rowsOf, textOf } from '../kit/feed-fields';
 
-/** The ids that the bays have in the stops' source: platforms 1 to 3, then the roadside stop. */
+/** Ids of the bays in the source of the stops: platforms 1 to 3, then the roadside stop. */
 const BAY_STOP_IDS = ['1117', '1120', '1134', '67'];
 export const ROADSIDE_BAY = 3;
 const GROUPS = 7;
 
 function readGuide(payload: unknown) {
   const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = asRecord(payload);
-  const fits = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
-  if (!fits || itemsOf(groups).length !== GROUPS) throw new Error('乘車資訊格式不符');
+  const isValid = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
+  if (!isValid || itemsOf(groups).length !== GROUPS) throw new Error('乘車資訊格式不符');
   const [platforms, ...connections] = itemsOf(groups)
     .map(asRecord)
     .map(({ title, rows }) => ({ title: textOf(title), rows: itemsOf(rows).map((row) => itemsOf(row).map(textOf)) }));
   return {
     stops: rowsOf(stops).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) })),
     services: rowsOf(stops).flatMap(({ services }) => rowsOf(services)),
-    /** [label, routes] */
+    /** Each row is [label, routes]. */
     bays: platforms.rows,
-    /** Their rows are [place, route, description]. */
+    /** Each of their rows is [place, route, description]. */
     connections,
     status: textOf(asRecord(realtime)['message']),
     published: textOf(asRecord(source)['page_updated']),
@@ -31,25 +31,25 @@ function readGuide(payload: unknown) {
 }
 type Guide = ReturnType<typeof readGuide>;
 
-const withoutNote = (entry = '') => entry.replace(/\(.*\)/, '').trim();
+const removeNote = (entry = '') => entry.replace(/\(.*\)/, '').trim();
 const joinDistinct = (texts: readonly string[]) => [...new Set(texts)].filter(Boolean).join('／');
 
-const article = (route: string, text: string, small: string, more = '') =>
+const articleMarkup = (route: string, text: string, small: string, more = '') =>
   `<article class="metro-arrival"><b class="bus-route-number">${escapeHtml(route)}</b><span>${escapeHtml(text)}<small>${escapeHtml(small)}</small></span>${more}</article>`;
 
 function routeMarkup({ services, connections }: Guide, entry: string, bay: number): string {
-  const route = withoutNote(entry);
+  const route = removeNote(entry);
   const calls = services.filter(
     (call) => textOf(call['stop_id']) === BAY_STOP_IDS[bay] && textOf(call['route']) === route,
   );
   const destinations = joinDistinct(calls.map(({ destination }) => textOf(destination)));
-  const rows = connections.flatMap((group) => group.rows).filter((row) => withoutNote(row[1]) === route);
+  const rows = connections.flatMap((group) => group.rows).filter((row) => removeNote(row[1]) === route);
   const text = /\((.*)\)/.exec(entry)?.[1] || (destinations ? `往 ${destinations}` : '詳見官方路線資訊');
-  return article(route, text, joinDistinct(rows.map(([place]) => place)) || '—', '<strong>路線資訊</strong>');
+  return articleMarkup(route, text, joinDistinct(rows.map(([place]) => place)) || '—', '<strong>路線資訊</strong>');
 }
 
 function bayMarkup(guide: Guide, [label, routes = '']: string[], bay: number): string {
-  const entries = routes.split(/、(?![^(]*\))/).filter(Boolean); // a note may hold the same mark
+  const entries = routes.split(/、(?![^(]*\))/).filter(Boolean); // Splits at 、, but not within the brackets of a note.
   return `<section data-guide-platform="${bay}"${bay > 0 ? ' hidden' : ''}>
   <h3 class="metro-direction">${bay === ROADSIDE_BAY ? '中航路往北 · 7號站位' : `${escapeHtml(label)}號月台`}</h3>
   ${entries.map((entry) => routeMarkup(guide, entry, bay)).join('')}</section>`;
@@ -64,12 +64,12 @@ function stopRow({ id, name }: Guide['stops'][number]): string {
 }
 
 const connectionMarkup = ({ title, rows }: Guide['connections'][number]) =>
-  `<h3 class="metro-direction">${escapeHtml(title)}</h3>${rows.map(([place, route, description]) => article(route, description, place)).join('')}`;
+  `<h3 class="metro-direction">${escapeHtml(title)}</h3>${rows.map(([place, route, description]) => articleMarkup(route, description, place)).join('')}`;
 
-const link = (url: string, text: string) =>
+const linkMarkup = (url: string, text: string) =>
   `<a class="metro-model-link cta-with-icon" href="${url}" target="_blank" rel="noopener noreferrer">${text}${ctaIcon('external')}</a>`;
 
-/** Throws when the file is not Taichung's guide. */
+/** Returns the content of Taichung's bus panel as HTML. Throws if `payload` is not its guide. */
 export function guideMarkup(payload: unknown): string {
   const guide = readGuide(payload);
   return `<p class="metro-quality" role="status">${escapeHtml(guide.status || '到站時間請至公車動態查詢。')}</p>
@@ -80,5 +80,5 @@ export function guideMarkup(payload: unknown): string {
   ${guide.bays.map((row, bay) => bayMarkup(guide, row, bay)).join('')}
   <details class="transport-connections"><summary>目的地與轉乘路線</summary>${guide.connections.map(connectionMarkup).join('')}</details>
   <p class="metro-footnote">搭乘前請確認車頭方向與現場站牌。地圖以客運站合併標示1–3月台，請依現場指示搭乘。</p>
-  ${link(OFFICIAL_PAGES.RCMQ, '機場官方公車資訊')}${link(EXTERNAL_PAGES.taichungBuses, '查詢官方即時到站')}`;
+  ${linkMarkup(OFFICIAL_PAGES.RCMQ, '機場官方公車資訊')}${linkMarkup(EXTERNAL_PAGES.taichungBuses, '查詢官方即時到站')}`;
 }

@@ -23,7 +23,7 @@ const guide = {
   ],
 };
 
-test('a guide of six groups is refused and tried again; the roadside stop then opens its own bay', async () => {
+test('an incomplete guide is rejected and requested again; the roadside stop then opens its own bay', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(document.head, 'append').mockImplementation(() => {}); // its style sheet
   openAirportPage('RCMQ');
@@ -37,7 +37,7 @@ test('a guide of six groups is refused and tried again; the roadside stop then o
 
   open('RCMQ-BUS-ROAD');
   await settle();
-  expect(textOf('#metro-panel')).not.toContain('路線全景'); // of the metro's panel
+  expect(textOf('#metro-panel')).not.toContain('路線全景'); // belongs to the metro panel
   const rows = [...document.querySelectorAll('[data-guide-platform]:not([hidden]) article')];
   expect(rows.map(({ textContent }) => textContent)).toEqual([
     '500往 清水地點0／地點1路線資訊',

@@ -9,7 +9,7 @@ import { readBusNetwork } from './network';
 import { guideMarkup, ROADSIDE_BAY } from './taichung-guide-markup';
 import { addBusButton } from './tool-button';
 
-/** What the scene's places need of the guide's file; the guide reads the rest by itself. */
+/** The part of the guide's file that gives the positions of the stops. `guideMarkup` reads the rest. */
 export type TransportGuideData = {
   stops: {
     id: string;
@@ -24,7 +24,7 @@ export type TransportGuide = { panel: HTMLElement; button: HTMLElement; open(sto
 
 type TransportGuideOptions = {
   tools: HTMLElement | null;
-  /** Without it the file is fetched at the first opening. */
+  /** The parsed guide file. If missing, the file is requested when the panel is first opened. */
   data?: unknown;
   onFocus(id: string): void;
   fetcher?: typeof fetch;
@@ -34,9 +34,12 @@ const TITLE = '公車搭乘資訊';
 const GUIDE_FILE = '/static/airports/RCMQ/transport-guide.json?v=2.11.86';
 const STYLE_SHEET = '/static/airports/RCMQ/transport-guide.css?v=2.11.149';
 
-const bayOf = (stopId: string) => (stopId.endsWith('ROAD') ? ROADSIDE_BAY : 0);
+const bayOfStop = (stopId: string) => (stopId.endsWith('ROAD') ? ROADSIDE_BAY : 0);
 
-/** Taichung has no metro: its panel tells at which bay each bus stops. */
+/**
+ * Fills the panel that other airports use for their metro. Taichung has none, so the panel shows which bus stops at
+ * which bay.
+ */
 export function bindTransportGuide({
   tools,
   data,
@@ -76,7 +79,7 @@ export function bindTransportGuide({
     if (section) section.innerHTML = markup;
   }
 
-  async function load(): Promise<void> {
+  async function loadGuide(): Promise<void> {
     if (state !== 'empty') return;
     state = 'loading';
     content.textContent = '讀取乘車資訊…';
@@ -92,18 +95,18 @@ export function bindTransportGuide({
     }
   }
 
-  button.addEventListener('click', () => togglePanel('metro-panel') && load());
+  button.addEventListener('click', () => togglePanel('metro-panel') && loadGuide());
   panel.querySelector('#close-metro')!.addEventListener('click', () => panel.toggleAttribute('hidden', true));
   onRowPressed(content, 'data-guide-bay', (chosen) => selectBay(Number(chosen)));
   onRowPressed(content, 'data-guide-stop', (id) => {
-    selectBay(bayOf(id));
+    selectBay(bayOfStop(id));
     onFocus(id);
   });
 
   function open(stopId: string): void {
     if (panel.hidden) togglePanel('metro-panel');
-    selectBay(bayOf(stopId));
-    load();
+    selectBay(bayOfStop(stopId));
+    loadGuide();
   }
   return { panel, button, open };
 }

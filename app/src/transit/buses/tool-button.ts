@@ -1,6 +1,6 @@
 import { ctaIcon } from '../../runtime/page/page-utilities';
 
-/** The tool bar's bus button, after that of the flights. */
+/** Adds the bus button to the toolbar, after the flights button. */
 export function addBusButton(tools: HTMLElement | null, name: string, panelId: string): HTMLButtonElement {
   const button = document.createElement('button');
   const flights = tools?.querySelector('#flights-button');

@@ -6,7 +6,7 @@ import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroEntrance, TrackPoint } from '../kit/network-data';
 import type { KaohsiungStation } from './rail-data';
 
-/** Before an exit's id, in its picking key. */
+/** Prefix of an exit's id in its userData. */
 const EXIT_KEY = 'R4-';
 
 const ESTIMATE = 'visual-estimate';
@@ -19,11 +19,14 @@ const CANOPY_PROBES = [
   [1.7, 1.7],
 ];
 
-function box(name: string, size: TrackPoint, middle: TrackPoint, material: Material, yaw = 0): Mesh {
+function createEstimatedBox(name: string, size: TrackPoint, middle: TrackPoint, material: Material, yaw = 0): Mesh {
   return Object.assign(namedBox(name, size, middle, material, yaw), { userData: { accuracy: ESTIMATE } });
 }
 
-/** R4's concourse, and the way from it to each exit. No plan of them is published: all sizes are illustrative. */
+/**
+ * Builds the concourse of the airport's station R4 and corridors to its exits. All sizes are estimates, because no plan
+ * is published.
+ */
 export function buildAirportConcourse(
   station: Object3D,
   { length = 130, estimated_concourse_y_m: floor = -9 }: Partial<NonNullable<KaohsiungStation['structure']>> = {},
@@ -33,21 +36,21 @@ export function buildAirportConcourse(
   const group = namedGroup('R4 illustrative concourse and exit corridors', { metroStation: 'R4' });
   const [structure, portal] = [matte(0xb8c9be), matte(0x628676, 0.6)];
   const { position: origin, quaternion } = station;
-  const onFloor = (along: number, across: number) =>
+  const toFloorPoint = (along: number, across: number) =>
     new Vector3(along, 0, across).applyQuaternion(quaternion).add(origin).setY(floor);
 
   function addCorridor(from: Vector3, to: Vector3): void {
-    const way = from.distanceTo(to);
-    if (way < 0.01) return;
+    const length = from.distanceTo(to);
+    if (length < 0.01) return;
     const yaw = -Math.atan2(to.z - from.z, to.x - from.x);
     const { x, z } = from.clone().lerp(to, 0.5);
     group.add(
-      box('R4 estimated exit corridor', [way, 0.35, 3.2], [x, floor, z], structure, yaw),
-      box('R4 estimated corridor roof', [way, 0.2, 3.2], [x, floor + 2.8, z], structure, yaw),
+      createEstimatedBox('R4 estimated exit corridor', [length, 0.35, 3.2], [x, floor, z], structure, yaw),
+      createEstimatedBox('R4 estimated corridor roof', [length, 0.2, 3.2], [x, floor + 2.8, z], structure, yaw),
       ...[-1.6, 1.6].map((aside) =>
-        box(
+        createEstimatedBox(
           'R4 estimated corridor wall',
-          [way, 2.8, 0.18],
+          [length, 2.8, 0.18],
           [x + aside * Math.sin(yaw), floor + 1.4, z + aside * Math.cos(yaw)],
           structure,
           yaw,
@@ -56,10 +59,10 @@ export function buildAirportConcourse(
     );
   }
 
-  const concourse = box(
+  const concourse = createEstimatedBox(
     'R4 illustrative concourse',
     [length, 0.4, 14],
-    onFloor(0, 0).toArray(),
+    toFloorPoint(0, 0).toArray(),
     structure,
     station.rotation.y,
   );
@@ -70,10 +73,10 @@ export function buildAirportConcourse(
   for (const exit of exits) {
     const [x, , z] = exit.position;
     const { x: along, z: across } = new Vector3(x, 0, z).sub(origin).applyQuaternion(quaternion.clone().invert());
-    addCorridor(onFloor(Math.max(-length / 2, Math.min(length / 2, along)), 0), onFloor(along, 0));
-    addCorridor(onFloor(along, 0), onFloor(along, across));
-    const built = buildExit(exit, portal, liesUnderRoad(exit.position, roadObjects));
-    group.add(box('R4 estimated access shaft', [2.8, -floor, 2.8], [x, floor / 2, z], structure), built);
+    addCorridor(toFloorPoint(Math.max(-length / 2, Math.min(length / 2, along)), 0), toFloorPoint(along, 0));
+    addCorridor(toFloorPoint(along, 0), toFloorPoint(along, across));
+    const built = buildExit(exit, portal, isUnderLowRoad(exit.position, roadObjects));
+    group.add(createEstimatedBox('R4 estimated access shaft', [2.8, -floor, 2.8], [x, floor / 2, z], structure), built);
     entrances.set(exit.id, built);
   }
 
@@ -94,17 +97,19 @@ function buildExit({ id, position, terminal }: MetroEntrance, material: Material
   });
   exit.position.fromArray(position);
   const shelter = [
-    box('R4 illustrative portal canopy', [3.4, 0.18, 3.4], [0, 2.8, 0], material),
-    ...[-1.4, 1.4].map((x) => box('R4 illustrative portal support', [0.18, 2.65, 0.18], [x, 1.4, -1.4], material)),
+    createEstimatedBox('R4 illustrative portal canopy', [3.4, 0.18, 3.4], [0, 2.8, 0], material),
+    ...[-1.4, 1.4].map((x) =>
+      createEstimatedBox('R4 illustrative portal support', [0.18, 2.65, 0.18], [x, 1.4, -1.4], material),
+    ),
   ];
   for (const part of shelter) part.visible = !isUnderRoad;
-  return exit.add(box('R4 exit marker', [3, 0.18, 3], [0, 0.09, 0], material), ...shelter);
+  return exit.add(createEstimatedBox('R4 exit marker', [3, 0.18, 3], [0, 0.09, 0], material), ...shelter);
 }
 
-/** A road that runs so low over an exit would cut through its canopy. */
-function liesUnderRoad([x, , z]: TrackPoint, roadObjects: Object3D[]): boolean {
+/** Whether a road runs so low over an exit that it would cut through the exit's canopy. */
+function isUnderLowRoad([x, , z]: TrackPoint, roadObjects: Object3D[]): boolean {
   const raycaster = new Raycaster();
-  raycaster.layers.enableAll(); // a road may be drawn as a part of another mesh
+  raycaster.layers.enableAll(); // Roads can be merged into meshes on other layers.
   return CANOPY_PROBES.some(([dx, dz]) => {
     raycaster.set(new Vector3(x + dx, UNDER_ROAD.rayFromM, z + dz), new Vector3(0, -1, 0));
     return raycaster

@@ -1,5 +1,6 @@
-// The timetable measures "source" distances along its own simple paths; the scene has "physical" ones along smooth
-// lines. An alignment joins the two, pinned at every station.
+// Two kinds of distances are used here. "Source" distances are those of the timetable, along its own simple paths.
+// "Physical" distances are along the smooth tracks of the scene. An alignment converts between them, with every station
+// as a fixed point.
 import { MathUtils } from 'three';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
@@ -9,11 +10,11 @@ import { kaohsiungTransitCorrections } from './corrections';
 import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
 import type { KaohsiungTimetable, TimetablePath } from './timetable';
 
-/** Its `length` and what `sample` takes are source distances. */
+/** `length` and the argument of `sample` are source distances. */
 export type KaohsiungAlignment = SampledPath & {
   line: KaohsiungLine;
   loop: boolean;
-  /** About 5 m apart; heights include the terrain. */
+  /** Points of the smooth track, about 5 m apart. Heights include the terrain. */
   points: TrackPoint[];
   physical: TrackPath;
   anchors: { source: number; at: number; station: string }[];
@@ -24,7 +25,7 @@ type OffsetTrackSampler = SampledPath & { loop: boolean };
 type AlignmentOptions = {
   line?: KaohsiungLine;
   terrainHeight?: GroundHeight;
-  /** Heights above the local ground. */
+  /** Points with heights above the local ground. */
   geometry?: readonly TrackPoint[];
   stationPositions?: Readonly<Record<string, TrackPoint>>;
 };
@@ -33,19 +34,19 @@ const CORNER_CUT = { metres: { R: 45, O: 45, C: 18 }, shareOfLeg: 0.35 };
 export const STEP_M = 5;
 const PLAN_WINDOW = { metres: 30, samples: 6 };
 const HEIGHT_WINDOW = { metres: 100, samples: 20 };
-const STEEPEST = 0.04;
+const MAX_GRADIENT = 0.04;
 
-const apart = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
+const planDistance = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
 
-/** Drops every excursion that comes back to a point that the line has passed. */
+/** Removes detours that return to an earlier point of the line. */
 function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
   const kept: TrackPoint[] = [];
   const keys: string[] = [];
   points.forEach((point, i) => {
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
-    const passed = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
-    if (passed >= 0) kept.length = keys.length = passed + 1;
-    else if (kept.length === 0 || apart(point, kept[kept.length - 1]) > 0.01) {
+    const passedIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
+    if (passedIndex >= 0) kept.length = keys.length = passedIndex + 1;
+    else if (kept.length === 0 || planDistance(point, kept[kept.length - 1]) > 0.01) {
       kept.push(point);
       keys.push(key);
     }
@@ -54,15 +55,18 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
 }
 
 function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, limit: number): TrackPoint[] {
-  const cut = Math.min(limit, CORNER_CUT.shareOfLeg * Math.min(apart(before, corner), apart(corner, after)));
-  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cut / (apart(corner, end) || 1)));
-  const steps = Math.max(2, Math.ceil((cut * 2) / 3));
+  const cutLength = Math.min(
+    limit,
+    CORNER_CUT.shareOfLeg * Math.min(planDistance(before, corner), planDistance(corner, after)),
+  );
+  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)));
+  const steps = Math.max(2, Math.ceil((cutLength * 2) / 3));
   return Array.from({ length: steps + 1 }, (_, k) =>
     lerpPoint(lerpPoint(from, corner, k / steps), lerpPoint(corner, to, k / steps), k / steps),
   );
 }
 
-/** The answer has a point every 5 m. */
+/** Rounds the corners of a line. The result has a point every 5 m. */
 function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
   const corners = loop ? points.slice(0, -1) : points;
   const curve = corners.flatMap((corner, i) =>
@@ -72,27 +76,27 @@ function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 
   );
   if (loop) curve.push(curve[0]);
   const { length, sample } = createTrackPath({
-    points: curve.filter((point, i) => i === 0 || apart(point, curve[i - 1]) > 0.001),
+    points: curve.filter((point, i) => i === 0 || planDistance(point, curve[i - 1]) > 0.001),
   });
   return Array.from({ length: Math.ceil(length / STEP_M) + 1 }, (_, i) => sample(i * STEP_M));
 }
 
-/** A mean of each value's neighbours, weighted by how near they are along the path. */
+/** Smooths values along a path. Each becomes the mean of its neighbours, weighted by their distance. */
 function smoothAlong(
   { distances, length }: TrackPath,
   values: readonly number[],
   { metres, samples }: typeof PLAN_WINDOW,
-  wraps: boolean,
+  isLoop: boolean,
 ): number[] {
-  const count = wraps ? values.length - 1 : values.length;
+  const count = isLoop ? values.length - 1 : values.length;
   return values.map((_, i) => {
     let sum = 0;
     let weights = 0;
     for (let k = i - samples; k <= i + samples; k++) {
-      const other = wraps ? (k + count) % count : k;
+      const other = isLoop ? (k + count) % count : k;
       if (other < 0 || other >= count) continue;
-      const way = Math.abs(distances[other] - distances[i]);
-      const weight = Math.max(0, 1 - (wraps ? Math.min(way, length - way) : way) / metres);
+      const separation = Math.abs(distances[other] - distances[i]);
+      const weight = Math.max(0, 1 - (isLoop ? Math.min(separation, length - separation) : separation) / metres);
       sum += values[other] * weight;
       weights += weight;
     }
@@ -116,7 +120,7 @@ function smoothPlan(points: TrackPoint[], loop: boolean): TrackPoint[] {
   return smooth;
 }
 
-function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
+function smoothHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
   const path = createTrackPath({ points });
   const heights = smoothAlong(
     path,
@@ -125,7 +129,7 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
     false,
   );
   function limitGradient(i: number, neighbour: number): void {
-    const max = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
+    const max = MAX_GRADIENT * Math.abs(path.distances[i] - path.distances[neighbour]);
     heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - max, heights[neighbour] + max);
   }
   for (let i = 1; i < heights.length; i++) limitGradient(i, i - 1);
@@ -134,16 +138,16 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
   return points.map(([x, , z], i) => [x, heights[i], z]);
 }
 
-const inside: TrackPoint = [0, 0, 0];
+const insidePoint: TrackPoint = [0, 0, 0];
 
-/** Beyond an end the track goes straight on. */
+/** Samples a track that continues straight beyond its ends. */
 function sampleExtended(track: SampledPath, distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
   track.sample(distance, into);
-  const beyond = Math.max(-distance, distance - track.length);
-  if (beyond <= 0) return into;
-  track.sample(distance < 0 ? 1 : track.length - 1, inside);
-  const scale = beyond / (apart(into, inside) || 1);
-  for (let axis = 0; axis < 3; axis++) into[axis] += (into[axis] - inside[axis]) * scale;
+  const overshoot = Math.max(-distance, distance - track.length);
+  if (overshoot <= 0) return into;
+  track.sample(distance < 0 ? 1 : track.length - 1, insidePoint);
+  const scale = overshoot / (planDistance(into, insidePoint) || 1);
+  for (let axis = 0; axis < 3; axis++) into[axis] += (into[axis] - insidePoint[axis]) * scale;
   return into;
 }
 
@@ -155,7 +159,7 @@ function* buildKaohsiungAlignmentInSlices(
   yield;
   const plan = smoothPlan(rounded, loop);
   yield;
-  const points = layHeights(plan, loop, terrainHeight);
+  const points = smoothHeights(plan, loop, terrainHeight);
   yield;
   const physical = createTrackPath({ points });
   const sourcePath = createTrackPath({ points: sourcePoints });
@@ -205,7 +209,10 @@ export function* buildKaohsiungAlignmentsInSlices(
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** The track `offset` metres to the right of the direction of travel; reversed, it is measured from the far end. */
+/**
+ * Returns a track parallel to an alignment, `offset` metres to the right of the direction of travel. If `reversed`,
+ * distances start at the far end.
+ */
 export function offsetTrackSampler(
   { length, loop, sample }: KaohsiungAlignment,
   reversed: boolean,
@@ -220,7 +227,7 @@ export function offsetTrackSampler(
       sample(source - forwards, behind);
       sample(source + forwards, ahead);
       sample(source, into);
-      const scale = offset / (apart(ahead, behind) || 1);
+      const scale = offset / (planDistance(ahead, behind) || 1);
       into[0] -= (ahead[2] - behind[2]) * scale;
       into[2] += (ahead[0] - behind[0]) * scale;
       return into;

@@ -6,7 +6,7 @@ import { externalLink } from '../kit/cards/live-card';
 import { cardHeading, metroDetailMarkup, placeActions, stationTitle } from '../kit/cards/train-card';
 import type { MetroEntrance } from '../kit/network-data';
 import { formatNextTrains } from '../kit/next-trains';
-import { CROSSING, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
+import { INTERCHANGE, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
 import { type KaohsiungTimetable, nextKaohsiungArrivals } from './timetable';
 import type { KaohsiungTrain } from './timetable-trains';
 
@@ -21,11 +21,11 @@ export const trainTitle = ({ report, destination }: KaohsiungTrain): string =>
   railIdentity('kaohsiung', report.line, destination).title;
 export const exitTitle = ({ id }: MetroEntrance): string => `R4 出口 ${id}`;
 
-const actions = (text: string) =>
+const stationActions = (text: string) =>
   placeActions('khh-metro-focus', text, externalLink(TRANSPORT_PAGES.kaohsiungMetroArrivals, '官方到站查詢', 'button'));
 
 export const exitCard = (exit: MetroEntrance): string =>
-  `${cardHeading(EYEBROW, exitTitle(exit), TERMINAL_TAGS[exit.terminal ?? ''] ?? '車站出口')}<p>${escapeHtml(exit.destination)}</p>${actions('移至出口')}`;
+  `${cardHeading(EYEBROW, exitTitle(exit), TERMINAL_TAGS[exit.terminal ?? ''] ?? '車站出口')}<p>${escapeHtml(exit.destination)}</p>${stationActions('移至出口')}`;
 
 export function stationCard(
   station: KaohsiungStation,
@@ -36,11 +36,11 @@ export function stationCard(
   const { id, name, underground } = station;
   const [line] = linesOf(station);
   const level = underground ? '地下車站' : '地面車站';
-  const metroLine = `捷運${id === CROSSING.id ? '紅線／橘線轉乘' : kaohsiungLineNames[line]}`;
+  const metroLine = `捷運${id === INTERCHANGE.id ? '紅線／橘線轉乘' : kaohsiungLineNames[line]}`;
   const rows = nextKaohsiungArrivals(timetable, id, now, names).filter((row) => row.line === line);
   return `${cardHeading(EYEBROW, stationTitle(name), line === 'C' ? '輕軌車站' : level)}
   <p class="metro-quality">高雄${line === 'C' ? kaohsiungLineNames.C : metroLine}</p>
-  ${formatNextTrains(rows, now, kaohsiungLineNames)}${actions('移至車站')}`;
+  ${formatNextTrains(rows, now, kaohsiungLineNames)}${stationActions('移至車站')}`;
 }
 
 export function trainCard(train: KaohsiungTrain, names: StationNames): string {

@@ -9,19 +9,25 @@ const corrected = (...position: TrackPoint): StationCorrection => ({
   reason: 'Exact station code and rail mode instead of ambiguous shared station name',
 });
 
-/** What the map gets wrong about Kaohsiung's rails, and the course of each line. */
+/** Corrections to the map data of Kaohsiung's railways, and the path of each line. */
 export const kaohsiungTransitCorrections = Object.freeze({
   airport: 'RCKH',
   ...kaohsiungPathsOrigin,
   official_roster: TRANSPORT_PAGES.kaohsiungMetroStations,
-  /** Stations that share their name with one of another railway. Our map has no node numbers to name them by. */
+  /**
+   * Stations that share their name with a station of another railway. The map data have no ids that would distinguish
+   * them.
+   */
   stations: {
     R16: corrected(-4240.95, -18, -12381.21),
     C14: corrected(-7651.51, 0.28, -4972.35),
     C18: corrected(-7111.44, 0.28, -7245.97),
     C21: corrected(-6478.11, 0.28, -8687.83),
   } as Readonly<Record<string, StationCorrection>>,
-  /** Mapped buildings that are the light rail's shelters: the stops bring their own. */
+  /**
+   * Ids of mapped buildings that are shelters of the light rail. They are left out, because the stops have their own
+   * models.
+   */
   station_shelters: [
     'w1056799687',
     'w1056799688',
@@ -38,7 +44,7 @@ export const kaohsiungTransitCorrections = Object.freeze({
     'w1056803933',
     'w1056803934',
     'w1056803937',
-    'w488045301', // the building of 真愛碼頭, which its trams would run through
+    'w488045301', // the building at the stop 真愛碼頭, through which the trams would run
   ] as readonly string[],
   paths: kaohsiungLinePaths,
   limits:

@@ -13,7 +13,7 @@ import {
 import { buildKaohsiungMetroTrainModel, kaohsiungMetroTrainSpec } from './metro-train-model';
 import { ABOVE_TRAIN_M, type TrainOptions } from './timetable-trains';
 
-/** `head` is the train's leading end along its track, `total` the run's seconds. */
+/** `head` is the distance of the train's leading end along its track, `total` the duration of the run in seconds. */
 type DemonstrationRunState = {
   head: number;
   phase: string;
@@ -40,11 +40,11 @@ const RUNS = {
   N: { target: 'R4A', destination: '草衙', atTarget: 'R4A 停站展示' },
 };
 const DWELL_S = 18;
-const SECONDS_PER_M = 1.5 / 16; // an eased run peaks at 16 m/s
+const SECONDS_PER_M = 1.5 / 16; // the run starts and ends smoothly, with a maximum speed of 16 m/s
 const MAX_STEP_S = 0.1;
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
-/** A train stands at R4, runs to the next station, stands there and leaves the scene. */
+/** Returns the state of a train that stands at R4, runs to the next station, stops there and then leaves the scene. */
 function sampleDemonstrationRun(
   track: TrackPath,
   direction: RunningDirection,
@@ -53,34 +53,34 @@ function sampleDemonstrationRun(
 ): DemonstrationRunState | null {
   const { target, atTarget } = RUNS[direction];
   const sign = directionSign(direction);
-  const first = (track.anchor('R4') ?? Number.NaN) + (sign * TRAIN_M) / 2;
-  const second = (track.anchor(target) ?? Number.NaN) + (sign * TRAIN_M) / 2;
-  if (!(time >= 0 && time < Infinity && (second - first) * sign > 0)) return null;
-  const gone = sign > 0 ? track.length + TRAIN_M : -TRAIN_M;
-  const arrives = DWELL_S + Math.abs(second - first) * SECONDS_PER_M;
-  const leaves = arrives + DWELL_S;
-  into.total = leaves + Math.abs(gone - second) * SECONDS_PER_M;
+  const startHead = (track.anchor('R4') ?? Number.NaN) + (sign * TRAIN_M) / 2;
+  const stopHead = (track.anchor(target) ?? Number.NaN) + (sign * TRAIN_M) / 2;
+  if (!(time >= 0 && time < Infinity && (stopHead - startHead) * sign > 0)) return null;
+  const exitHead = sign > 0 ? track.length + TRAIN_M : -TRAIN_M;
+  const arrivesAt = DWELL_S + Math.abs(stopHead - startHead) * SECONDS_PER_M;
+  const departsAt = arrivesAt + DWELL_S;
+  into.total = departsAt + Math.abs(exitHead - stopHead) * SECONDS_PER_M;
   into.target = target;
   into.finished = time >= into.total;
   into.head =
-    first +
-    (second - first) * MathUtils.smoothstep(time, DWELL_S, arrives) +
-    (gone - second) * MathUtils.smoothstep(time, leaves, into.total);
-  if (time < arrives) into.phase = time < DWELL_S ? 'R4 停站展示' : '行駛展示';
-  else if (time < leaves) into.phase = atTarget;
+    startHead +
+    (stopHead - startHead) * MathUtils.smoothstep(time, DWELL_S, arrivesAt) +
+    (exitHead - stopHead) * MathUtils.smoothstep(time, departsAt, into.total);
+  if (time < arrivesAt) into.phase = time < DWELL_S ? 'R4 停站展示' : '行駛展示';
+  else if (time < departsAt) into.phase = atTarget;
   else into.phase = into.finished ? '展示結束' : '離開場景展示';
   return into;
 }
 
-/** Two model trains that leave R4 in opposite directions. It switches itself off when both are gone. */
+/** Controls two demonstration trains that depart from R4 in opposite directions. Ends when both have left the scene. */
 export function createDemonstration({ network, trains, labels, isNight, onSelect }: TrainOptions) {
   const pair: DemonstrationTrain[] = [];
-  const sighting = { inScene: false, underground: false };
+  const trainPresence = { inScene: false, underground: false };
   const point: TrackPoint = [0, 0, 0];
   let isOn = false;
   let time = 0;
 
-  function create(direction: RunningDirection): DemonstrationTrain {
+  function createTrain(direction: RunningDirection): DemonstrationTrain {
     const id = `KHH-DEMO-${direction}`;
     const { destination } = RUNS[direction];
     const report = {
@@ -116,9 +116,9 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
     train.visible = isOn && network.visible && network.lineVisible('R') && state?.finished === false;
     if (state && train.visible) {
       const centre = state.head - (directionSign(direction) * TRAIN_M) / 2;
-      train.visible = placeTrain(model!, ghost, track, centre, direction, sighting).inScene;
+      train.visible = placeTrain(model!, ghost, track, centre, direction, trainPresence).inScene;
       train.position.fromArray(track.sample(centre, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
-      setTrainLights(train, isNight() || sighting.underground);
+      setTrainLights(train, isNight() || trainPresence.underground);
     }
     setTrainVisible(train, train.visible, network.xray);
   }
@@ -140,7 +140,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
     setOn(on: boolean): void {
       isOn = on;
       if (on) time = 0;
-      if (on && pair.length === 0) pair.push(create('S'), create('N'));
+      if (on && pair.length === 0) pair.push(createTrain('S'), createTrain('N'));
       update(0);
     },
     destroy: () => pair.forEach(disposeTrain),

@@ -20,7 +20,7 @@ import type { TimetableTrain } from './timetable-trains';
 
 const buildKaohsiungAlignments = withoutPauses(buildKaohsiungAlignmentsInSlices);
 
-// In a simulated page, a module's address is no file's.
+// In the simulated DOM, import.meta.dirname is not a file path.
 vi.mock('../../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 
 const NOON = taipeiSeconds('2026-12-23T12:00:00');
@@ -53,10 +53,10 @@ function isShown(object: Object3D | null | undefined): boolean {
 
 afterEach(() => window.dispatchEvent(new Event('pagehide')));
 
-test('every station is served from both sides, and its trains stand at its platform in their minute', async () => {
+test('every station has trains in both directions, which stand at its platform at the time of departure', async () => {
   const page = await open();
   const { stationObjects } = page.layer.network;
-  page.camera.position.copy(stationObjects.get('R10')!.position); // where two lines cross
+  page.camera.position.copy(stationObjects.get('R10')!.position); // the interchange of two lines
   const served = new Set<string>();
   const faults = new Set<string>();
   for (let second = 0; second < 1500; second++) {
@@ -93,7 +93,7 @@ test.each([
   expect([red?.kind, red?.id.split('-')[4]]).toEqual([kind, serviceDay]);
 });
 
-test('a terminus has departures one way only, and the ring names the next stop', () => {
+test('a terminus has departures in one direction only, and those of the circular line name the next stop', () => {
   const next = (station: string) =>
     nextKaohsiungArrivals(timetable, station, NOON)
       .map(({ destination }) => destination)
@@ -101,7 +101,7 @@ test('a terminus has departures one way only, and the ring names the next stop',
   expect([next('R3'), next('C1')]).toEqual([['岡山車站'], ['C2', 'C37']]);
 });
 
-test('cards list their own line, a metro station sounds, and a tram stop does not', async () => {
+test('cards list only their own line; metro stations have announcements, tram stops do not', async () => {
   const { selection, step, sound } = await open();
   const listen = async (id: string) => {
     selection.selectEntity('metroStation', id);
@@ -123,7 +123,7 @@ test('cards list their own line, a metro station sounds, and a tram stop does no
   expect(textOf('#detail')).toContain('R4 出口 2 國內線');
 });
 
-test('a station is looked at and followed where it is drawn', async () => {
+test('the camera looks at a station where it is drawn', async () => {
   const { layer } = await open();
   for (const id of ['R16', 'C21']) {
     const { x, z } = layer.network.stationObjects.get(id)!.position;
@@ -131,7 +131,7 @@ test('a station is looked at and followed where it is drawn', async () => {
   }
 });
 
-test('a line switch hides its stations, trains and rows; the crossing stays while either line is on', async () => {
+test("a line switch hides the line's stations, trains and rows; the interchange stays while either line is on", async () => {
   const { layer, step, running } = await open();
   const shown = () => ['R4', 'R10', 'O1', 'C3'].filter((id) => isShown(layer.network.stationObjects.get(id)));
   flipSwitch('[data-khh-line="R"]', false);
@@ -143,7 +143,7 @@ test('a line switch hides its stations, trains and rows; the crossing stays whil
   expect(shown()).toEqual(['C3']);
 });
 
-test("a trip's end ends its follow and releases no shape of another train; a bad source is no link", async () => {
+test('a followed train is released when its trip ends, without disposing of shared geometry; an invalid source is no link', async () => {
   const schedule = { ...file.schedules.R['weekday'], source: 'javascript:alert(1)' };
   const page = await open({ ...whole, timetable: { ...file, schedules: { R: { weekday: schedule } } } });
   const { layer, selection, step, running } = page;
@@ -164,7 +164,7 @@ test("a trip's end ends its follow and releases no shape of another train; a bad
   expect(released).not.toHaveBeenCalled();
 });
 
-test('only a good snapshot sets the clock, and a late one never sets it back', async () => {
+test('only a valid response sets the clock, and a late one never sets it back', async () => {
   const page = await open();
   find('#metro-button').click();
   function late() {
@@ -194,7 +194,7 @@ test.each([
     "the city's file",
     { ...section, stations: section.stations.map((station) => ({ ...station, name: '<img src=x>' })) },
   ],
-])('without %s there are no trains but the demonstration, which ends by itself', async (_, data) => {
+])('without %s the only trains are those of the demonstration, which ends by itself', async (_, data) => {
   const { layer, selection, step } = await open(data);
   find('#metro-button').click();
   expect(textOf('#metro-train-count')).toBe('尚無列車定位');
@@ -207,7 +207,7 @@ test.each([
   expect(document.querySelector('#detail img, #metro-panel img, #labels img')).toBeNull();
 });
 
-test('data of another airport, and stations out of order, are refused', () => {
+test('data of another airport and stations in the wrong order are rejected', () => {
   expect(() => expandKaohsiungMetroData(section, { ...city, meta: { airport: 'RCSS' } })).toThrow(
     'KHH regional transit scope',
   );
@@ -219,7 +219,7 @@ test('data of another airport, and stations out of order, are refused', () => {
   );
 });
 
-test('an exit under a low road shows only its marker', () => {
+test('an exit under a low road has only a marker', () => {
   const road = new Mesh(new BoxGeometry(10, 0.5, 10));
   road.position.fromArray(section.entrances![0].position).setY(2);
   const { entrances } = buildKaohsiungMetroNetwork(section as KaohsiungMetroData, { roadObjects: [road] });

@@ -19,7 +19,7 @@ import { createKaohsiungLabels, isLabelledStation } from './labels';
 import { buildKaohsiungMetroNetworkInSlices, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
 import { type KaohsiungMetroData, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
-import { followServerClock } from './server-clock';
+import { syncWithServerClock } from './server-clock';
 import { listStationSoundRows } from './timetable';
 import { createKaohsiungTimetableTrains, type KaohsiungTrain } from './timetable-trains';
 
@@ -34,7 +34,10 @@ const OVERVIEW = { narrowPx: 720, narrow: 3, wide: 1.8 };
 const OVERVIEW_MIN_HEIGHT_M = 2000;
 const ALL_LABELS = { stations: true, trains: true };
 
-/** Kaohsiung's metro and light rail: the lines, the timetable's trains, their cards and the stations' sounds. */
+/**
+ * Creates the layer of Kaohsiung's metro and light rail, with the tracks, the trains of the timetable, their cards and
+ * the station announcements.
+ */
 export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) {
   const { scene, camera, moveCamera, isNight, roadObjects, onClose, selectEntity } = options;
   const { terrainHeight = () => 0, fetcher = appFetch, clock = pageClock } = options;
@@ -54,22 +57,22 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const trainOptions = { network, trains, labels, isNight, onSelect: selectTrain };
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
-  const server = followServerClock(fetcher, clock);
+  const server = syncWithServerClock(fetcher, clock);
   const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
-  let chosen: string | undefined;
-  let chosenStation: string | undefined;
+  let selectedId: string | undefined;
+  let selectedStationId: string | undefined;
   let night = false;
-  let lastTick = 0;
+  let lastUpdateAt = 0;
   let isDestroyed = false;
 
-  const stationOf = (id: string) => stations.find((station) => station.id === id);
-  const placeOf = ({ id, position }: KaohsiungStation) =>
+  const findStationRecord = (id: string) => stations.find((station) => station.id === id);
+  const stationPosition = ({ id, position }: KaohsiungStation) =>
     network.stationObjects.get(id)?.position.toArray() ?? position;
 
   for (const station of stations.filter(isLabelledStation)) {
     const { id, name, line = 'R', underground = false } = station;
     labels.addPlace(
-      { id, line, underground, position: new Vector3(...placeOf(station)), onPress: () => selectStation(id) },
+      { id, line, underground, position: new Vector3(...stationPosition(station)), onPress: () => selectStation(id) },
       `${id} ${name}`,
     );
   }
@@ -93,7 +96,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     selectTrain,
     onOpen: onClose,
     onRefresh: server.refresh,
-    onHidden: () => chosen && onClose(),
+    onHidden: () => selectedId && onClose(),
     onOverview: showOverview,
     onTimetableSwitch(on) {
       timetableTrains?.setEnabled(on);
@@ -114,22 +117,22 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     showViewName(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
   }
 
-  function mark(id: string, isSelected: boolean): void {
-    chosen = isSelected ? id : undefined;
-    labels.mark(chosen);
+  function markSelection(id: string, isSelected: boolean): void {
+    selectedId = isSelected ? id : undefined;
+    labels.markSelected(selectedId);
   }
 
   function findStation(id: string): SceneEntity | undefined {
-    const station = stationOf(id);
-    if (!station) return findExit(id); // the search lists both
+    const station = findStationRecord(id);
+    if (!station) return findExit(id); // search results list exits as stations
     const lines = linesOf(station).filter((line) => line !== 'C');
-    return createStationEntity(station, placeOf(station), {
+    return createStationEntity(station, stationPosition(station), {
       viewDistanceM: VIEW_M.station,
       title: () => `${id} ${station.name}`,
       card: () => ({ markup: stationCard(station, timetable, clock.nowS(), names) }),
       onSelectionChange(isSelected) {
-        mark(id, isSelected);
-        chosenStation = chosen;
+        markSelection(id, isSelected);
+        selectedStationId = selectedId;
         if (isSelected && lines.length > 0) audio.selectStation(id, { lines });
         else audio.cancel();
       },
@@ -148,7 +151,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
         viewDistanceM: VIEW_M.exit,
         locateDistanceM: VIEW_M.exitFocus,
         card: () => ({ markup: exitCard(exit) }),
-        onSelectionChange: (isSelected) => mark(exit.id, isSelected),
+        onSelectionChange: (isSelected) => markSelection(exit.id, isSelected),
       })
     );
   }
@@ -158,13 +161,14 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       viewDistanceM: VIEW_M.train,
       title: () => trainTitle(latest()),
       card: () => ({ markup: trains.has(id) ? trainCard(latest(), names) : ENDED_CARD }),
-      onSelectionChange: (isSelected) => mark(id, isSelected),
+      onSelectionChange: (isSelected) => markSelection(id, isSelected),
     }));
 
-  function tick(now: number): void {
-    const rows = chosenStation && timetableTrains?.enabled ? listStationSoundRows(timetable, chosenStation, now) : [];
+  function updateEachSecond(now: number): void {
+    const rows =
+      selectedStationId && timetableTrains?.enabled ? listStationSoundRows(timetable, selectedStationId, now) : [];
     audio.update({
-      station: chosenStation,
+      station: selectedStationId,
       rows: rows.filter(({ line }) => network.lineVisible(line)),
       time: now,
       visible: network.visible,
@@ -182,9 +186,9 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       network.setNight(night);
     }
     network.setFar(overviewSwitch.isShown(camera.position.y));
-    if (Math.abs(now - lastTick) < 1) return;
-    lastTick = now;
-    tick(now);
+    if (Math.abs(now - lastUpdateAt) < 1) return;
+    lastUpdateAt = now;
+    updateEachSecond(now);
   }
 
   const search = (): SearchItem[] => [
@@ -242,7 +246,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       display.commit();
     },
     updateLabels: (show: boolean, categories = ALL_LABELS) =>
-      labels.layOut(show && categories.stations, show && categories.trains, chosen),
+      labels.placeAll(show && categories.stations, show && categories.trains, selectedId),
     refresh: server.refresh,
     destroy,
   };

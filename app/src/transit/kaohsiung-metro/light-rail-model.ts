@@ -1,4 +1,4 @@
-// The tram of the circular line. Its length, width and five modules are published; everything else is by eye.
+// The tram of the circular line. Its length, width and number of modules are published. Everything else is estimated.
 import type { Object3D } from 'three';
 import { TRANSPORT_PAGES } from '../../core/sources';
 import { namedGroup } from '../kit/network/track-parts';
@@ -21,7 +21,7 @@ const SECTION = { width: TRAM.width / 2, roof: 3.26, shoulder: 2.84 };
 const NOSE = { width: 1.16, roof: 3.17, shoulder: 2.84 };
 const [WHITE, GREEN, GLASS] = [0xe0e7df, 0x236b57, 0x203d40];
 
-// The left halves of what lies on the nose.
+// Outlines of parts on the nose. Only their left halves, because they are symmetrical.
 const FRAME: Outline = [
   [-0.88, 1.38],
   [-1.06, 1.5],
@@ -90,7 +90,7 @@ function buildModule(index: number, paints: Paints): Object3D {
   parts.add('body', steel, shell.body);
   parts.add('roof', steel, shell.roof);
   parts.box('roof-unit', dark, [MODULE_M - 0.9, 0.15, 1.9], [0, 3.3, 0]);
-  const nose = hasCab ? 0.65 : 0; // a straight band would stand out of it
+  const nose = hasCab ? 0.65 : 0; // keeps the straight band off the narrower nose
   parts.box('green-band', green, [MODULE_M - 0.15 - nose, 0.32, 2.67], [-nose / 2, 1.04, 0]);
   parts.box('underframe', dark, [MODULE_M - 0.8, 0.35, 1.9], [0, 0.4, 0]);
   for (const end of hasCab ? [-1] : BOTH_SIDES)
@@ -108,14 +108,14 @@ function buildModule(index: number, paints: Paints): Object3D {
 }
 
 function addCab(parts: CarParts, isFirst: boolean, { green, windscreen, dark, head, tail }: Paints): void {
-  const across = (left: Outline, proud: number) =>
+  const buildMirroredPanel = (left: Outline, protrusion: number) =>
     buildCarEndPolygon(
       [...left, ...left.map(([z, y]): [number, number] => [-z, y]).reverse()],
-      () => HALF_BODY_M + proud,
+      () => HALF_BODY_M + protrusion,
     );
-  parts.add('cab-frame', dark, across(FRAME, 0.07));
-  parts.add('windscreen', windscreen, across(WINDSCREEN, 0.085));
-  parts.add('cab-mask', green, across(MASK, 0.09));
+  parts.add('cab-frame', dark, buildMirroredPanel(FRAME, 0.07));
+  parts.add('windscreen', windscreen, buildMirroredPanel(WINDSCREEN, 0.085));
+  parts.add('cab-mask', green, buildMirroredPanel(MASK, 0.09));
   parts.box('cab-pillar', dark, [0.025, 0.57, 0.035], [HALF_BODY_M + 0.1, 1.85, -0.43]);
   for (const side of BOTH_SIDES) {
     parts.disc('lamp', isFirst ? head : dark, 0.064, [HALF_BODY_M + 0.12, 1.28, side]);

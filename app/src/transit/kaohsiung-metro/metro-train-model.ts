@@ -1,4 +1,4 @@
-// The red and orange lines' train. Its length and width are published; everything else is by eye.
+// The train of the red and orange lines. Its length and width are published. Everything else is estimated.
 import type { Group, Object3D } from 'three';
 import { DATA_PAGES } from '../../core/sources';
 import { namedGroup } from '../kit/network/track-parts';
@@ -102,8 +102,8 @@ function addSide(
     height: number,
     x: number,
     y: number,
-    proud: number,
-  ) => parts.box(part, paint, [width, height, 2 * proud], [x, y, side * SECTION.width]);
+    protrusion: number,
+  ) => parts.box(part, paint, [width, height, 2 * protrusion], [x, y, side * SECTION.width]);
   panel('green-band', green, body - (hasCab ? 1.1 : 0.2), 0.28, hasCab ? -0.45 : 0, 1.48, 0.02);
   for (const x of [-7.5, -2.5, 2.5, 7.5]) {
     panel('door-seam', dark, 1.53, 2.04, x, 2.13, 0.03);
@@ -123,8 +123,8 @@ function addCab(
   { steel, green, dark, windscreen, head, tail }: Paints,
 ): void {
   const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.02;
-  const strip = (y0: number, y1: number, half: number, proud: number) =>
-    buildCarEndStrip({ y0, y1, z0: -half, z1: half, xAt: () => end + proud, topAt });
+  const strip = (y0: number, y1: number, halfWidth: number, protrusion: number) =>
+    buildCarEndStrip({ y0, y1, z0: -halfWidth, z1: halfWidth, xAt: () => end + protrusion, topAt });
   parts.add('cab-brow', green, strip(3.17, 3.72, 1.56, 0.06));
   parts.add('cab-mask', dark, strip(1.86, 3.34, 1.49, 0.07));
   parts.add('cab-belt', green, strip(1.4, 1.83, 1.55, 0.075));

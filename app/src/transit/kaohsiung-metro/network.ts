@@ -17,7 +17,7 @@ type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: Groun
 
 export const WHOLE_NETWORK_NAME = '高雄捷運紅線／橘線／環狀輕軌';
 
-/** The airport's section in detail and, with the city's data, the three lines. */
+/** Builds the tracks and stations near the airport in detail. With the city's data, also adds all three lines. */
 export const buildKaohsiungMetroNetwork = withoutPauses(buildKaohsiungMetroNetworkInSlices);
 export type KaohsiungMetroNetwork = ReturnType<typeof buildKaohsiungMetroNetwork>;
 
@@ -32,7 +32,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
   const timetable = readKaohsiungTimetable(data.timetable);
   const alignments = timetable && (yield* buildKaohsiungAlignmentsInSlices(timetable, data, terrainHeight));
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
-  const section = alignments ? sectionOn(alignments.R, stations) : { stations, tracks };
+  const section = alignments ? alignAirportSection(alignments.R, stations) : { stations, tracks };
   const built = yield* buildMetroNetworkInSlices(section, () => 0, {
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
@@ -65,15 +65,15 @@ export function* buildKaohsiungMetroNetworkInSlices(
     entrances,
     lineVisible: (line: KaohsiungLine) => regional?.lineVisible(line) ?? true,
     setLineVisible: (line: KaohsiungLine, on: boolean) => regional?.setLineVisible(line, on),
-    /** The camera shows the whole network from high above. */
+    /** Call it with true while the camera shows the whole network from high above. */
     setFar: (on: boolean) => regional?.setFar(on),
     setVisible(on: boolean): void {
       setVisible(on);
-      regional?.sync();
+      regional?.syncVisibility();
     },
     setXray(on: boolean): void {
       setXray(on);
-      regional?.sync();
+      regional?.syncVisibility();
     },
     setNight(on: boolean): void {
       setNight(on);
@@ -82,10 +82,13 @@ export function* buildKaohsiungMetroNetworkInSlices(
   });
 }
 
-/** The section's tracks lie where the timetable's trains run. Both are measured from beyond R4A towards R3. */
-function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
-  const sourceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
-  const start = red.length - sourceOf('R4A') - SECTION_OVERRUN_M;
+/**
+ * Moves the detailed tracks near the airport to where the timetable's trains run. Their distances start beyond R4A and
+ * increase towards R3.
+ */
+function alignAirportSection(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
+  const sourceDistanceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
+  const start = red.length - sourceDistanceOf('R4A') - SECTION_OVERRUN_M;
   const end = red.length + SECTION_OVERRUN_M;
   const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
     const sampler = offsetTrackSampler(red, true, offset);
@@ -97,10 +100,13 @@ function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[
     });
     return { id, points, visible_range: [0, path.length], stations: Object.fromEntries(stops) };
   });
-  return { tracks, stations: stations.map((station) => ({ ...station, position: red.sample(sourceOf(station.id)) })) };
+  return {
+    tracks,
+    stations: stations.map((station) => ({ ...station, position: red.sample(sourceDistanceOf(station.id)) })),
+  };
 }
 
-/** Nobody has told us how these platforms are numbered. */
+/** Removes the assumed platform numbers, because the real ones are unknown. */
 function clearPlatformNumbers({ userData }: Object3D): void {
   (userData['platformNumbers'] as unknown[] | undefined)?.fill(null);
   const { tracks = [], platforms = [] } = (userData['platformLayout'] ?? {}) as Partial<PlatformLayout>;

@@ -16,7 +16,7 @@ import { trainTitle } from './cards';
 import type { Demonstration } from './demonstration';
 import type { KaohsiungMetroNetwork } from './network';
 import {
-  CROSSING,
+  INTERCHANGE,
   KAOHSIUNG_LINES,
   type KaohsiungLine,
   type KaohsiungMetroData,
@@ -40,10 +40,10 @@ type KaohsiungPanelOptions = MetroPanelControls & {
   onDemonstrationSwitch(on: boolean): void;
 };
 
-const TRANSFER_NOTES = { [CROSSING.id]: '／橘線轉乘', [CROSSING.alias]: '／紅線轉乘' };
+const TRANSFER_NOTES = { [INTERCHANGE.id]: '／橘線轉乘', [INTERCHANGE.alias]: '／紅線轉乘' };
 
 const byId = (id: string) => document.getElementById(id);
-const inPanel = (selector: string) => document.querySelector<HTMLElement>(`#metro-panel ${selector}`);
+const findInPanel = (selector: string) => document.querySelector<HTMLElement>(`#metro-panel ${selector}`);
 
 function stationRow(station: KaohsiungStation): string {
   const { id, name } = station;
@@ -54,14 +54,14 @@ function stationRow(station: KaohsiungStation): string {
 const exitRow = ({ id, destination = '' }: MetroEntrance) =>
   stationRowMarkup({ attribute: 'data-khh-exit', id, code: `出口 ${id}`, name: destination, note: '' });
 
-function nameThePanel(hasCity: boolean): void {
+function setPanelTexts(hasCity: boolean): void {
   for (const name of ['title', 'aria-label'])
     byId('metro-button')?.setAttribute(name, hasCity ? '高雄捷運與輕軌' : '高雄捷運');
   byId('metro-panel')?.setAttribute('aria-label', '高雄捷運車站與到站來源');
-  inPanel('.metro-filters')?.toggleAttribute('hidden', true);
-  inPanel('.metro-model-link')?.setAttribute('href', TRANSPORT_PAGES.kaohsiungMetroArrivals);
-  setText(inPanel('.metro-model-link'), '高捷官方到站查詢 ↗');
-  setText(inPanel('.metro-footnote'), '選取車站查看下一班車；標示「推估」的時間依官方時刻表計算。');
+  findInPanel('.metro-filters')?.toggleAttribute('hidden', true);
+  findInPanel('.metro-model-link')?.setAttribute('href', TRANSPORT_PAGES.kaohsiungMetroArrivals);
+  setText(findInPanel('.metro-model-link'), '高捷官方到站查詢 ↗');
+  setText(findInPanel('.metro-footnote'), '選取車站查看下一班車；標示「推估」的時間依官方時刻表計算。');
 }
 
 function addLineSwitches(list: HTMLElement, { data, network }: KaohsiungPanelOptions): void {
@@ -81,7 +81,7 @@ function addLineSwitches(list: HTMLElement, { data, network }: KaohsiungPanelOpt
   list.before(group);
 }
 
-function foldAway(list: HTMLElement, stations: number): void {
+function collapseStationList(list: HTMLElement, stations: number): void {
   const fold = Object.assign(document.createElement('details'), {
     id: 'khh-station-list',
     className: 'metro-station-fold',
@@ -89,7 +89,7 @@ function foldAway(list: HTMLElement, stations: number): void {
   fold.innerHTML = `<summary>車站與出口 · ${stations} 站</summary>`;
   list.before(fold);
   fold.append(list);
-  setText(inPanel('.metro-list-heading strong'), '時刻表推估列車');
+  setText(findInPanel('.metro-list-heading strong'), '時刻表推估列車');
 }
 
 function countText({ timetableTrains, demonstration }: KaohsiungPanelOptions): string {
@@ -99,13 +99,15 @@ function countText({ timetableTrains, demonstration }: KaohsiungPanelOptions): s
 }
 
 function trainListMarkup({ trains, timetableTrains, demonstration, network }: KaohsiungPanelOptions): string {
-  const row = (train: KaohsiungTrain, note: string, disabled = false) =>
+  const rowMarkup = (train: KaohsiungTrain, note: string, disabled = false) =>
     trainRowMarkup({ attribute: 'data-khh-train', id: train.id, title: trainTitle(train), note, disabled });
   const estimated = [...trains.values()].map((train) =>
-    train.kind === 'timetable' && train.visible ? row(train, `${train.state.phase} · 下一站 ${train.state.next}`) : '',
+    train.kind === 'timetable' && train.visible
+      ? rowMarkup(train, `${train.state.phase} · 下一站 ${train.state.next}`)
+      : '',
   );
   const models = demonstration.pair.map((train) =>
-    row(train, `模型展示 · ${train.state?.phase}`, train.state?.finished || !network.visible),
+    rowMarkup(train, `模型展示 · ${train.state?.phase}`, train.state?.finished || !network.visible),
   );
   return [
     timetableTrains ? switchRowMarkup('khh-timetable-enabled', '顯示時刻表推估列車', timetableTrains.enabled) : '',
@@ -115,18 +117,18 @@ function trainListMarkup({ trains, timetableTrains, demonstration, network }: Ka
   ].join('');
 }
 
-/** Kaohsiung's part of the metro panel. The answer renders it, if it is open. */
+/** Fills the metro panel for Kaohsiung. Returns a function that renders it again if it is open. */
 export function bindKaohsiungPanel(options: KaohsiungPanelOptions): () => void {
   const { data, timetableTrains } = options;
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
-  nameThePanel(data.regional !== undefined);
+  setPanelTexts(data.regional !== undefined);
   if (stationList) {
     stationList.innerHTML = [...data.stations.map(stationRow), ...(data.entrances ?? []).map(exitRow)].join('');
     for (const [i, station] of data.stations.entries())
       applyRailIdentity(stationList.children[i] as HTMLElement, 'kaohsiung', linesOf(station)[0]);
     if (data.regional) addLineSwitches(stationList, options);
-    if (timetableTrains) foldAway(stationList, data.stations.length);
+    if (timetableTrains) collapseStationList(stationList, data.stations.length);
   }
   onRowPressed(stationList, 'data-khh-station', options.selectStation);
   onRowPressed(stationList, 'data-khh-exit', options.selectEntrance);

@@ -7,10 +7,10 @@ export type KaohsiungLine = (typeof KAOHSIUNG_LINES)[number];
 
 export const kaohsiungLineNames: Record<KaohsiungLine, string> = { R: '紅線', O: '橘線', C: '環狀輕軌' };
 
-/** Where the red and the orange line cross there is one station, which the orange line calls O5. */
-export const CROSSING = { id: 'R10', alias: 'O5' };
+/** The interchange of the red and orange lines. It is one station, but has the code O5 on the orange line. */
+export const INTERCHANGE = { id: 'R10', alias: 'O5' };
 
-/** From the middle of a line to each of its two tracks. */
+/** Distance between the centre of a line and each of its two tracks. */
 export const TRACK_OFFSET_M: Record<KaohsiungLine, number> = { R: 2.1, O: 2.1, C: 1.6 };
 
 export type KaohsiungStation = Omit<MetroStation, 'line' | 'structure'> & {
@@ -19,11 +19,11 @@ export type KaohsiungStation = Omit<MetroStation, 'line' | 'structure'> & {
   depth_status?: string;
   structure?: StationStructure & { estimated_concourse_y_m?: number };
   coordinate_correction?: StationCorrection;
-  /** It is only another code of that station. */
+  /** Id of the station for which this one is only another code. */
   label_alias_for?: string;
 };
 
-/** Heights are above the local ground. */
+/** Heights are relative to the local ground. */
 export type KaohsiungRegionalRecord = {
   stations: { id: string; name: string; line: string; position: TrackPoint; underground: boolean }[];
   tracks: { line: string; points: TrackPoint[]; bridge: boolean; underground: boolean }[];
@@ -35,17 +35,17 @@ type KaohsiungTransitSource = {
   sources: SourceLink[];
 };
 
-/** Without the city's data it is the airport's section alone. */
+/** Without `regional`, only the section near the airport is known. */
 export type KaohsiungMetroData = Pick<MetroNetworkData, 'tracks' | 'sources' | 'entrances' | 'meta'> & {
   stations: KaohsiungStation[];
   regional?: KaohsiungRegionalRecord;
-  /** The file as it came; `readKaohsiungTimetable` reads it. */
+  /** The parsed timetable file, which `readKaohsiungTimetable` validates. */
   timetable?: unknown;
 };
 
 export const linesOf = ({ lines, line = 'R' }: KaohsiungStation): KaohsiungLine[] => lines ?? [line];
 
-/** The airport's three stations and those of the city, as one network. */
+/** Combines the airport's three stations with those of the city. */
 export function expandKaohsiungMetroData(network: MetroNetworkData, city: KaohsiungTransitSource): KaohsiungMetroData {
   if (network.meta?.airport !== 'RCKH' || city.meta?.airport !== 'RCKH') throw new Error('KHH regional transit scope');
   const stations = network.stations.map((station): KaohsiungStation => ({ ...station, line: 'R', lines: ['R'] }));
@@ -59,18 +59,18 @@ export function expandKaohsiungMetroData(network: MetroNetworkData, city: Kaohsi
       line,
       lines: [line],
       ...(correction && { position: correction.position, coordinate_correction: correction }),
-      ...(mapped.id === CROSSING.id && { transfer: true }),
+      ...(mapped.id === INTERCHANGE.id && { transfer: true }),
     });
   }
-  const crossing = stations.find(({ id }) => id === CROSSING.id);
-  if (crossing && !stations.some(({ id }) => id === CROSSING.alias)) {
+  const crossing = stations.find(({ id }) => id === INTERCHANGE.id);
+  if (crossing && !stations.some(({ id }) => id === INTERCHANGE.alias)) {
     stations.push({
       ...crossing,
-      id: CROSSING.alias,
+      id: INTERCHANGE.alias,
       line: 'O',
       lines: ['O'],
       transfer: true,
-      label_alias_for: CROSSING.id,
+      label_alias_for: INTERCHANGE.id,
     });
   }
   return { ...network, stations, regional: city.transit, sources: [...network.sources, ...city.sources] };

@@ -32,7 +32,7 @@ import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint, simplifyTrack, type TrackPath, trackYaw } from '../kit/track-path';
 import type { KaohsiungAlignment, KaohsiungAlignments } from './alignments';
 import {
-  CROSSING,
+  INTERCHANGE,
   KAOHSIUNG_LINES,
   type KaohsiungLine,
   type KaohsiungMetroData,
@@ -42,20 +42,22 @@ import {
   TRACK_OFFSET_M,
 } from './rail-data';
 
-/** The airport's section reaches so far beyond its first and last station. */
+/** How far the detailed section near the airport extends beyond its first and last station. */
 export const SECTION_OVERRUN_M = 180;
 
-/** A stretch of a line; a track lies at each of `offsets` to its right. */
-type Course = { path: TrackPath; offsets: number[]; underground: boolean; bridge: boolean };
+/** A part of a line. Each value in `offsets` is the distance of a track to the right of `path`. */
+type LineSection = { path: TrackPath; offsets: number[]; underground: boolean; bridge: boolean };
 
 const VIADUCT = { fromM: 2, deckBelowM: 0.35, beamM: 0.5, rampM: 90, heightM: 5, supportEveryM: 35 };
 const NIGHT_GLOW = 0.18;
-const TRAM_PLATFORM_Z = 4.15; // its edge and its canopy clear a tram on the track
+const TRAM_PLATFORM_Z = 4.15; // keeps the platform's edge and canopy clear of a tram on the track
 const STATION_DOT_PX = 6;
 
 const lineColour = (line: KaohsiungLine) => Number(railIdentity('kaohsiung', line).color.replace('#', '0x'));
 
-/** The lines and stations of the city beyond the airport's section; null without the city's data. */
+/**
+ * Builds the lines and stations outside the detailed section near the airport. Returns null without the city's data.
+ */
 export function* buildKaohsiungRegionalRail(
   network: BuiltMetroNetwork & { alignments: KaohsiungAlignments | null },
   { regional, stations }: KaohsiungMetroData,
@@ -72,9 +74,9 @@ export function* buildKaohsiungRegionalRail(
   });
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
-  const switches = { R: true, O: true, C: true };
+  const visibleLines = { R: true, O: true, C: true };
   const createLayer = (name: string) => ({ solid: namedGroup(name), xray: namedGroup(`${name}地下透視`) });
-  const crossing = createLayer(CROSSING.id);
+  const interchange = createLayer(INTERCHANGE.id);
   const layers = {
     R: createLayer(kaohsiungLineNames.R),
     O: createLayer(kaohsiungLineNames.O),
@@ -83,7 +85,7 @@ export function* buildKaohsiungRegionalRail(
   const farViews: Object3D[] = [];
 
   function addStation(station: KaohsiungStation, line: KaohsiungLine, paths: TrackPath[]): void {
-    const { solid, xray } = station.id === CROSSING.id ? crossing : layers[line];
+    const { solid, xray } = station.id === INTERCHANGE.id ? interchange : layers[line];
     const group = buildStation(station, line, platform);
     const [nearest] = paths
       .map((path) => ({ path, ...nearestTrackPoint(path, station.position) }))
@@ -107,19 +109,21 @@ export function* buildKaohsiungRegionalRail(
 
   for (const line of KAOHSIUNG_LINES) {
     const alignment = network.alignments?.[line];
-    const courses = alignment ? [derivedCourse(alignment)] : mappedCourses(regional, line, terrainHeight);
-    yield* addTracks(layers[line], line, courses, terrainHeight);
-    const paths = alignment ? [alignment.physical] : courses.map(({ path }) => path);
-    const own = stations.filter((station) => station.line === line);
-    for (const station of own) {
+    const sections = alignment
+      ? [createAlignedSection(alignment)]
+      : createMappedSections(regional, line, terrainHeight);
+    yield* addTracks(layers[line], line, sections, terrainHeight);
+    const paths = alignment ? [alignment.physical] : sections.map(({ path }) => path);
+    const lineStations = stations.filter((station) => station.line === line);
+    for (const station of lineStations) {
       if (!network.stationObjects.has(station.id) && !station.label_alias_for) yield addStation(station, line, paths);
     }
-    farViews.push(buildFarView(line, paths, own, terrainHeight));
+    farViews.push(buildFarView(line, paths, lineStations, terrainHeight));
     layers[line].solid.add(farViews[farViews.length - 1]);
   }
   for (const { id, label_alias_for: target } of stations)
     if (target) stationObjects.set(id, stationObjects.get(target)!);
-  for (const { solid, xray } of [crossing, ...Object.values(layers)]) {
+  for (const { solid, xray } of [interchange, ...Object.values(layers)]) {
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
     ghost.add(xray);
@@ -128,13 +132,13 @@ export function* buildKaohsiungRegionalRail(
   network.root.add(root);
   network.overlay.add(ghost);
 
-  function sync(): void {
+  function syncVisibility(): void {
     root.visible = network.visible;
     ghost.visible = network.visible && network.xray;
-    crossing.solid.visible = crossing.xray.visible = switches.R || switches.O;
-    for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = switches[line];
-    network.structure.visible = switches.R;
-    network.ghostStructure.visible = switches.R && ghost.visible;
+    interchange.solid.visible = interchange.xray.visible = visibleLines.R || visibleLines.O;
+    for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = visibleLines[line];
+    network.structure.visible = visibleLines.R;
+    network.ghostStructure.visible = visibleLines.R && ghost.visible;
   }
 
   return {
@@ -142,11 +146,11 @@ export function* buildKaohsiungRegionalRail(
     ghost,
     stationObjects,
     pickables,
-    sync,
-    lineVisible: (line: KaohsiungLine) => switches[line],
+    syncVisibility,
+    lineVisible: (line: KaohsiungLine) => visibleLines[line],
     setLineVisible(line: KaohsiungLine, on: boolean): void {
-      if (KAOHSIUNG_LINES.includes(line)) switches[line] = on;
-      sync();
+      if (KAOHSIUNG_LINES.includes(line)) visibleLines[line] = on;
+      syncVisibility();
     },
     night(on: boolean): void {
       platform.emissiveIntensity = on ? NIGHT_GLOW : 0;
@@ -157,7 +161,7 @@ export function* buildKaohsiungRegionalRail(
   };
 }
 
-function derivedCourse({ line, physical, points, anchors }: KaohsiungAlignment): Course {
+function createAlignedSection({ line, physical, points, anchors }: KaohsiungAlignment): LineSection {
   const from = line === 'R' ? anchors.find(({ station }) => station === 'R4A')!.at + SECTION_OVERRUN_M : 0;
   const drawn = createTrackPath({
     points: [physical.sample(from), ...points.filter((_, i) => physical.distances[i] > from)],
@@ -171,14 +175,14 @@ function derivedCourse({ line, physical, points, anchors }: KaohsiungAlignment):
   };
 }
 
-/** Without a timetable: the map's own pieces, with ramps towards the viaducts. */
-function mappedCourses(
+/** Returns the mapped parts of a line, with ramps towards the viaducts. Used if there is no timetable. */
+function createMappedSections(
   { tracks }: KaohsiungRegionalRecord,
   line: KaohsiungLine,
   terrainHeight: GroundHeight,
-): Course[] {
+): LineSection[] {
   const ends = tracks.filter(({ bridge }) => bridge).flatMap(({ points }) => [points[0], points[points.length - 1]]);
-  function lay([x, y, z]: TrackPoint): TrackPoint {
+  function addHeight([x, y, z]: TrackPoint): TrackPoint {
     const ramps =
       y >= 0 && y < VIADUCT.fromM
         ? ends.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
@@ -188,7 +192,7 @@ function mappedCourses(
   return tracks
     .filter((track) => track.line === line)
     .map(({ points, underground, bridge }) => ({
-      path: createTrackPath({ points: points.map(lay) }),
+      path: createTrackPath({ points: points.map(addHeight) }),
       offsets: [0],
       underground,
       bridge,
@@ -198,7 +202,7 @@ function mappedCourses(
 function* addTracks(
   { solid, xray }: Record<'solid' | 'xray', Object3D>,
   line: KaohsiungLine,
-  courses: Course[],
+  sections: LineSection[],
   terrainHeight: GroundHeight,
 ): SlicedBuild<void> {
   const bed = new MeshStandardMaterial({ color: line === 'C' ? 0x6f8763 : 0x6d7375, roughness: 1, side: DoubleSide });
@@ -206,10 +210,10 @@ function* addTracks(
   const tunnel = markPlainColour(translucent(0xa5b2b7, 0.18));
   const deck = matte(0xa9b1b3, 1);
   const supports: Pier[] = [];
-  for (const { path, offsets, underground, bridge } of courses) {
+  for (const { path, offsets, underground, bridge } of sections) {
     for (const offset of offsets) {
-      const ribbon = (width: number, lift: number, aside = 0, skirt = 0) =>
-        buildTrackRibbon(path, width, offset + aside, lift, false, skirt);
+      const ribbon = (width: number, lift: number, lateral = 0, skirt = 0) =>
+        buildTrackRibbon(path, width, offset + lateral, lift, false, skirt);
       solid.add(namedMesh(`Mapped ${line} track beds`, ribbon(line === 'C' ? 2.6 : 3.6, -0.12), bed));
       for (const side of [-1, 1])
         solid.add(railMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
@@ -220,15 +224,18 @@ function* addTracks(
       solid.add(
         namedMesh('Estimated light-rail bridge decks', ribbon(3.8, -VIADUCT.deckBelowM, 0, VIADUCT.beamM), deck),
       );
-      supports.push(...supportsOf(path, offset, terrainHeight));
+      supports.push(...buildSupports(path, offset, terrainHeight));
     }
   }
   if (supports.length)
     solid.add(Object.assign(createPierInstances(supports, matte(0xb7c0bd)), { name: 'Estimated LRT bridge supports' }));
 }
 
-/** Each reaches from the ground to the deck: on a ramp a taller one would stand in the track. */
-function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
+/**
+ * Returns the piers of a viaduct. Each ends below the deck, because on a ramp a taller one would stick out of the
+ * track.
+ */
+function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
   const shape = { width: 0.8, below: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
   const isRaised = (distance: number) => {
     const [x, y, z] = path.sample(distance);
@@ -268,7 +275,10 @@ function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platf
   return group;
 }
 
-/** From high above tracks and platforms are thinner than a pixel: a line and dots stand for them then. */
+/**
+ * Builds a coloured line with dots for the stations. It is shown from high above, where tracks and platforms are
+ * thinner than a pixel.
+ */
 function buildFarView(
   line: KaohsiungLine,
   paths: TrackPath[],
@@ -276,7 +286,7 @@ function buildFarView(
   terrainHeight: GroundHeight,
 ): Object3D {
   const color = lineColour(line);
-  const courses = paths.map((path) =>
+  const sections = paths.map((path) =>
     Object.assign(buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), color, terrainHeight), {
       visible: true,
     }),
@@ -292,7 +302,7 @@ function buildFarView(
     toneMapped: false,
   });
   const view = namedGroup(`${kaohsiungLineNames[line]} from afar`).add(
-    ...courses,
+    ...sections,
     new Points(new BufferGeometry().setFromPoints(places), paint),
   );
   return Object.assign(view, { visible: false });

@@ -3,13 +3,16 @@ import { startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
 import { timeOf } from '../kit/feed-fields';
 
-const EVERY_MS = 15_000;
+const REQUEST_INTERVAL_MS = 15_000;
 
-/** The trains run by timetable: of the snapshots of the station pages, only the server's time is used. */
-export function followServerClock(fetcher: typeof fetch, clock: PageClock) {
+/**
+ * Sets the clock to the server's time from /api/metro. Nothing else in the response is used, because the trains run by
+ * timetable.
+ */
+export function syncWithServerClock(fetcher: typeof fetch, clock: PageClock) {
   return startFeed({
     url: '/api/metro?airport=RCKH',
-    intervalMs: EVERY_MS,
+    intervalMs: REQUEST_INTERVAL_MS,
     fetcher,
     clock,
     read: serverTimeOf,

@@ -30,7 +30,7 @@ export type TimetableTrain = TrainWithModel & {
   id: string;
   report: { service_type: 'kaohsiung-timetable'; line: KaohsiungLine; vehicle_no: string; service_date: string };
   state: TimetableTrainEstimate;
-  /** The terminus, or a tram's next stop. */
+  /** Name of the terminus, or of a tram's next stop. */
   destination: string;
   track: RunningPath;
   motion: GuidedMotionState | undefined;
@@ -43,7 +43,7 @@ export type KaohsiungTrain = TimetableTrain | DemonstrationTrain;
 
 export type TrainOptions = {
   network: KaohsiungMetroNetwork;
-  /** The layer's trains of both kinds. */
+  /** Trains of both kinds in the layer. */
   trains: Map<string, KaohsiungTrain>;
   labels: KaohsiungLabels;
   isNight(): boolean;
@@ -58,20 +58,26 @@ type TimetableTrainOptions = TrainOptions & {
 
 export const ABOVE_TRAIN_M = 8;
 const MODEL_WITHIN_M = 3500;
-const BURIED_M = 0.6;
+const MIN_DEPTH_M = 0.6;
 
-function directionTrack(alignment: KaohsiungAlignment, direction: number, terrainHeight: GroundHeight): RunningPath {
+function createDirectionTrack(
+  alignment: KaohsiungAlignment,
+  direction: number,
+  terrainHeight: GroundHeight,
+): RunningPath {
   const sampler = offsetTrackSampler(alignment, direction === 1, TRACK_OFFSET_M[alignment.line]);
   const probe: TrackPoint = [0, 0, 0];
   return {
     ...sampler,
-    visible_range: [-Infinity, Infinity], // at a terminus half of the train stands beyond the end
+    visible_range: [-Infinity, Infinity], // at a terminus, half of the train stands beyond the end of the track
     isUnderground: (distance) =>
-      alignment.line !== 'C' && sampler.sample(distance, probe)[1] < terrainHeight(probe[0], probe[2]) - BURIED_M,
+      alignment.line !== 'C' && sampler.sample(distance, probe)[1] < terrainHeight(probe[0], probe[2]) - MIN_DEPTH_M,
   };
 }
 
-/** The trains that the timetable has under way; null without a timetable or the city's lines. */
+/**
+ * Shows the trains that are under way according to the timetable. Returns null without a timetable or the city's lines.
+ */
 export function createKaohsiungTimetableTrains({
   data,
   timetable,
@@ -87,16 +93,19 @@ export function createKaohsiungTimetableTrains({
   const paths = new Map<string, RunningPath>(
     Object.values(network.alignments).flatMap((alignment) =>
       [0, 1].map(
-        (direction) => [alignment.line + direction, directionTrack(alignment, direction, terrainHeight)] as const,
+        (direction) => [alignment.line + direction, createDirectionTrack(alignment, direction, terrainHeight)] as const,
       ),
     ),
   );
   let running: TimetableTrain[] = [];
   let enabled = true;
-  /** Trips begin and end on whole seconds, so the list holds for one. */
-  let listedAt = Number.NaN;
+  /**
+   * Second for which `running` is up to date. Trips begin and end on whole seconds, so it changes at most once a
+   * second.
+   */
+  let listedSecond = Number.NaN;
 
-  function create(state: TimetableTrainEstimate): TimetableTrain {
+  function createTrain(state: TimetableTrainEstimate): TimetableTrain {
     const { id, line, direction, serviceDay } = state;
     const train: TimetableTrain = {
       kind: 'timetable',
@@ -120,16 +129,16 @@ export function createKaohsiungTimetableTrains({
     return train;
   }
 
-  function list(estimates: TimetableTrainEstimate[]): void {
-    const before = running;
+  function updateTrainList(estimates: TimetableTrainEstimate[]): void {
+    const previousTrains = running;
     running = estimates.map((estimate) => {
-      const train = (trains.get(estimate.id) as TimetableTrain | undefined) ?? create(estimate);
+      const train = (trains.get(estimate.id) as TimetableTrain | undefined) ?? createTrain(estimate);
       const destination = kaohsiungTerminusName(estimate, data.stations);
-      if (destination !== train.destination) train.mapLabel?.write(serviceHeadline(destination));
+      if (destination !== train.destination) train.mapLabel?.setLabelText(serviceHeadline(destination));
       train.destination = destination;
       return train;
     });
-    for (const train of before.filter((former) => !running.includes(former))) {
+    for (const train of previousTrains.filter((previous) => !running.includes(previous))) {
       train.mapLabel?.remove();
       disposeTrain(train);
       trains.delete(train.id);
@@ -138,9 +147,9 @@ export function createKaohsiungTimetableTrains({
 
   const target = { distance: 0, speed: 0, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
-  const sighting = { inScene: false, underground: false };
+  const trainPresence = { inScene: false, underground: false };
 
-  function move(train: TimetableTrain, now: number, dt: number): void {
+  function moveTrain(train: TimetableTrain, now: number, dt: number): void {
     const { id, state, track } = train;
     advanceEstimate(state, now);
     target.distance = state.distance;
@@ -149,7 +158,7 @@ export function createKaohsiungTimetableTrains({
     target.now = now;
     target.end = state.run.end;
     const profile = state.line === 'C' ? guidedMotionProfiles.lightRail : guidedMotionProfiles.metro;
-    train.motion = stepTimedRun(train.motion, target, dt, profile, state.run.wayM, state.run.runS);
+    train.motion = stepTimedRun(train.motion, target, dt, profile, state.run.lengthM, state.run.runS);
     if (train.motion.correcting) state.phase = '時刻表推估 · 漸進校正';
     train.position.fromArray(track.sample(train.motion.distance, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
     train.visible = network.visible && network.lineVisible(state.line);
@@ -160,34 +169,37 @@ export function createKaohsiungTimetableTrains({
     if (!train.model)
       addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
     const model = train.model!;
-    placeTrain(model, train.ghost, train.track, train.motion!.distance, 'S', sighting);
+    placeTrain(model, train.ghost, train.track, train.motion!.distance, 'S', trainPresence);
     for (let i = 0; isTram && i < model.cars.length; i++) model.cars[i].rotation.z = 0;
-    setTrainLights(train, isNight() || sighting.underground);
+    setTrainLights(train, isNight() || trainPresence.underground);
     setTrainVisible(train, true, network.xray && !isTram);
   }
 
   function update(now: number, dt = 0): void {
-    if (enabled && Math.floor(now) !== listedAt) {
-      listedAt = Math.floor(now);
-      list(estimateKaohsiungTrains(timetable, now));
+    if (enabled && Math.floor(now) !== listedSecond) {
+      listedSecond = Math.floor(now);
+      updateTrainList(estimateKaohsiungTrains(timetable, now));
     }
     for (let i = 0; i < running.length; i++) {
       const train = running[i];
-      move(train, now, dt);
+      moveTrain(train, now, dt);
       if (train.visible && train.position.distanceTo(camera.position) <= MODEL_WITHIN_M) placeTrainCars(train);
       else setTrainVisible(train, false);
     }
   }
 
-  /** Nobody saw where they went: the next frame puts each where the timetable has it. */
+  /**
+   * Moves all trains straight to their positions by timetable in the next frame. Called when the page becomes visible
+   * again.
+   */
   function resume(): void {
     for (const train of running) train.motion = undefined;
   }
 
   function setEnabled(on: boolean): void {
     enabled = on;
-    listedAt = Number.NaN;
-    if (!on) list([]);
+    listedSecond = Number.NaN;
+    if (!on) updateTrainList([]);
   }
 
   return {

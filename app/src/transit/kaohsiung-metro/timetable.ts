@@ -1,4 +1,4 @@
-// All times are Unix seconds; a service day is a day in Taipei.
+// All times are Unix seconds. A service day is a calendar day in Taipei.
 
 import { asRecord, isFiniteNumber } from '../../core/readers';
 import { taipeiDate } from '../../core/taipei-time';
@@ -7,29 +7,33 @@ import { itemsOf } from '../kit/feed-fields';
 import type { TrackPoint } from '../kit/network-data';
 import type { NextTrainRow } from '../kit/next-trains';
 import type { ArrivalRow } from '../kit/sound/station-audio';
-import { CROSSING, KAOHSIUNG_LINES, type KaohsiungLine } from './rail-data';
+import { INTERCHANGE, KAOHSIUNG_LINES, type KaohsiungLine } from './rail-data';
 
 type Stop = { station: string; distance: number };
 type Direction = 0 | 1;
 
-/** Direction 0 runs in the order of the stops. */
+/** In direction 0, trains run in the order of the stops. */
 export type TimetablePath = { points: TrackPoint[]; loop?: boolean; stops: Stop[] };
 
-/** /static/data/kaohsiung-timetable.json */
+/** The content of /static/data/kaohsiung-timetable.json. */
 export type KaohsiungTimetable = {
-  /** True for a day off. */
+  /** By date, as YYYYMMDD. True for weekends and holidays. */
   calendar: Record<string, boolean | undefined>;
-  /** By kind of day; departures are minutes from the service day's midnight, for each direction. */
+  /**
+   * By line and kind of day. `departures` has a list for each direction, in minutes since midnight of the service day.
+   */
   schedules: Record<
     KaohsiungLine,
     Record<string, { departures: number[][]; source: string; updated: string } | undefined>
   >;
   paths: Record<KaohsiungLine, TimetablePath>;
-  /** For each direction: so many seconds after its trip's minute a train leaves each stop. */
+  /**
+   * For each line and direction: seconds between a trip's departure in `schedules` and its departure from each stop.
+   */
   offsets: Record<KaohsiungLine, number[][]>;
 };
 
-/** The trips of one line in one direction on one day. Stops and their distances are in the order of travel. */
+/** All trips of one line in one direction on one service day. Stops and distances are in the direction of travel. */
 type Service = {
   line: KaohsiungLine;
   direction: Direction;
@@ -39,18 +43,20 @@ type Service = {
   sourceUpdated: string;
   stops: readonly Stop[];
   offsets: readonly number[];
-  /** When each trip begins. */
+  /** Time to which the `offsets` of each trip are added. */
   references: number[];
-  idOf(reference: number): string;
+  createId(reference: number): string;
 };
 
-export type TimetableTrainEstimate = Omit<Service, 'references' | 'idOf'> & {
+export type TimetableTrainEstimate = Omit<Service, 'references' | 'createId'> & {
   id: string;
   reference: number;
   distance: number;
   estimatedSpeed: number;
-  /** The run from `previous` to `next`: where it ends, its metres and its seconds. */
-  run: { end: number; wayM: number; runS: number };
+  /**
+   * The run from `previous` to `next`: the distance at which it ends, its length in metres and its duration in seconds.
+   */
+  run: { end: number; lengthM: number; runS: number };
   previous: string;
   next: string;
   estimatedArrivalAt: number;
@@ -65,24 +71,27 @@ const DAY_S = 86_400;
 const TAIPEI_AHEAD_S = 28_800;
 const DWELL_S = 20;
 const LISTED_AHEAD_S = 10_800;
-const HEARD = { aheadS: 30, afterS: 5 };
+const AUDIBLE = { aheadS: 30, afterS: 5 };
 
-/** Null for a missing file, one of another kind, and one that lacks a line. */
+/** Returns null if the file is missing, of another kind, or incomplete. */
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
   const { airport, mode, calendar, schedules, paths, offsets } = asRecord(file);
-  function isWhole(line: KaohsiungLine): boolean {
+  function isComplete(line: KaohsiungLine): boolean {
     const { length } = itemsOf(asRecord(asRecord(paths)[line])['stops']);
     const times = itemsOf(asRecord(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
     return length > 1 && times[0] === length && times[1] === length;
   }
-  if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isWhole)) return null;
+  if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isComplete)) return null;
   return { calendar: asRecord(calendar), schedules: asRecord(schedules), paths, offsets } as KaohsiungTimetable;
 }
 
 const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');
 const serviceDayStart = (now: number): number => Math.floor((now + TAIPEI_AHEAD_S) / DAY_S) * DAY_S - TAIPEI_AHEAD_S;
 
-/** The metro runs longer before a day off, so its kind of day depends on tomorrow too. */
+/**
+ * Returns the kind of day whose schedule applies. The metro runs later on evenings before a day off, so tomorrow
+ * matters, too.
+ */
 function selectScheduleKind({ calendar }: KaohsiungTimetable, dayStart: number, line: KaohsiungLine): string | null {
   const [isOff, isOffTomorrow] = [dayStart, dayStart + DAY_S].map((day) => calendar[serviceDateKey(day)]);
   if (isOff === undefined || isOffTomorrow === undefined) return null;
@@ -110,78 +119,89 @@ function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungL
       : stops,
     offsets: timetable.offsets[line][direction],
     references: (schedule.departures[direction] ?? []).map((minute) => day + 60 * minute),
-    idOf: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
+    createId: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
   }));
 }
 
-const known = new WeakMap<KaohsiungTimetable, { today: number; services: Service[] }>();
+const serviceCache = new WeakMap<KaohsiungTimetable, { today: number; services: Service[] }>();
 
-/** Of yesterday, whose last trains run after midnight, of today and of tomorrow; worked out once a day. */
+/**
+ * Returns the trips of yesterday, today and tomorrow. Yesterday's last trains run after midnight. Cached until the day
+ * ends.
+ */
 function servicesAround(timetable: KaohsiungTimetable | null, now: number): Service[] {
   if (!timetable || !Number.isFinite(now)) return [];
   const today = serviceDayStart(now);
-  if (known.get(timetable)?.today !== today) {
+  if (serviceCache.get(timetable)?.today !== today) {
     const days = [today - DAY_S, today, today + DAY_S];
-    known.set(timetable, {
+    serviceCache.set(timetable, {
       today,
       services: days.flatMap((day) => KAOHSIUNG_LINES.flatMap((line) => servicesOn(timetable, day, line))),
     });
   }
-  return known.get(timetable)!.services;
+  return serviceCache.get(timetable)!.services;
 }
 
-/** Every trip under way. */
+/** Returns an estimate for every trip under way. */
 export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
-  return servicesAround(timetable, now).flatMap(({ references, idOf, ...service }) => {
+  return servicesAround(timetable, now).flatMap(({ references, createId, ...service }) => {
     const { offsets } = service;
     return references
       .filter((reference) => now - reference >= offsets[0] - DWELL_S && now - reference < offsets[offsets.length - 1])
       .map((reference) => {
-        const place = {
+        const initialPosition = {
           distance: 0,
           estimatedSpeed: 0,
-          run: { end: 0, wayM: 0, runS: 0 },
+          run: { end: 0, lengthM: 0, runS: 0 },
           previous: '',
           next: '',
           estimatedArrivalAt: 0,
           phase: '',
         };
         return advanceEstimate(
-          { ...service, ...place, id: idOf(reference), reference, estimated: true, trainId: null, observedAt: null },
+          {
+            ...service,
+            ...initialPosition,
+            id: createId(reference),
+            reference,
+            estimated: true,
+            trainId: null,
+            observedAt: null,
+          },
           now,
         );
       });
   });
 }
 
-/** Writes into a trip's estimate where it is at `now`. */
+/** Updates a trip's estimate for the time `now`, and returns it. */
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
   const { stops, offsets, reference } = estimate;
   const elapsed = now - reference;
-  let left = 0;
-  while (left < stops.length - 2 && elapsed >= offsets[left + 1]) left++;
-  const arrival = offsets[left + 1] - DWELL_S;
-  const runS = Math.max(1, arrival - offsets[left]);
-  const share = elapsed >= arrival ? 1 : Math.max(0, (elapsed - offsets[left]) / runS);
-  const way = stops[left + 1].distance - stops[left].distance;
-  estimate.distance = stops[left].distance + way * share * share * (3 - 2 * share);
-  estimate.estimatedSpeed = Math.max(0, (way * 6 * share * (1 - share)) / runS);
-  estimate.phase = elapsed < offsets[left] || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
-  estimate.run.end = stops[left + 1].distance;
-  estimate.run.wayM = way;
+  let previousIndex = 0;
+  while (previousIndex < stops.length - 2 && elapsed >= offsets[previousIndex + 1]) previousIndex++;
+  const arrival = offsets[previousIndex + 1] - DWELL_S;
+  const runS = Math.max(1, arrival - offsets[previousIndex]);
+  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - offsets[previousIndex]) / runS);
+  const distance = stops[previousIndex + 1].distance - stops[previousIndex].distance;
+  estimate.distance = stops[previousIndex].distance + distance * progress * progress * (3 - 2 * progress);
+  estimate.estimatedSpeed = Math.max(0, (distance * 6 * progress * (1 - progress)) / runS);
+  estimate.phase = elapsed < offsets[previousIndex] || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
+  estimate.run.end = stops[previousIndex + 1].distance;
+  estimate.run.lengthM = distance;
   estimate.run.runS = runS;
-  estimate.previous = stops[left].station;
-  estimate.next = stops[left + 1].station;
+  estimate.previous = stops[previousIndex].station;
+  estimate.next = stops[previousIndex + 1].station;
   estimate.estimatedArrivalAt = reference + arrival;
   return estimate;
 }
 
 function stopIndex({ stops }: Service, stationId: string): number {
-  const id = stationId === CROSSING.alias ? CROSSING.id : stationId;
+  const id = stationId === INTERCHANGE.alias ? INTERCHANGE.id : stationId;
   return stops.findIndex(({ station }) => station === id);
 }
 
-/** The next train of each line and direction, within three hours. */
+/** Returns the next train of each line and direction within three hours. */
 export function nextKaohsiungArrivals(
   timetable: KaohsiungTimetable | null,
   stationId: string,
@@ -205,7 +225,10 @@ export function nextKaohsiungArrivals(
   return [...earliest.values()].sort((a, b) => a.line.localeCompare(b.line) || a.arrival - b.arrival);
 }
 
-/** The metro trains that are about to come in, stand at the station or have just left. Trams have no sounds. */
+/**
+ * Returns the metro trains that approach a station, stand there or have just departed. Light rail stops have no
+ * announcements.
+ */
 export function listStationSoundRows(
   timetable: KaohsiungTimetable | null,
   station: string,
@@ -213,13 +236,14 @@ export function listStationSoundRows(
 ): (ArrivalRow & { line: KaohsiungLine })[] {
   return servicesAround(timetable, now)
     .flatMap((service) => {
-      const { line, direction, offsets, references, idOf } = service;
+      const { line, direction, offsets, references, createId } = service;
       const index = stopIndex(service, station);
       if (line === 'C' || index < 0) return [];
       const offset = offsets[index];
       return references
         .filter(
-          (reference) => reference + offset - DWELL_S <= now + HEARD.aheadS && reference + offset >= now - HEARD.afterS,
+          (reference) =>
+            reference + offset - DWELL_S <= now + AUDIBLE.aheadS && reference + offset >= now - AUDIBLE.afterS,
         )
         .map((reference) => {
           const departure = reference + offset;
@@ -227,7 +251,7 @@ export function listStationSoundRows(
             station,
             line,
             direction,
-            trip_id: idOf(reference),
+            trip_id: createId(reference),
             arrival: departure - DWELL_S,
             departure,
             time_basis: MODE,

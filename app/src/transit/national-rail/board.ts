@@ -5,7 +5,12 @@ import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createDepartureBoardView } from './board-view';
 import type { NationalRailModel } from './layer';
 import { chime, createDepartureAudio, hasChimed } from './services/chime';
-import { fetchNationalRailDepartures, hasJustLeft, type NationalRailDepartures, POLL_MS } from './services/departures';
+import {
+  fetchNationalRailDepartures,
+  hasJustDeparted,
+  type NationalRailDepartures,
+  POLL_MS,
+} from './services/departures';
 import { trainLabelsOf } from './train-labels';
 
 export type NationalRailBoard = { tick(frameMs: number, dt?: number): void; close(): void };
@@ -13,7 +18,7 @@ export type NationalRailBoard = { tick(frameMs: number, dt?: number): void; clos
 const EXPIRED = '班次資料已過期';
 const SOURCES = { THSR: 'TDX 當日時刻表', TRA: 'TDX 車站即時看板' };
 
-/** The departures of one station, for its detail card. */
+/** Shows the departures of one station on its card. */
 export function openNationalRailBoard(
   container: HTMLElement,
   airport: string,
@@ -23,15 +28,15 @@ export function openNationalRailBoard(
   const system = rail_system === 'THSR' ? 'THSR' : 'TRA';
   const render = createDepartureBoardView(container, system);
   render([], '載入班次中');
-  const life = new AbortController();
+  const lifetime = new AbortController();
   const needsChime = system === 'THSR' && !trainLabelsOf(layer)?.sceneAudio;
-  const audio = needsChime ? createDepartureAudio(getSoundSettings(), life.signal) : undefined;
+  const audio = needsChime ? createDepartureAudio(getSoundSettings(), lifetime.signal) : undefined;
   audio?.prepare();
-  let shown: NationalRailDepartures | undefined;
+  let shownDepartures: NationalRailDepartures | undefined;
   let isLoading = false;
-  let loadAt = 0;
+  let nextLoadAt = 0;
 
-  function statusOf(payload: NationalRailDepartures | undefined): string {
+  function statusText(payload: NationalRailDepartures | undefined): string {
     if (!payload) return '暫時無法取得班次';
     if (payload.status !== 'available') return payload.status === 'stale' ? EXPIRED : '目前無班次資料';
     return SOURCES[system] + (payload.departures.length ? '' : ' · 暫無接下來的班次');
@@ -39,31 +44,33 @@ export function openNationalRailBoard(
 
   async function load(): Promise<void> {
     isLoading = true;
-    const answer = trainLabelsOf(layer)?.read(id) ?? fetchNationalRailDepartures(airport, id, life.signal);
-    shown = await answer.catch((cause) => void (life.signal.aborted || console.warn('No departures', cause)));
+    const request = trainLabelsOf(layer)?.read(id) ?? fetchNationalRailDepartures(airport, id, lifetime.signal);
+    shownDepartures = await request.catch(
+      (cause) => void (lifetime.signal.aborted || console.warn('No departures', cause)),
+    );
     isLoading = false;
-    if (!life.signal.aborted) render(shown?.departures ?? [], statusOf(shown));
+    if (!lifetime.signal.aborted) render(shownDepartures?.departures ?? [], statusText(shownDepartures));
   }
 
   function tick(frameMs: number): void {
-    if (life.signal.aborted || !isPageVisible()) return;
-    if (!isLoading && frameMs >= loadAt) {
-      loadAt = frameMs + POLL_MS;
+    if (lifetime.signal.aborted || !isPageVisible()) return;
+    if (!isLoading && frameMs >= nextLoadAt) {
+      nextLoadAt = frameMs + POLL_MS;
       void load();
     }
     const now = pageClock.nowS();
-    if (shown && now > shown.expiresAt) {
-      shown = undefined;
+    if (shownDepartures && now > shownDepartures.expiresAt) {
+      shownDepartures = undefined;
       render([], EXPIRED);
     }
     if (!audio) return;
-    const leaving = shown?.departures.find((row) => hasJustLeft(row, now) && !hasChimed(id, row, now));
-    if (leaving) chime(audio, id, leaving, now);
+    const departing = shownDepartures?.departures.find((row) => hasJustDeparted(row, now) && !hasChimed(id, row, now));
+    if (departing) chime(audio, id, departing, now);
   }
 
-  /** What it showed would grow old unseen: whoever wants it again chooses the station again. */
+  /** Clears the board, because nothing updates it any more. Selecting the station again opens a new one. */
   function close(): void {
-    life.abort();
+    lifetime.abort();
     container.replaceChildren();
   }
 

@@ -5,7 +5,7 @@ import { setPageVisible } from '../../runtime/page/page-visibility.fixture';
 import { createNationalTrainEntities } from './entities';
 import { bindNationalTrainLabels } from './train-labels';
 
-test('after a look away no train is gone before its station has answered', async () => {
+test("after the page was hidden, no train counts as gone before its station's response has arrived", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const root = new Group();
   const running = new Map([['TRA/1', { serviceKey: 'TRA/1', serviceRow: { train: '117', destination: '潮州' } }]]);
@@ -16,7 +16,7 @@ test('after a look away no train is gone before its station has answered', async
     trains: [],
     stations: new Map([['TRA-1', null]]),
     routes: new Map(),
-    drawServices: () => running.clear(), // its rows have expired meanwhile
+    drawServices: () => running.clear(), // as if their rows had expired
   };
   let refuse = () => {};
   const fetcher = () => new Promise<Response>((_, reject) => void (refuse = () => reject(new Error('no network'))));

@@ -17,18 +17,18 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
   <div class="actions">${followButton('follow-national-train', '跟隨列車', { icon: 'train' })}
   ${locateButton('focus-national-train', '移至列車', { icon: 'plus' })}</div>`;
 
-/** The running trains by their services. With the layer they leave the scene. */
+/** Makes the running trains selectable, by the keys of their services. While the layer is hidden, there are none. */
 export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
-  const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
-  let isAwaited = false;
+  const findTrain = (key: string) => (root.visible ? running.get(key) : undefined);
+  let isAwaitingBoards = false;
 
   function find(id: string): SceneEntity | undefined {
-    const train = trainOf(id);
+    const train = findTrain(id);
     if (!train) return undefined;
     let name = nationalTrainName(train);
     function latestName(): string {
-      const now = trainOf(id);
-      if (now) name = nationalTrainName(now);
+      const latestTrain = findTrain(id);
+      if (latestTrain) name = nationalTrainName(latestTrain);
       return name;
     }
     return {
@@ -36,9 +36,9 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
       id,
       viewDistanceM: VIEW_M,
       followName: latestName,
-      position: () => trainOf(id)?.labelPosition ?? null,
-      isGone: () => !isAwaited && !trainOf(id),
-      card: () => (isAwaited || trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
+      position: () => findTrain(id)?.labelPosition ?? null,
+      isGone: () => !isAwaitingBoards && !findTrain(id),
+      card: () => (isAwaitingBoards || findTrain(id) ? { markup: cardMarkup(latestName()) } : null),
     };
   }
 
@@ -54,9 +54,12 @@ export function createNationalTrainEntities(root: Object3D, running: ReadonlyMap
 
   return {
     entitySources: [{ kind: 'nationalTrain', find, idOf: readUserData('nationalTrainKey') }] satisfies EntitySource[],
-    /** While the first boards after a look away are under way, no train is gone for good. */
-    awaitTrains(awaited: boolean): void {
-      isAwaited = awaited;
+    /**
+     * Call it with true while the first boards after the page was hidden are loading. Until then, a missing train may
+     * come back.
+     */
+    setAwaitingBoards(isAwaiting: boolean): void {
+      isAwaitingBoards = isAwaiting;
     },
     search: (): SearchItem[] => (root.visible ? Array.from(running, searchItem) : []),
   };

@@ -14,38 +14,41 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { drawOverFrame } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';
 import { createNationalTrainEntities } from './entities';
-import { createPathMaker, type RailPath } from './network/paths';
+import { createPathBuilder, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
-import { addTracksInSlices, addViaductsInSlices, createRailLooks } from './network/tracks';
+import { addTracksInSlices, addViaductsInSlices, createRailMeshFactory } from './network/tracks';
 import type { NationalRailData } from './rail-data';
 import { addStandingTrainsInSlices, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
 
 export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
-/** Tracks, stations and trains of both railways. The layer fetches nothing: it draws the services that it is handed. */
+/**
+ * Builds the tracks, stations and trains of both railways. The layer requests no data: `drawServices` receives the
+ * services.
+ */
 export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
-  /** Its visibility is the layer's switch. */
+  /** Visible while the layer is switched on. */
   const root = Object.assign(new Group(), { name: '臺鐵與高鐵' });
   const network = new Group();
   root.add(network);
-  /** Trains in tunnels, drawn over the finished picture. */
+  /** Trains in tunnels. They are drawn over the finished frame, so that they show through the ground. */
   const overlay = new Scene().add(new HemisphereLight(0xffffff, 0x92979a, 1.6));
 
-  const { pathOf, hasPortals } = createPathMaker(data, terrainHeight);
-  const paths = yield* mapInSlices([...data.tracks, ...(data.station_tracks ?? [])], (track) => pathOf(track));
-  const dress = createRailLooks();
-  yield* addTracksInSlices(network, paths, dress);
-  yield* addViaductsInSlices(network, paths, dress, terrainHeight);
-  const groups = yield* mapInSlices(data.stations, (station) =>
-    buildNationalStation(station, paths[station.track], paths, dress),
+  const { buildPath, hasPortals } = createPathBuilder(data, terrainHeight);
+  const paths = yield* mapInSlices([...data.tracks, ...(data.station_tracks ?? [])], (track) => buildPath(track));
+  const createRailMesh = createRailMeshFactory();
+  yield* addTracksInSlices(network, paths, createRailMesh);
+  yield* addViaductsInSlices(network, paths, createRailMesh, terrainHeight);
+  const stationGroups = yield* mapInSlices(data.stations, (station) =>
+    buildNationalStation(station, paths[station.track], paths, createRailMesh),
   );
-  for (const group of groups) network.add(group);
+  for (const group of stationGroups) network.add(group);
   freezeMatrices(network);
 
   const boardingPaths: RailPath[] = data.tracks.map((track, index) =>
-    track.boardingPoints ? pathOf(track, track.boardingPoints) : paths[index],
+    track.boardingPoints ? buildPath(track, track.boardingPoints) : paths[index],
   );
   const stops = data.stations.map((station) => {
     const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
@@ -63,9 +66,9 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   function pickTrain(raycaster: Raycaster): Intersection | null {
     if (!root.visible) return null;
     const shown = [...activeTrains.values()].flatMap((train) => [train.root, train.cutawayRoot ?? []].flat());
-    const hitIn = (parent: Object3D) =>
+    const pickIn = (parent: Object3D) =>
       raycaster.intersectObjects(shown.filter((part) => part.visible && part.parent === parent))[0];
-    return hitIn(overlay) ?? hitIn(root) ?? null;
+    return pickIn(overlay) ?? pickIn(root) ?? null;
   }
 
   function render(renderer: WebGLRenderer, camera: Camera): void {
@@ -75,11 +78,11 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
   return {
     root,
     overlay,
-    stations: new Map(data.stations.map(({ id }, index) => [id, groups[index]])),
+    stations: new Map(data.stations.map(({ id }, index) => [id, stationGroups[index]])),
     routes,
     trains,
     activeTrains,
-    /** Grows whenever a train leaves service or changes its destination. */
+    /** Increases whenever a train ends its service or changes its destination. */
     get serviceRevision() {
       return pool.revision();
     },
@@ -97,11 +100,11 @@ export const buildNationalRail = withoutPauses(buildNationalRailInSlices);
 
 const isShownTrain = (part: Object3D) => part.visible && part.children.length > 0;
 
-function* mapInSlices<From, To>(items: readonly From[], make: (item: From) => To): SlicedBuild<To[]> {
-  const made: To[] = [];
+function* mapInSlices<From, To>(items: readonly From[], convert: (item: From) => To): SlicedBuild<To[]> {
+  const results: To[] = [];
   for (const item of items) {
-    made.push(make(item));
+    results.push(convert(item));
     yield;
   }
-  return made;
+  return results;
 }

@@ -2,7 +2,10 @@ import type { NationalRailStation } from './rail-data';
 
 const MAP = 'https://www.openstreetmap.org';
 
-/** The station's node on the map where its id has a number; else its place there. */
+/**
+ * Returns a link to the station's node on OpenStreetMap if its id contains the node's number, otherwise to its
+ * coordinates.
+ */
 export function stationMapLink({
   id,
   latitude,

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a station whose last train has left lets those of the others run on', async () => {
+test('when the last train of one station has left, the trains of other stations keep running', async () => {
   vi.useFakeTimers({ now: START, toFake: ['Date'] });
   const points = [0, 4000].map((x): [number, number] => [x, 0]);
   const station = (id: string, distance: number) => {

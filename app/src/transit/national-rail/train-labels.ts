@@ -18,9 +18,9 @@ import type { NationalTrain, OnTrain } from './trains/train-pool';
 
 export type NationalTrainLabels = {
   tick(frameMs: number): void;
-  /** A station's board; the poll and an open board share one request. */
+  /** Returns a station's departures. The regular requests and an open board share one response. */
   read(stationId: string): Promise<NationalRailDepartures>;
-  /** The scene itself plays the chime, so a board need not. */
+  /** Whether the scene plays the departure chime. If not, an open board does. */
   sceneAudio: boolean;
   dispose(): void;
 };
@@ -33,17 +33,23 @@ export type NationalTrainLabelOptions = {
 const DRAW_MS = 32;
 const LAYOUT_MS = 80;
 const REQUESTS_AT_ONCE = 4;
-/** As a phone wakes, its first requests may fail: they are made again so soon, and then ever later. */
-const AGAIN_MS = 5000;
-const HEARD = { cameraM: 1200, stationM: 320 };
+/**
+ * Delay before failed requests are repeated. It doubles each time. Typically, the first requests after a phone wakes up
+ * fail.
+ */
+const FIRST_RETRY_MS = 5000;
+const AUDIBLE = { cameraM: 1200, stationM: 320 };
 const LABEL_TITLE = 'TDX 班次 · 列車位置依車站時間推估';
 
 const bindings = new WeakMap<NationalRailModel, NationalTrainLabels>();
 export const trainLabelsOf = (layer: NationalRailModel): NationalTrainLabels | undefined => bindings.get(layer);
 
-const outdated = () => new DOMException('The departures are no longer wanted', 'AbortError');
+const createOutdatedError = () => new DOMException('The departures are no longer wanted', 'AbortError');
 
-/** Brings the layer to life: asks every station for its board, runs the trains, names them and plays the chime. */
+/**
+ * Runs the trains of a layer: requests the departures of all stations, moves the trains, labels them and plays the
+ * chime.
+ */
 export function bindNationalTrainLabels(
   airport: string,
   layer: NationalRailModel,
@@ -56,33 +62,33 @@ export function bindNationalTrainLabels(
   const tracker = createNationalTrainTracker();
   const labels = new Map<NationalTrain, { element: HTMLElement; row: NationalDepartureRow | null }>();
   const requests = new Map<string, { at: number; answer: Promise<NationalRailDepartures> }>();
-  const life = new AbortController();
-  /** Replaced whenever the page is hidden or shown: what was asked before then counts no longer. */
+  const lifetime = new AbortController();
+  /** Replaced whenever the page becomes hidden or visible. Responses to earlier requests are dropped. */
   let generation = new AbortController();
-  let isToldMore = false;
+  let hasNewBoard = false;
   let isPolling = false;
-  let pollAt = 0;
-  let againMs = AGAIN_MS;
-  let drawAt = 0;
-  let layoutAt = 0;
-  let heard: string | null = null;
+  let nextPollAt = 0;
+  let retryMs = FIRST_RETRY_MS;
+  let nextDrawAt = 0;
+  let nextLayoutAt = 0;
+  let audibleStationId: string | null = null;
 
   const hasHighSpeed = [...layer.routes.values()].some(({ stop }) => stop.system === 'THSR');
   const settings = surroundings?.settings ?? getSoundSettings();
   const audio =
     audibleStation && hasHighSpeed
-      ? createDepartureAudio(settings, life.signal, () => heard !== null, surroundings)
+      ? createDepartureAudio(settings, lifetime.signal, () => audibleStationId !== null, surroundings)
       : undefined;
-  const isActive = () => !life.signal.aborted && isPageVisible() && layer.root.visible;
+  const isActive = () => !lifetime.signal.aborted && isPageVisible() && layer.root.visible;
 
   function read(stationId: string): Promise<NationalRailDepartures> {
-    if (!isActive()) return Promise.reject(outdated());
+    if (!isActive()) return Promise.reject(createOutdatedError());
     const known = requests.get(stationId);
     if (known && deviceClock.now() - known.at < POLL_MS) return known.answer;
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
-      if (signal.aborted) throw outdated();
-      if (tracker.ingest(stationId, payload, pageClock.nowS())) isToldMore = true;
+      if (signal.aborted) throw createOutdatedError();
+      if (tracker.ingest(stationId, payload, pageClock.nowS())) hasNewBoard = true;
       return payload;
     });
     requests.set(stationId, { at: deviceClock.now(), answer });
@@ -91,27 +97,27 @@ export function bindNationalTrainLabels(
 
   async function poll(): Promise<void> {
     const { signal } = generation;
-    const waiting = [...layer.stations.keys()];
-    // A station late in the last round was asked less than a period ago, and would miss this one.
+    const remainingIds = [...layer.stations.keys()];
+    // Responses that were late in the last round are younger than the polling interval, and would be reused once more.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
-    let isMissing = false;
-    async function work(): Promise<void> {
-      while (waiting.length && isActive() && !signal.aborted) {
-        const stationId = waiting.shift()!;
+    let hasFailed = false;
+    async function requestRemaining(): Promise<void> {
+      while (remainingIds.length && isActive() && !signal.aborted) {
+        const stationId = remainingIds.shift()!;
         await read(stationId).catch((cause) => {
           if (signal.aborted) return;
           console.warn('No new departures', cause);
           requests.delete(stationId);
-          isMissing = true;
+          hasFailed = true;
         });
       }
     }
     isPolling = true;
-    await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, work));
+    await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, requestRemaining));
     if (signal.aborted) return;
     isPolling = false;
-    if (isMissing) pollAt -= POLL_MS - againMs;
-    againMs = isMissing ? Math.min(2 * againMs, POLL_MS) : AGAIN_MS;
+    if (hasFailed) nextPollAt -= POLL_MS - retryMs;
+    retryMs = hasFailed ? Math.min(2 * retryMs, POLL_MS) : FIRST_RETRY_MS;
   }
 
   const showLabel: OnTrain = (train, row) => {
@@ -126,67 +132,68 @@ export function bindNationalTrainLabels(
     invalidateLabels();
   };
 
-  const isNew = (row: NationalDepartureRow) => !hasChimed(heard!, row, pageClock.nowS());
+  const hasNotChimed = (row: NationalDepartureRow) => !hasChimed(audibleStationId!, row, pageClock.nowS());
 
-  function stepChime(now: number): void {
+  function updateChime(now: number): void {
     if (!audio) return;
     const station = isActive() ? audibleStation!() : null;
-    if (station !== heard) {
-      heard = station;
-      audio.leave();
+    if (station !== audibleStationId) {
+      audibleStationId = station;
+      audio.stop();
       audio.prepare();
     }
-    const row = heard && tracker.recentDeparture(heard, now, isNew);
-    if (row) chime(audio, heard!, row, now);
+    const row = audibleStationId && tracker.recentDeparture(audibleStationId, now, hasNotChimed);
+    if (row) chime(audio, audibleStationId!, row, now);
   }
 
   function tick(frameMs: number): void {
     const now = pageClock.nowS();
     if (!isActive()) {
-      stepChime(now);
+      updateChime(now);
       return;
     }
-    if (!isPolling && frameMs >= pollAt) {
-      pollAt = frameMs + POLL_MS;
+    if (!isPolling && frameMs >= nextPollAt) {
+      nextPollAt = frameMs + POLL_MS;
       void poll();
     }
-    if (frameMs < drawAt) return;
-    drawAt = frameMs + DRAW_MS;
+    if (frameMs < nextDrawAt) return;
+    nextDrawAt = frameMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    // Without that station's board trains were elsewhere, a kilometre ahead at times, and would wait there for minutes.
-    if (isToldMore) layer.drawServices(new Map(), showLabel, now);
-    isToldMore = false;
+    // Positions without this station's departures were less exact, sometimes by a kilometre, and a train that is too
+    // far ahead would wait for minutes. So all trains are removed first, and placed again.
+    if (hasNewBoard) layer.drawServices(new Map(), showLabel, now);
+    hasNewBoard = false;
     layer.drawServices(services, showLabel, now);
-    if (!isPolling) layer.awaitTrains(false);
-    stepChime(now);
-    if (services.size === 0 || frameMs < layoutAt) return;
-    layoutAt = frameMs + LAYOUT_MS;
+    if (!isPolling) layer.setAwaitingBoards(false);
+    updateChime(now);
+    if (services.size === 0 || frameMs < nextLayoutAt) return;
+    nextLayoutAt = frameMs + LAYOUT_MS;
     invalidateLabels();
   }
 
   function restart(): void {
-    heard = null;
-    audio?.leave();
+    audibleStationId = null;
+    audio?.stop();
     generation.abort();
     generation = new AbortController();
     requests.clear();
     isPolling = false;
-    pollAt = drawAt = 0;
-    againMs = AGAIN_MS;
-    layer.awaitTrains(isActive());
+    nextPollAt = nextDrawAt = 0;
+    retryMs = FIRST_RETRY_MS;
+    layer.setAwaitingBoards(isActive());
     if (isActive()) return;
     layer.drawServices(new Map(), showLabel, pageClock.nowS());
     invalidateLabels();
   }
-  onVisibilityChange(restart, life.signal);
+  onVisibilityChange(restart, lifetime.signal);
 
   const binding: NationalTrainLabels = {
     tick,
     read,
     sceneAudio: audibleStation !== undefined,
     dispose() {
-      if (life.signal.aborted) return;
-      life.abort();
+      if (lifetime.signal.aborted) return;
+      lifetime.abort();
       restart();
       bindings.delete(layer);
     },
@@ -195,15 +202,15 @@ export function bindNationalTrainLabels(
   return binding;
 }
 
-/** The high-speed station that is near enough to be heard. */
+/** Returns the id of the nearest high-speed station if it is close enough to hear its chime. */
 export function nearbyHighSpeedStation(
   layer: NationalRailModel,
   target: Vector3,
   cameraPosition: Vector3,
 ): string | null {
-  if (!layer.root.visible || cameraPosition.distanceTo(target) > HEARD.cameraM) return null;
+  if (!layer.root.visible || cameraPosition.distanceTo(target) > AUDIBLE.cameraM) return null;
   let nearest: string | null = null;
-  let reach = HEARD.stationM;
+  let reach = AUDIBLE.stationM;
   for (const { stop } of layer.routes.values()) {
     const distance = Math.hypot(stop.point[0] - target.x, stop.point[1] - target.z);
     if (stop.system !== 'THSR' || distance > reach) continue;

@@ -1,4 +1,7 @@
-/** What the people mover says. `npm run art -- sounds` speaks each into /static/audio/apm/ID.mp3, `lengthS` long. */
+/**
+ * An announcement of the people mover. `npm run art -- sounds` generates its audio file /static/audio/apm/ID.mp3, which
+ * is `lengthS` long.
+ */
 export type ApmClip = {
   id: string;
   terminal: 1 | 2;

@@ -1,13 +1,13 @@
 import { type ApmClip, apmClips } from './announcement-clips';
-import { type ApmTiming, CYCLE_S, sinceFirstCycle, taipeiDayNumber } from './movement';
+import { type ApmTiming, CYCLE_S, secondsSinceFirstCycle, taipeiDayNumber } from './movement';
 
-/** Where the listener is: on a route's train, or at its stop in a terminal. */
+/** What the user has selected: a route's train, or a stop in one of the terminals. */
 export type ApmSelection = { kind: 'train'; routeId: string } | { kind: 'station'; routeId: string; terminal: 1 | 2 };
 
-const DUE_FOR_S = 4;
+const MAX_DELAY_S = 4;
 
-/** When in the cycle each clip is spoken, seconds. */
-const SPOKEN_AT: Record<string, number> = {
+/** When each clip is played, in seconds from the start of a cycle. */
+const PLAYED_AT_S: Record<string, number> = {
   'arrived-t1': 0,
   'departure-t2': 25,
   'approach-t2': 100,
@@ -20,25 +20,30 @@ export type ApmAnnouncement = ApmClip & { at: number; url: string };
 
 export const apmAnnouncements: readonly ApmAnnouncement[] = apmClips.map((clip) => ({
   ...clip,
-  at: SPOKEN_AT[clip.id],
+  at: PLAYED_AT_S[clip.id],
   url: `/static/audio/apm/${clip.id}.mp3?v=2.11.39`,
 }));
 
-/** The clip that is due on a route; its `key` names this one time that it is. */
+/**
+ * Returns the clip that is due on a route. Its `key` differs each time, so that the caller can avoid playing it twice.
+ */
 export function findApmAnnouncement(
   timeMs: number,
   offsetS = 0,
   { preview = false }: ApmTiming = {},
 ): (ApmAnnouncement & { key: string }) | undefined {
-  const seconds = sinceFirstCycle(timeMs);
+  const seconds = secondsSinceFirstCycle(timeMs);
   if (seconds < 0 && !preview) return undefined;
   const cycle = Math.floor((seconds + offsetS) / CYCLE_S);
   const phase = seconds + offsetS - cycle * CYCLE_S;
-  const due = apmAnnouncements.find(({ at }) => phase >= at && phase < at + DUE_FOR_S);
+  const due = apmAnnouncements.find(({ at }) => phase >= at && phase < at + MAX_DELAY_S);
   return due && { ...due, key: `${taipeiDayNumber(timeMs)}/${cycle}/${due.id}` };
 }
 
-/** A departure names where the train goes, so it is heard at the other terminal. */
+/**
+ * Whether a clip can be heard at the selection. A departure clip names its destination, so it plays at the other
+ * terminal's stop.
+ */
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;
   return selection.kind === 'train' || (clip.terminal === selection.terminal) !== (clip.event === 'departure');

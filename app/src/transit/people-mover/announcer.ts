@@ -18,7 +18,7 @@ type ApmAnnouncerUpdate = {
 const GAIN = 0.38;
 const REMEMBERED_KEYS = 128;
 
-/** Speaks what a passenger would hear on the selected train or at the selected stop. */
+/** Plays the announcements of the selected train or stop. */
 export function createApmAnnouncer({
   events = window,
   ...surroundings
@@ -46,7 +46,7 @@ export function createApmAnnouncer({
     player.select(`apm:${next.routeId}:${next.kind === 'train' ? 'train' : next.terminal}`, clips);
   }
 
-  /** About once a second for each route; `now` in milliseconds. Answers whether a clip started. */
+  /** Call it about once a second for each route. `now` is in milliseconds. Returns whether a clip has started. */
   function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
     if (selection?.routeId !== routeId || !player.canPlay(visible)) return false;
     const due = findApmAnnouncement(now, offset, { preview });

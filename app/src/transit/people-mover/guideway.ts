@@ -5,14 +5,16 @@ import { type SampledPath, type TrackPath, trackYaw } from '../kit/track-path';
 import { apmMaterials } from './materials';
 import { type ApmRoute, type ApmStop, STOP_INSET_M } from './routes';
 
-/** From the route's line to the middle of each of its two guideways. */
+/** Distance between a route's centre line and the middle of each of its two guideways. */
 export const GUIDEWAY_OFFSET_M = 2.25;
 const SIDES = [-1, 1];
 const PIERS = { firstM: 22, everyM: 30, beforeEndM: 15, minHeightM: 1.5 };
 const POST_EVERY_M = 7;
 const STRAIGHT_M = 0.0005;
 
-/** The point beside the line, to the right of increasing distance, and above it. */
+/**
+ * Returns the point `right` metres to the right of a line, seen towards increasing distance, and `up` metres above it.
+ */
 export function besideLine(
   path: SampledPath,
   distance: number,
@@ -28,14 +30,17 @@ export function besideLine(
   return point;
 }
 
-/** Where the line bends, and its ends: between them a beam needs no corners. */
-function bendsOf({ points, distances }: TrackPath): number[] {
+/** Returns the distances of a line's ends and bends. Between them a beam needs no further corners. */
+function findBends({ points, distances }: TrackPath): number[] {
   const bends = (i: number) =>
     points[i].some((value, axis) => Math.abs(points[i - 1][axis] + points[i + 1][axis] - 2 * value) > STRAIGHT_M);
   return distances.filter((_, i) => i === 0 || i === points.length - 1 || bends(i));
 }
 
-/** A closed beam along the line for each band of offsets, from `bottom` to `top` above the rails. */
+/**
+ * Adds beams along a line, each between two distances to its right. `bottom` and `top` are heights above the running
+ * surface.
+ */
 function extrudeGuidewayBands(
   shapes: MergedShapes,
   path: TrackPath,
@@ -44,7 +49,7 @@ function extrudeGuidewayBands(
   bottom: number,
   top: number,
 ): void {
-  const frames = bendsOf(path);
+  const frames = findBends(path);
   for (const [left, right] of bands) {
     const corners = [
       [left, bottom],
@@ -67,13 +72,13 @@ export function buildApmGuideway(path: TrackPath<ApmRoute>): Group {
   const guideways = new Group();
   guideways.name = 'APM parallel guideways';
   const beams = createMergedShapes(guideways);
-  const both = (offset: number, width: number) =>
+  const onBothGuideways = (offset: number, width: number) =>
     SIDES.map((side) => side * GUIDEWAY_OFFSET_M + offset).map(
       (middle) => [middle - width / 2, middle + width / 2] as const,
     );
-  extrudeGuidewayBands(beams, path, both(0, 3.66), concrete, -0.96, -0.16);
-  extrudeGuidewayBands(beams, path, [...both(-0.94, 0.46), ...both(0.94, 0.46)], dark, -0.16, 0);
-  extrudeGuidewayBands(beams, path, both(0, 0.16), steel, -0.16, 0.12);
+  extrudeGuidewayBands(beams, path, onBothGuideways(0, 3.66), concrete, -0.96, -0.16);
+  extrudeGuidewayBands(beams, path, [...onBothGuideways(-0.94, 0.46), ...onBothGuideways(0.94, 0.46)], dark, -0.16, 0);
+  extrudeGuidewayBands(beams, path, onBothGuideways(0, 0.16), steel, -0.16, 0.12);
   beams.finish();
 
   const group = new Group().add(guideways);

@@ -30,7 +30,7 @@ function open(time: string) {
       selection.update(now);
     }
   }
-  /** The stop at which each train stands. */
+  /** Index of the stop at which each train stands. */
   const places = () =>
     [...layer.trains.values()].map(
       ({ position }) =>
@@ -39,7 +39,7 @@ function open(time: string) {
   return { layer, selection, sound, announcer, pass, places };
 }
 
-test('the two trains run half a cycle apart, and pitch on the way down', () => {
+test('the two trains run half a cycle apart, and pitch on the descent', () => {
   const { layer, pass, places } = open('05:00:00');
   const north = layer.trains.get('APM-N')!;
   expect([places(), north.position.y]).toEqual([['APM-A', 'APM-C'], 11]);
@@ -50,7 +50,7 @@ test('the two trains run half a cycle apart, and pitch on the way down', () => {
   expect([places(), north.position.y]).toEqual([['APM-D', 'APM-B'], 0.7]);
 });
 
-test('at night they are parked, and the preview moves them for a minute', () => {
+test('trains are parked at night, and run for a minute in the preview', () => {
   const { pass, places } = open('02:00:00');
   pass(30);
   expect(places()).toEqual(['APM-A', 'APM-C']);
@@ -61,7 +61,7 @@ test('at night they are parked, and the preview moves them for a minute', () => 
   expect([places(), textOf('#apm-status')]).toEqual([['APM-A', 'APM-C'], '00:00–05:00 月台呼叫服務 · 列車泊靠示意']);
 });
 
-test('while the layer is hidden, neither its stops nor its trains can be chosen', () => {
+test('stops and trains of a hidden layer cannot be selected', () => {
   const { selection } = open('10:00:00');
   const choices = [
     ['apmStation', 'APM-A'],
@@ -84,7 +84,7 @@ test.each([
     ['departure-t2', 'approach-t2', 'arrived-t2', 'departure-t1', 'approach-t1', 'arrived-t1'],
   ],
   ['[data-apm-station="APM-A"]', ['departure-t2', 'approach-t1', 'arrived-t1']],
-])('%s hears its announcements once a cycle, after the retry control has allowed sound', async (row, clips) => {
+])('%s plays its announcements once a cycle, after the retry button has allowed sound', async (row, clips) => {
   const { sound, announcer, pass } = open('10:00:10');
   sound.allowed = false;
   find(row).click();

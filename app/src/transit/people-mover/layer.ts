@@ -22,7 +22,7 @@ type ApmStation = ApmStop & { route: string; terminal: 1 | 2; point: TrackPoint 
 
 export type ApmLayer = {
   root: Object3D;
-  /** Each train's user data holds its `label` and its `estimate`. */
+  /** The userData of each train holds its `label` and `estimate`. */
   trains: Map<string, Object3D>;
   stations: Map<string, ApmStation>;
   readonly pickables: Object3D[];
@@ -41,8 +41,9 @@ type ApmLayerOptions = {
   onClose(): void;
   selectEntity: SelectEntity;
   announcementAudio?: ApmAnnouncer;
-  /** Milliseconds: the time of day, and a clock that nobody can set. */
+  /** Returns the time of day, milliseconds since 1970. */
   clock?(): number;
+  /** Returns the time of a clock that never jumps, milliseconds. */
   stopwatch?(): number;
 };
 
@@ -51,7 +52,10 @@ const OVERVIEW = [370, 11, -40] as const;
 const LABELS = { middle: new Vector3(370, 0, 0), withinM: 2400, aboveStopM: 15, aboveTrainM: 6 };
 const PREVIEW_MS = 60_000;
 
-/** The people mover between Taoyuan's terminals. It has no feed: everything follows from the clock. */
+/**
+ * Creates the layer of the people mover between Taoyuan's terminals. There is no live data: all positions are computed
+ * from the time of day.
+ */
 export function createApmLayer({
   scene,
   camera,
@@ -69,7 +73,7 @@ export function createApmLayer({
   scene.add(root);
   const display = createTrainDisplay({ parent: root, camera });
   const timing = { preview: false };
-  let isOneChosen = false;
+  let hasSelection = false;
   let night: boolean | undefined;
   let previewEnd = -Infinity;
   let lastSecond = Number.NaN;
@@ -106,8 +110,8 @@ export function createApmLayer({
   );
   mergeStaticMeshes(structure);
 
-  function hear(subject: Parameters<ApmAnnouncer['select']>[0] | null): void {
-    isOneChosen = subject !== null;
+  function selectAnnouncements(subject: Parameters<ApmAnnouncer['select']>[0] | null): void {
+    hasSelection = subject !== null;
     if (subject) announcer.select(subject);
     else announcer.cancel();
   }
@@ -124,7 +128,7 @@ export function createApmLayer({
       position: () => (model.root.visible && root.visible ? model.root.position : null),
       isGone: () => false,
       card: () => ({ markup: apmTrainCard(route, estimate, announcer) }),
-      onSelectionChange: (isSelected) => hear(isSelected ? { kind: 'train', routeId: id } : null),
+      onSelectionChange: (isSelected) => selectAnnouncements(isSelected ? { kind: 'train', routeId: id } : null),
     };
   }
 
@@ -142,7 +146,8 @@ export function createApmLayer({
       position: () => (root.visible ? place : null),
       isGone: () => false,
       card: () => ({ markup: apmStopCard(station, announcer) }),
-      onSelectionChange: (isSelected) => hear(isSelected ? { kind: 'station', routeId, terminal } : null),
+      onSelectionChange: (isSelected) =>
+        selectAnnouncements(isSelected ? { kind: 'station', routeId, terminal } : null),
     };
   }
 
@@ -155,13 +160,13 @@ export function createApmLayer({
     },
     setVisible(on) {
       root.visible = on;
-      if (!on && isOneChosen) onClose();
+      if (!on && hasSelection) onClose();
     },
     selectStation: (id) => selectEntity('apmStation', id),
     selectTrain: (id) => selectEntity('apm', id),
   });
 
-  function eachSecond(now: number): void {
+  function updateEachSecond(now: number): void {
     for (const line of lines) {
       const { route, estimate, label } = line;
       line.title = serviceHeadline(destinationOf(estimate));
@@ -194,14 +199,14 @@ export function createApmLayer({
     display.commit();
     if (Math.floor(now / 1000) === lastSecond) return;
     lastSecond = Math.floor(now / 1000);
-    eachSecond(now);
+    updateEachSecond(now);
   }
 
-  function updateLabels(wanted: boolean): void {
-    const shown = wanted && root.visible && camera.position.distanceTo(LABELS.middle) < LABELS.withinM;
-    for (let i = 0; i < stops.length; i++) stops[i].label.place(stops[i].anchor, shown, LABELS.aboveStopM);
+  function updateLabels(isWanted: boolean): void {
+    const isShown = isWanted && root.visible && camera.position.distanceTo(LABELS.middle) < LABELS.withinM;
+    for (let i = 0; i < stops.length; i++) stops[i].label.place(stops[i].anchor, isShown, LABELS.aboveStopM);
     for (let i = 0; i < lines.length; i++)
-      lines[i].label.place(lines[i].model.root.position, shown, LABELS.aboveTrainM);
+      lines[i].label.place(lines[i].model.root.position, isShown, LABELS.aboveTrainM);
   }
 
   update();

@@ -6,7 +6,7 @@ const paint = (name: string, color: number, roughness: number, more: MeshStandar
   new MeshStandardMaterial({ name, color, roughness, ...more });
 const glowing = (name: string) => paint(name, GLASS.dark, 0.25, { emissive: GLASS.lit, emissiveIntensity: 0 });
 
-/** Shared by guideways, stops and trains. Colours by eye. */
+/** Shared by guideways, stops and trains. The colours are estimated. */
 export const apmMaterials = {
   white: paint('white', 0xeef2f3, 0.45),
   blue: paint('blue', 0x367fbd, 0.45),
@@ -19,7 +19,7 @@ export const apmMaterials = {
   stationGlass: glowing('stationGlass'),
 };
 
-/** The windows of all trains and stops. */
+/** Makes the windows of all trains and stops glow at night. */
 export function setApmNight(on: boolean): void {
   for (const glass of [apmMaterials.cabin, apmMaterials.stationGlass]) {
     glass.color.setHex(on ? GLASS.lit : GLASS.dark);

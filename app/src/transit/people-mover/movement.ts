@@ -1,14 +1,14 @@
-// The operator publishes only the headway: this cycle stands in for a timetable.
+// The operator publishes only the headway, so trains run in a cycle with assumed run and dwell times.
 import { MathUtils } from 'three';
 import { easeProgress } from '../kit/track-path';
 
 export type ApmEstimate = {
   mode: 'estimated' | 'preview' | 'on-demand';
-  /** 0 at Terminal 1's stop, 1 at Terminal 2's. */
+  /** Position between the stops: 0 at Terminal 1, 1 at Terminal 2. */
   fraction: number;
-  /** +1 while it heads for Terminal 2, or waits to. */
+  /** +1 if the train runs towards Terminal 2 or waits to depart for it, otherwise −1. */
   direction: 1 | -1;
-  /** The stop at which it stands. */
+  /** The stop at which the train stands, or null while it runs. */
   station: 0 | 1 | null;
   state: string;
 };
@@ -22,18 +22,18 @@ const FIRST_CYCLE_S = 5 * 3600;
 const DAY_S = 86_400;
 const TAIPEI_S = 8 * 3600;
 
-const statesEnding = (ending: string) => ({
+const statesWithSuffix = (ending: string) => ({
   standing: [`第一航廈停站${ending}`, `第二航廈停站${ending}`],
   leaving: [`往第二航廈${ending}`, `往第一航廈${ending}`],
 });
-const STATES = { estimated: statesEnding('（推估）'), preview: statesEnding('（預覽）') };
+const STATES = { estimated: statesWithSuffix('（推估）'), preview: statesWithSuffix('（預覽）') };
 
 const easeApmTravel = (progress: number): number => easeProgress(progress, RAMP_SHARE);
 
 export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_S) / DAY_S);
 
-/** Seconds since 05:00 in Taipei; negative during the night, when trains run only on demand. */
-export const sinceFirstCycle = (timeMs: number): number => ((timeMs / 1000 + TAIPEI_S) % DAY_S) - FIRST_CYCLE_S;
+/** Returns the seconds since 05:00 in Taipei. Negative before, when trains run only on demand. */
+export const secondsSinceFirstCycle = (timeMs: number): number => ((timeMs / 1000 + TAIPEI_S) % DAY_S) - FIRST_CYCLE_S;
 
 export const createApmEstimate = (): ApmEstimate => ({
   mode: 'estimated',
@@ -49,17 +49,17 @@ export function estimateApmPosition(
   { preview = false }: ApmTiming = {},
   into = createApmEstimate(),
 ): ApmEstimate {
-  const seconds = sinceFirstCycle(timeMs);
+  const seconds = secondsSinceFirstCycle(timeMs);
   const isParked = seconds < 0 && !preview;
   const phase = MathUtils.euclideanModulo((isParked ? 0 : seconds) + offsetS, CYCLE_S);
-  const from = phase < CYCLE_S / 2 ? 0 : 1;
-  const runningS = phase - (from * CYCLE_S) / 2 - DWELL_S;
-  const stands = isParked || runningS < 0;
+  const fromStop = phase < CYCLE_S / 2 ? 0 : 1;
+  const runningS = phase - (fromStop * CYCLE_S) / 2 - DWELL_S;
+  const isStanding = isParked || runningS < 0;
   const mode = preview ? 'preview' : 'estimated';
   into.mode = isParked ? 'on-demand' : mode;
-  into.direction = from === 0 ? 1 : -1;
-  into.station = stands ? from : null;
-  into.fraction = stands ? from : from + into.direction * easeApmTravel(runningS / RUN_S);
-  into.state = isParked ? '月台呼叫服務 · 無逐班資料' : STATES[mode][stands ? 'standing' : 'leaving'][from];
+  into.direction = fromStop === 0 ? 1 : -1;
+  into.station = isStanding ? fromStop : null;
+  into.fraction = isStanding ? fromStop : fromStop + into.direction * easeApmTravel(runningS / RUN_S);
+  into.state = isParked ? '月台呼叫服務 · 無逐班資料' : STATES[mode][isStanding ? 'standing' : 'leaving'][fromStop];
   return into;
 }

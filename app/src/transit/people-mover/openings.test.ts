@@ -9,7 +9,7 @@ import { apmRoutes } from './routes';
 
 const STEP_M = 20;
 
-test("the trains meet no wall at any of the four ends: they pass through the terminals' openings", () => {
+test("trains pass through the openings in the terminals' walls at all four ends", () => {
   const { root, groups } = buildTaoyuan(JSON.parse(readMade('build/packages/RCTP/airport.json').toString()));
   root.updateMatrixWorld();
   const ray = new Raycaster();

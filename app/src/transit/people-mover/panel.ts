@@ -30,7 +30,7 @@ const trainRow = (route: ApmRoute) =>
   `<button type="button" class="metro-train-row" data-apm-train="${route.id}"><span class="metro-kind commuter">${lineName(route)}</span>
   <span><span id="${route.id}-title">${route.name}</span><small id="${route.id}-state">位置推估</small></span></button>`;
 
-/** The answer brings the panel's texts up to date. */
+/** Connects the controls of the people mover's panel. Returns a function that updates its texts. */
 export function bindApmPanel({
   onOpen,
   onOverview,
@@ -50,7 +50,8 @@ export function bindApmPanel({
   byId('apm-trains')?.insertAdjacentHTML('beforeend', apmRoutes.map(trainRow).join(''));
   onRowPressed(byId('apm-stations'), 'data-apm-station', selectStation);
   onRowPressed(byId('apm-trains'), 'data-apm-train', (id) => {
-    if (layerSwitch?.checked === false) layerSwitch.click(); // so that the layer panel keeps the choice, too
+    // via the switch, so that the layer panel stores the choice, too
+    if (layerSwitch?.checked === false) layerSwitch.click();
     selectTrain(id);
   });
 

@@ -8,7 +8,7 @@ export type ApmStop = {
   id: string;
   name: string;
   where: string;
-  /** It lies inside its terminal, and so has no roof of its own. */
+  /** Whether the stop lies inside its terminal, and so needs no roof of its own. */
   embedded: boolean;
 };
 
@@ -16,28 +16,28 @@ export type ApmRoute = {
   id: string;
   name: string;
   line: 'N' | 'S';
-  /** Seconds by which its cycle is ahead. */
+  /** Seconds by which this route's cycle is ahead of the first one's. */
   offset: number;
-  /** The map's way from which it was traced. */
+  /** Id of the OpenStreetMap way from which the route was traced. */
   osm_way: string;
-  /** Terminal 1's, then Terminal 2's. */
+  /** The stops at Terminal 1 and Terminal 2. */
   stops: [ApmStop, ApmStop];
-  /** From Terminal 1 to Terminal 2. */
+  /** Points of the centre line from Terminal 1 to Terminal 2. */
   points: TrackPoint[];
 };
 
-/** From an end of the line to the middle of its stop. */
+/** Distance between an end of the line and the middle of its stop. */
 export const STOP_INSET_M = 13;
 const RAIL_Y = { T1: 11, T2: 0.7 };
 const DESCENT = { levelM: 70, lengthM: 220 };
 const STEP_M = 4;
-/** In the terminals' frames: the guideways pass through the walls at this distance from their middles. */
+/** Where the guideways pass through the terminals' walls: distance from the middle of a terminal, in its frame. */
 const THROUGH_WALLS_Z = 161.5;
 
 const stop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, embedded: true });
 
-/** The traced line between the terminals, with ends that run straight into them. */
-function layLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
+/** Returns the traced line between the terminals, with straight ends that lead into them, and with heights. */
+function buildCentreLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const z = side * THROUGH_WALLS_Z;
   const plan = [
     terminalToScene('T1', -24, z),
@@ -49,8 +49,8 @@ function layLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const path = createTrackPath({ points: plan.map(([x, across]): TrackPoint => [x, 0, across]) });
   return Array.from({ length: Math.ceil(path.length / STEP_M) + 1 }, (_, i) => {
     const point = path.sample(i * STEP_M);
-    const risen = MathUtils.smoothstep(path.length - i * STEP_M - DESCENT.levelM, 0, DESCENT.lengthM);
-    point[1] = MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, risen);
+    const climbShare = MathUtils.smoothstep(path.length - i * STEP_M - DESCENT.levelM, 0, DESCENT.lengthM);
+    point[1] = MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, climbShare);
     return point;
   });
 }
@@ -72,7 +72,7 @@ export const apmRoutes: readonly ApmRoute[] = [
       stop('APM-A', '第一航廈 A 站', '2F 管制區 · A7 附近'),
       stop('APM-D', '第二航廈 D 站', '2F 管制區 · D5 附近'),
     ],
-    points: layLine(TRACES.N, -1),
+    points: buildCentreLine(TRACES.N, -1),
   },
   {
     id: 'APM-S',
@@ -84,6 +84,6 @@ export const apmRoutes: readonly ApmRoute[] = [
       stop('APM-B', '第一航廈 B 站', '2F 管制區 · B6 附近'),
       stop('APM-C', '第二航廈 C 站', '2F 管制區 · C6 附近'),
     ],
-    points: layLine(TRACES.S, 1),
+    points: buildCentreLine(TRACES.S, 1),
   },
 ];

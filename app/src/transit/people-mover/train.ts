@@ -13,7 +13,7 @@ const SIDES = [-1, 1];
 const WINDOWS_X = [-3.6, -1.8, 0, 1.8, 3.6];
 const DOORS_X = [-1.8, 1.8];
 
-/** Two like cars with a front at each end, +x along them. */
+/** Builds a train of two identical cars, each with a front at both ends. Its frame has +x along the train. */
 export function buildApmTrain(): TrainModel {
   const root = new Group();
   root.name = 'APM white-blue two-car illustrative train';
@@ -63,15 +63,16 @@ function buildCar(): Group {
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** A route's train keeps to one of its two guideways, in both directions. */
+/** Places a train on the guideway at the right of the route's line. It uses the same one in both directions. */
 export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
   root.position.fromArray(besideLine(path, distance, GUIDEWAY_OFFSET_M, 0, ahead));
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
-    const at = distance + (i < 2 ? (i - 0.5) * CAR_PITCH_M : 0); // the cars, then the gangway
-    part.position.fromArray(besideLine(path, at, GUIDEWAY_OFFSET_M, 0, ahead)).sub(root.position);
-    besideLine(path, at - 2, GUIDEWAY_OFFSET_M, 0, behind);
-    besideLine(path, at + 2, GUIDEWAY_OFFSET_M, 0, ahead);
+    // the first two parts are the cars, the third is the gangway
+    const partDistance = distance + (i < 2 ? (i - 0.5) * CAR_PITCH_M : 0);
+    part.position.fromArray(besideLine(path, partDistance, GUIDEWAY_OFFSET_M, 0, ahead)).sub(root.position);
+    besideLine(path, partDistance - 2, GUIDEWAY_OFFSET_M, 0, behind);
+    besideLine(path, partDistance + 2, GUIDEWAY_OFFSET_M, 0, ahead);
     const dx = ahead[0] - behind[0];
     const dz = ahead[2] - behind[2];
     part.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.sqrt(dx * dx + dz * dz)), 'YXZ');

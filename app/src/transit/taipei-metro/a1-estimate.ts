@@ -1,4 +1,4 @@
-// Where a train of the airport line is near its terminus A1. All times are Unix seconds.
+// Estimates where trains of the airport line are near their terminus A1. All times are Unix seconds.
 import { MathUtils } from 'three';
 import {
   isTimetableBased,
@@ -12,7 +12,10 @@ import { directionSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import { TERMINUS } from './rail-data';
 
-/** When a live train left, and will end, its present segment. `stops` holds all that its trip has reported. */
+/**
+ * When a live train departed on its current segment, and when it arrives at its end. `stops` holds all stops that the
+ * trip has reported so far.
+ */
 export type SegmentTiming = {
   key: string;
   trip: string;
@@ -28,20 +31,22 @@ const MAX_PROGRESS = 0.995;
 const COMING_IN_S = 25;
 const OVERDUE_S = 15;
 
-export function refreshSegmentTiming(report: MetroTrainReport, former?: SegmentTiming): SegmentTiming {
-  const { direction, segment, trip_id: trip, timeline, observed_at: seen } = report;
+export function refreshSegmentTiming(report: MetroTrainReport, previous?: SegmentTiming): SegmentTiming {
+  const { direction, segment, trip_id: trip, timeline, observed_at: observedAt } = report;
   const key = [direction, ...segment, trip].join('/');
-  const stops = new Map(former?.trip === trip ? former.stops : []);
+  const stops = new Map(previous?.trip === trip ? previous.stops : []);
   for (const stop of timeline) stops.set(stop.station, stop);
-  const continued = former?.key === key ? former : undefined;
-  const within = (time = Number.NaN, before: number, after: number) =>
-    time >= seen - before && time <= seen + after ? time : undefined;
-  const arrives = within(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? continued?.arrival;
+  const sameSegment = previous?.key === key ? previous : undefined;
+  const keepPlausible = (time = Number.NaN, before: number, after: number) =>
+    time >= observedAt - before && time <= observedAt + after ? time : undefined;
+  const reportedArrival =
+    keepPlausible(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? sameSegment?.arrival;
   const departure =
-    within(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ??
-    continued?.departure ??
-    (arrives ?? seen + USUAL_SEGMENT_S / 2) - USUAL_SEGMENT_S;
-  const arrival = arrives !== undefined && arrives > departure ? arrives : departure + USUAL_SEGMENT_S;
+    keepPlausible(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ??
+    sameSegment?.departure ??
+    (reportedArrival ?? observedAt + USUAL_SEGMENT_S / 2) - USUAL_SEGMENT_S;
+  const arrival =
+    reportedArrival !== undefined && reportedArrival > departure ? reportedArrival : departure + USUAL_SEGMENT_S;
   return { key, trip, departure, arrival, stops };
 }
 
@@ -81,7 +86,7 @@ export function estimateNearTerminus(
   return into;
 }
 
-/** The segment's other station lies beyond the scene. */
+/** Places a train whose segment begins or ends outside the scene, by its time at A1. */
 function placeFromTerminus(
   { timeline, direction }: MetroTrainReport,
   segment: TrainSegment,
@@ -91,10 +96,10 @@ function placeFromTerminus(
 ) {
   const stop = timeline.find(isTerminus);
   if (!stop) return null;
-  const isComing = direction === 'N';
-  const awayS = isComing ? stop.arrival - time : time - stop.departure;
-  into.distance = (path.anchor(TERMINUS) ?? Number.NaN) + OFF_SCENE_SPEED * Math.max(0, awayS);
-  into.state = isComing && awayS < COMING_IN_S ? '進站中' : '班次時刻推定';
-  into.next = isComing ? TERMINUS : segment[1];
+  const isApproaching = direction === 'N';
+  const secondsFromTerminus = isApproaching ? stop.arrival - time : time - stop.departure;
+  into.distance = (path.anchor(TERMINUS) ?? Number.NaN) + OFF_SCENE_SPEED * Math.max(0, secondsFromTerminus);
+  into.state = isApproaching && secondsFromTerminus < COMING_IN_S ? '進站中' : '班次時刻推定';
+  into.next = isApproaching ? TERMINUS : segment[1];
   return Number.isFinite(into.distance) ? into : null;
 }

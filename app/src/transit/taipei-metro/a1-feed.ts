@@ -20,14 +20,14 @@ import type { AirportLineTrain, TrainEntries } from './train-entries';
 type A1FeedOptions = {
   network: Pick<TaipeiNetwork, 'paths' | 'visible'>;
   entries: TrainEntries;
-  /** The server's, Unix seconds. */
+  /** Returns the server's time, Unix seconds. */
   now(): number;
 };
 
-const KEPT_OUTSIDE_M = 120;
+const MAX_OUTSIDE_M = 120;
 
-/** Metres by which a place lies outside the drawn part of its track; negative inside. */
-const outside = ({ visible_range: range, length }: TrackPath, distance: number) =>
+/** Returns how far a distance lies outside the drawn part of its track, metres. Negative inside. */
+const distanceOutside = ({ visible_range: range, length }: TrackPath, distance: number) =>
   Math.max((range?.[0] ?? 0) - distance, distance - (range?.[1] ?? length));
 
 function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
@@ -36,12 +36,12 @@ function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
   return { ...model, night: (on) => setTrainCabinLights(model, on) };
 }
 
-/** The airport line's trains near A1, from the report that Taoyuan's scene uses. */
+/** Manages the trains of the airport line near A1. Uses the same report as the scene of Taoyuan. */
 export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   let feed: MetroReport | undefined;
-  let answeredAt = Number.NaN;
+  let feedReceivedAt = Number.NaN;
   let timings = new Map<string, SegmentTiming>();
-  let kept: AirportLineTrain[] = [];
+  let trains: AirportLineTrain[] = [];
 
   function pathOf({ vehicle_type, direction }: MetroTrainReport): TrackPath | undefined {
     return (
@@ -51,9 +51,10 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   }
 
   const isValid = (report: MetroTrainReport, time: number): boolean =>
-    feed !== undefined && isTrainReportValid(report, feed, time, answeredAt);
-  /** Its card says how old it is. Of an answer that was kept because no newer one came, only what still holds is told. */
-  const isTold = (report: MetroTrainReport): boolean => isResponseFresh(now(), answeredAt) || isValid(report, now());
+    feed !== undefined && isTrainReportValid(report, feed, time, feedReceivedAt);
+  /** Whether to list a train on the cards. If the last response is old, only trains that are still valid are listed. */
+  const isListed = (report: MetroTrainReport): boolean =>
+    isResponseFresh(now(), feedReceivedAt) || isValid(report, now());
 
   function estimate(
     report: MetroTrainReport,
@@ -65,58 +66,58 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     return estimateNearTerminus(report, path, timings.get(report.id), time, into);
   }
 
-  function take(report: MetroTrainReport): AirportLineTrain[] {
+  function updateTrain(report: MetroTrainReport): AirportLineTrain[] {
     const { id, direction, vehicle_type } = report;
-    const former = kept.find((train) => train.id === id);
-    if (former && former.report.observed_at > report.observed_at) return [former];
+    const previous = trains.find((train) => train.id === id);
+    if (previous && previous.report.observed_at > report.observed_at) return [previous];
     timings.set(id, refreshSegmentTiming(report, timings.get(id)));
     const path = pathOf(report);
-    const place = estimate(report);
-    if (!path || !place || !(outside(path, place.distance) <= KEPT_OUTSIDE_M)) return [];
+    const position = estimate(report);
+    if (!path || !position || !(distanceOutside(path, position.distance) <= MAX_OUTSIDE_M)) return [];
     const facts = { kind: 'taoyuan-a1', report, path, direction, motionKey: `${direction}/${report.trip_id}` } as const;
     const train = Object.assign(
-      former?.report.vehicle_type === vehicle_type
-        ? former
-        : entries.create(id, AIRPORT_LINE, direction, () => buildModel(report)),
+      previous?.report.vehicle_type === vehicle_type
+        ? previous
+        : entries.createEntry(id, AIRPORT_LINE, direction, () => buildModel(report)),
       facts,
     );
     train.label.textContent = trainLabelText({ ...report, service_type: vehicle_type }, now());
     return [train];
   }
 
-  /** Takes the last good report, which may be old: trains that can no longer be told from it go. */
+  /** Applies the last valid report. Trains that are no longer valid in it are removed. */
   function ingest(report: MetroReport | undefined, receivedAt: number): void {
     feed = report;
-    answeredAt = receivedAt;
+    feedReceivedAt = receivedAt;
     const reports = new Map(report?.trains.map((train) => [train.id, train]));
-    const taken = [...reports.values()].flatMap(take);
-    for (const train of kept) if (!taken.includes(train)) entries.remove(train);
-    for (const train of taken) entries.trains.set(train.id, train);
-    kept = taken;
+    const updatedTrains = [...reports.values()].flatMap(updateTrain);
+    for (const train of trains) if (!updatedTrains.includes(train)) entries.remove(train);
+    for (const train of updatedTrains) entries.trains.set(train.id, train);
+    trains = updatedTrains;
     timings = new Map([...timings].filter(([id]) => reports.has(id)));
   }
 
   const place = { distance: 0, state: '', next: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  const placeAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, place);
+  const estimateAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, place);
 
-  /** Answers whether the train is on the drawn part of its track. */
-  function move(train: AirportLineTrain, dt: number): boolean {
+  /** Moves a train. Returns whether it is on the drawn part of its track. */
+  function moveTrain(train: AirportLineTrain, dt: number): boolean {
     target.sign = directionSign(train.direction);
-    if (!sampleWithSpeed(placeAt, train, target.now, target.sign)) return false;
+    if (!sampleWithSpeed(estimateAt, train, target.now, target.sign)) return false;
     target.distance = place.distance;
     target.speed = place.speed;
     target.key = train.motionKey;
     target.end = target.sign > 0 ? train.path.length : 0;
     train.motion = stepWithRunningStart(train.motion, target, dt, guidedMotionProfiles.airportRail);
-    return outside(train.path, train.motion.distance) < 0;
+    return distanceOutside(train.path, train.motion.distance) < 0;
   }
 
   function update(dt: number): void {
     target.now = now();
-    for (let i = 0; i < kept.length; i++) {
-      const train = kept[i];
-      if (move(train, dt) && network.visible)
+    for (let i = 0; i < trains.length; i++) {
+      const train = trains[i];
+      if (moveTrain(train, dt) && network.visible)
         entries.show(train, train.path, train.motion!.distance, train.motion!.distance);
       else entries.hide(train);
     }
@@ -126,13 +127,13 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     ingest,
     update,
     now,
-    isTold,
+    isListed,
     estimate,
     get feed() {
       return feed;
     },
     get active() {
-      return kept.filter(({ report }) => estimate(report));
+      return trains.filter(({ report }) => estimate(report));
     },
   };
 }

@@ -6,13 +6,17 @@ import { AIRPORT_STATION, type TaipeiEntrance } from './rail-data';
 const FLOOR = { B1: -6, B2: -12 };
 const PASSAGE_M = 4.2;
 
-/** BR13's two floors, its passages and its exits: laid out as on the station's map, with illustrative sizes. */
+/**
+ * Builds the two floors of the airport station BR13, its corridors and its exits. The layout follows the station's map,
+ * but all sizes are estimates.
+ */
 export function buildAirportConcourse(
   station: Object3D,
   exits: readonly TaipeiEntrance[],
   materials: NetworkMaterials,
 ) {
-  const concrete = matte(0x0b7f8c); // seen only in the underground view, against the pale forecourt
+  // visible only in the underground view, where it must stand out against the pale forecourt
+  const concrete = matte(0x0b7f8c);
   const { x, z } = station.position;
   const yaw = station.rotation.y;
   const group = namedGroup('BR13 illustrative B2 concourse and exit corridors', { metroStation: AIRPORT_STATION });
@@ -29,7 +33,8 @@ export function buildAirportConcourse(
     const across = (one[2] + two[2]) / 2;
     addPassage(Math.abs(one[0] - two[0]), PASSAGE_M, (one[0] + two[0]) / 2, across);
     addPassage(PASSAGE_M, Math.abs(three[2] - across), three[0], (three[2] + across) / 2);
-    for (const exit of [one, two]) addPassage(PASSAGE_M, Math.abs(exit[2] - across), exit[0], (exit[2] + across) / 2); // to its shaft
+    // corridor to the exit's shaft
+    for (const exit of [one, two]) addPassage(PASSAGE_M, Math.abs(exit[2] - across), exit[0], (exit[2] + across) / 2);
     group.add(
       namedBox('BR13 B1 hall', [60, 0.3, 12], [x, FLOOR.B1, z], concrete, yaw),
       namedBox(
@@ -58,7 +63,7 @@ export function buildAirportConcourse(
   return { group, entrances };
 }
 
-/** Empty for an exit that the airport's model has already. */
+/** Builds an exit. Returns an empty group if the airport's model already has this exit. */
 function buildExit(
   { id, ref, position, source_node, existing_feature, accuracy }: TaipeiEntrance,
   { glass, concrete, lamp }: NetworkMaterials,

@@ -4,7 +4,10 @@ import { numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 import type { TaipeiArrivalEstimate, TaipeiMetroArrivals } from '../kit/next-trains';
 import { WENHU } from './rail-data';
 
-/** A missing list is an empty one, and a time that is missing or absurd is NaN. Throws when the answer is no record. */
+/**
+ * Reads a response of /api/metro for Taipei. Missing lists become empty, and missing or impossible times NaN. Throws if
+ * the response is not an object.
+ */
 export function readTaipeiArrivals(payload: unknown): TaipeiMetroArrivals {
   if (!isRecord(payload)) throw new Error('The arrivals are no record');
   return {
@@ -20,7 +23,7 @@ export function readTaipeiArrivals(payload: unknown): TaipeiMetroArrivals {
   };
 }
 
-/** Skips a row without id or direction, and one of a line that we do not know. */
+/** Returns an empty list for rows without an id or direction, and for unknown lines. */
 function readEstimate(row: Fields): TaipeiArrivalEstimate[] {
   const id = textOf(row['id']);
   const line = textOf(row['line']) || WENHU;

@@ -17,16 +17,19 @@ const HEAD_M = WENHU_TRAIN_M / 2;
 
 export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENHU-ARRIVAL-${id}`;
 
-/** Taipei's own trains: one for each arrival estimate, and two Wenhu models that loop while the user wants them to. */
+/**
+ * Manages the trains of Taipei's own metro: one for each arrival estimate, and two demonstration trains of the Wenhu
+ * line.
+ */
 export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) {
   const { trains } = entries;
   let estimated: EstimatedTrain[] = [];
   let demonstrationClock = 0;
-  let listed = new Set<string>();
+  let listedIds = new Set<string>();
 
   const demonstrations = createDemonstrations(network, entries);
 
-  function take(entry: TaipeiArrivalEstimate): void {
+  function updateTrain(entry: TaipeiArrivalEstimate): void {
     const { line = WENHU, direction, destination } = entry;
     const id = estimatedTrainId(entry);
     let train = trains.get(id) as EstimatedTrain | undefined;
@@ -42,7 +45,7 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
     };
     if (!train) {
       train = {
-        ...entries.create(id, line, direction, line === WENHU ? buildWenhuTrain : buildHighCapacityTrain),
+        ...entries.createEntry(id, line, direction, line === WENHU ? buildWenhuTrain : buildHighCapacityTrain),
         kind: 'estimate',
         ...facts,
       };
@@ -52,63 +55,63 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
     Object.assign(train, facts).label.textContent = serviceHeadline(destination);
   }
 
-  const place = { distance: 0, phase: '', speed: 0 };
+  const sample = { distance: 0, phase: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  const placeAt = ({ entry, path }: EstimatedTrain, time: number) =>
-    path ? interpolateArrivalEstimate(entry, path, time, place) : null;
+  const estimateAt = ({ entry, path }: EstimatedTrain, time: number) =>
+    path ? interpolateArrivalEstimate(entry, path, time, sample) : null;
 
   function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
     const { entry, path, direction } = train;
     target.sign = directionSign(direction);
-    if (!path || !sampleWithSpeed(placeAt, train, now, target.sign)) {
+    if (!path || !sampleWithSpeed(estimateAt, train, now, target.sign)) {
       entries.hide(train);
       return;
     }
-    target.distance = place.distance;
-    target.speed = place.speed;
+    target.distance = sample.distance;
+    target.speed = sample.speed;
     target.key = train.motionKey;
     target.now = now;
     target.end = stationDistance(path, entry.next_station);
-    const wayM = Math.abs(target.end - stationDistance(path, entry.station));
-    train.motion = stepTimedRun(train.motion, target, dt, guidedMotionProfiles.metro, wayM, entry.run_seconds);
+    const distanceM = Math.abs(target.end - stationDistance(path, entry.station));
+    train.motion = stepTimedRun(train.motion, target, dt, guidedMotionProfiles.metro, distanceM, entry.run_seconds);
     const centre = train.motion.distance;
     if (network.visible) entries.show(train, path, centre, centre + target.sign * HEAD_M);
     else entries.hide(train);
   }
 
-  const set = {
-    /** The scene has no track for some runs at its rim. */
-    hasPlace(estimate: TaipeiArrivalEstimate, now: number): boolean {
+  const cityTrains = {
+    /** Whether a train can be drawn. Some runs at the edge of the scene have no track. */
+    canDraw(estimate: TaipeiArrivalEstimate, now: number): boolean {
       const { path } = (trains.get(estimatedTrainId(estimate)) ?? {}) as Partial<EstimatedTrain>;
       return path !== undefined && interpolateArrivalEstimate(estimate, path, now) !== null;
     },
     demonstrations: demonstrations.map(({ train }) => train),
     isDemonstrating: false,
     accept(estimates: readonly TaipeiArrivalEstimate[]): void {
-      listed = new Set(estimates.map(({ id }) => id));
-      estimates.forEach(take);
+      listedIds = new Set(estimates.map(({ id }) => id));
+      estimates.forEach(updateTrain);
     },
-    /** Removes the trains whose estimate has expired or left the feed, and answers with their ids. */
-    sweep(now: number): string[] {
-      const gone = estimated.filter(({ entry }) => !(now < entry.expires_at && listed.has(entry.id)));
-      gone.forEach(entries.remove);
+    /** Removes trains whose estimate has expired or is no longer in the feed. Returns their ids. */
+    removeExpired(now: number): string[] {
+      const expired = estimated.filter(({ entry }) => !(now < entry.expires_at && listedIds.has(entry.id)));
+      expired.forEach(entries.remove);
       estimated = estimated.filter(({ id }) => trains.has(id));
-      return gone.map(({ id }) => id);
+      return expired.map(({ id }) => id);
     },
     update(now: number, dt: number): void {
       for (let i = 0; i < estimated.length; i++) advanceTaipeiTrain(estimated[i], now, dt);
-      if (set.isDemonstrating) demonstrationClock += dt;
+      if (cityTrains.isDemonstrating) demonstrationClock += dt;
       for (let i = 0; i < demonstrations.length; i++) {
         const { train, path, aheadS, headAt } = demonstrations[i];
         const head = headAt(demonstrationClock + aheadS);
         const centre = head - directionSign(train.direction) * HEAD_M;
         const isOnLine = centre > -HEAD_M && centre < path.length + HEAD_M;
-        if (set.isDemonstrating && network.visible && isOnLine) entries.show(train, path, centre, head);
+        if (cityTrains.isDemonstrating && network.visible && isOnLine) entries.show(train, path, centre, head);
         else entries.hide(train);
       }
     },
   };
-  return set;
+  return cityTrains;
 }
 
 export type CityTrains = ReturnType<typeof createCityTrains>;
@@ -119,7 +122,7 @@ function createDemonstrations(network: TaipeiNetwork, entries: TrainEntries) {
     if (!path) return [];
     const report = { line: WENHU, vehicle_no: identityOf(WENHU, destination).title };
     const train: DemonstrationTrain = {
-      ...entries.create(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
+      ...entries.createEntry(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
       kind: 'demonstration',
       report,
       destination,

@@ -28,7 +28,7 @@ const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
 export const EXIT_PREFIX = 'EXIT-';
 const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
 
-/** What can be chosen of the metro, with its cards and its sounds. */
+/** Makes stations, exits and trains selectable, with their cards and station announcements. */
 export function createTaipeiEntities({
   selectEntity,
   stations,
@@ -38,18 +38,18 @@ export function createTaipeiEntities({
   a1,
   players,
 }: TaipeiEntitiesOptions) {
-  let chosen: string | undefined;
-  let chosenStation: string | undefined;
-  /** Its train is not drawn yet, or no more. */
-  let chosenReport: string | undefined;
+  let selectedId: string | undefined;
+  let selectedStationId: string | undefined;
+  /** Id of the selected train if it is listed on A1's card, but not drawn. */
+  let selectedReportId: string | undefined;
 
-  const mark = (id: string) => (isSelected: boolean) => {
-    chosen = isSelected ? id : undefined;
+  const updateSelection = (id: string) => (isSelected: boolean) => {
+    selectedId = isSelected ? id : undefined;
   };
 
   function findStation(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
-    if (!station) return findExit(id) ?? findReport(id); // the search lists stations and exits
+    if (!station) return findExit(id) ?? findReportedTrain(id); // search results list exits as stations
     const isOfAirportLine = station.line === AIRPORT_LINE;
     const player = isOfAirportLine ? players.airportLine : players.taipei;
     return createStationEntity(station, station.position, {
@@ -60,7 +60,7 @@ export function createTaipeiEntities({
         return { markup: stationCard(station, facts) };
       },
       onSelectionChange(isSelected) {
-        chosen = chosenStation = isSelected ? id : undefined;
+        selectedId = selectedStationId = isSelected ? id : undefined;
         if (isSelected) player.selectStation(id, isOfAirportLine ? {} : { lines: [station.line ?? WENHU] });
         else player.cancel();
       },
@@ -77,7 +77,7 @@ export function createTaipeiEntities({
         followName: () => exitTitle(exit),
         viewDistanceM: VIEW_M.exit,
         card: () => ({ markup: exitCard(exit) }),
-        onSelectionChange: mark(exit.id),
+        onSelectionChange: updateSelection(exit.id),
       })
     );
   }
@@ -92,26 +92,29 @@ export function createTaipeiEntities({
     createTrainEntity(trains, id, (latest) => ({
       viewDistanceM: VIEW_M.train,
       card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
-      onSelectionChange: mark(id),
+      onSelectionChange: updateSelection(id),
       ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
     }));
 
-  /** What A1's card lists of a train that is not drawn. The camera looks at the station meanwhile. */
-  function findReport(id: string): SceneEntity | undefined {
-    const reportOf = () => a1.feed?.trains.find((train) => train.id === id);
-    const terminus = reportOf() && findStation(TERMINUS);
+  /**
+   * Makes a train selectable that A1's card lists, but the scene does not draw. The camera looks at the station
+   * instead.
+   */
+  function findReportedTrain(id: string): SceneEntity | undefined {
+    const latestReport = () => a1.feed?.trains.find((train) => train.id === id);
+    const terminus = latestReport() && findStation(TERMINUS);
     return (
       terminus && {
         ...terminus,
         locateDistanceM: VIEW_M.station,
-        isGone: () => !reportOf(),
+        isGone: () => !latestReport(),
         successor: TERMINUS_KEY,
         card() {
-          const report = reportOf();
+          const report = latestReport();
           return report ? { markup: a1ReportCard(report, a1) } : null;
         },
         onSelectionChange(isSelected) {
-          chosen = chosenReport = isSelected ? id : undefined;
+          selectedId = selectedReportId = isSelected ? id : undefined;
         },
       }
     );
@@ -126,13 +129,14 @@ export function createTaipeiEntities({
     findStation,
     findExit,
     findTrain,
-    get chosen() {
-      return chosen;
+    get selectedId() {
+      return selectedId;
     },
-    /** Once a second. */
-    tick(visible: boolean): void {
-      if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) selectEntity('metro', chosenReport);
-      const station = chosenStation;
+    /** Call it once a second. */
+    updateEachSecond(visible: boolean): void {
+      if (selectedReportId && trains.get(selectedReportId)?.visible && isCardShown())
+        selectEntity('metro', selectedReportId);
+      const station = selectedStationId;
       const time = feeds.now();
       players.airportLine.update({ station, rows: a1.feed?.arrivals[station ?? ''], time: a1.now(), visible });
       players.taipei.update({

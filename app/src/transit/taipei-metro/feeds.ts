@@ -11,38 +11,38 @@ type TaipeiFeedOptions = {
   a1: A1Feed;
   fetcher: typeof fetch;
   clock: PageClock;
-  /** A poll has ended, well or not. */
+  /** Called after each request, successful or not. */
   onPolled(): void;
-  /** The first answer since somebody looks again may have every train somewhere else. */
-  onReturn(): void;
+  /** Called for the first response after the page has become visible again. In it, all trains may have moved far. */
+  onResume(): void;
 };
 
-const EVERY_MS = 30_000;
+const REQUEST_INTERVAL_MS = 30_000;
 
-/** Keeps Taipei's arrivals and the airport line's report fresh, and hands them to their trains. */
-export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn }: TaipeiFeedOptions) {
+/** Requests Taipei's arrivals and the airport line's report regularly, and passes them to the trains. */
+export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume }: TaipeiFeedOptions) {
   let arrivals: TaipeiMetroArrivals | undefined;
-  const usual = { intervalMs: EVERY_MS, fetcher, clock };
+  const commonOptions = { intervalMs: REQUEST_INTERVAL_MS, fetcher, clock };
   const airportLine = startFeed({
-    ...usual,
+    ...commonOptions,
     url: '/api/metro?airport=RCTP',
     read: readMetroReport,
     serverTime: ({ server_time }) => server_time,
     onChange({ response, receivedAt, isResuming }) {
-      a1.ingest(response, receivedAt); // also after a failure: what is too old by now goes
-      if (isResuming) onReturn();
+      a1.ingest(response, receivedAt); // also after a failed request, so that expired trains are removed
+      if (isResuming) onResume();
       onPolled();
     },
   });
   const city = startFeed({
-    ...usual,
+    ...commonOptions,
     url: '/api/metro?airport=TSA',
     read: readTaipeiArrivals,
     serverTime: ({ server_time }) => server_time,
     onChange({ response, hasFailed, isResuming }) {
       if (hasFailed && arrivals) Object.assign(arrivals, { status: 'delayed' });
       else if (response) cityTrains.accept(allEstimates((arrivals = response)));
-      if (isResuming) onReturn();
+      if (isResuming) onResume();
       onPolled();
     },
   });
@@ -51,7 +51,10 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
     get arrivals() {
       return arrivals;
     },
-    /** Somebody looks again, and Taipei's trains may have run out just because nobody asked for them. */
+    /**
+     * Whether the first response after the page became visible again is still missing. Until then, expired trains must
+     * stay.
+     */
     get isResuming() {
       return city.isResuming;
     },

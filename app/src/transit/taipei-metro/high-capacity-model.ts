@@ -1,4 +1,4 @@
-// The six-car train of Taipei's other lines; by eye.
+// The six-car train of Taipei's high-capacity lines. All dimensions are estimated.
 import type { Material, Object3D } from 'three';
 import { namedGroup } from '../kit/network/track-parts';
 import {
@@ -13,7 +13,7 @@ import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit
 
 const CAR_M = 22.8;
 const HALF_BODY_M = 11.2;
-/** Of each car: +1 has its cab at +x. */
+/** For each car: +1 if it has a cab at its +x end, −1 if at its −x end, 0 without a cab. */
 const CAB_SIDES = [1, 0, 0, 0, 0, -1];
 const SECTION = { width: 1.55, shoulder: 3.13, roof: 3.64 };
 const [SILVER, BLUE, DARK_GLASS] = [0xc6ccd0, 0x1768b3, 0x29404d];
@@ -72,8 +72,15 @@ function buildCar(cabSide: number, paints: Paints): Object3D {
 }
 
 function addCab(parts: CarParts, end: number, { silver, blue, dark, glass, head, tail }: Paints): void {
-  const onFace = (part: string, paint: Material, height: number, width: number, y: number, z: number, proud: number) =>
-    parts.box(part, paint, [2 * proud, height, width], [end * HALF_BODY_M, y, z]);
+  const onFace = (
+    part: string,
+    paint: Material,
+    height: number,
+    width: number,
+    y: number,
+    z: number,
+    protrusion: number,
+  ) => parts.box(part, paint, [2 * protrusion, height, width], [end * HALF_BODY_M, y, z]);
   const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.04;
   const panel = buildCarEndStrip({
     y0: 0.8,

@@ -13,13 +13,15 @@ const APART_PX = { x: 75, y: 22 };
 export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolean =>
   line === AIRPORT_LINE || id === AIRPORT_STATION || transfer === true;
 
-/** The labels of stations, exits and trains. Stations keep apart from each other, and so do trains. */
+/**
+ * Creates the labels of stations, exits and trains. Stations' labels do not overlap each other, and neither do trains'.
+ */
 export function createTaipeiLabels(camera: Camera, network: { readonly visible: boolean; readonly xray: boolean }) {
   const places: { label: TransitLabel; anchor: Vector3; underground: boolean }[] = [];
-  const room = createLabelSpace();
-  const fits = (x: number, y: number) => room.reserve(x, y, APART_PX.x, APART_PX.y);
+  const labelSpace = createLabelSpace();
+  const fits = (x: number, y: number) => labelSpace.reserve(x, y, APART_PX.x, APART_PX.y);
   let showsTrains = false;
-  let chosen: LabelledTrain | undefined;
+  let priorityTrain: LabelledTrain | undefined;
 
   function createLabel(line: string, onPress: () => void): TransitLabel {
     const label = createTransitLabel({ className: 'metro-train', camera, margins: CLEAR_OF_TOP_BAR, onPress, fits });
@@ -30,7 +32,7 @@ export function createTaipeiLabels(camera: Camera, network: { readonly visible: 
   function placeTrainLabel({ mapLabel, position, visible, underground }: LabelledTrain): void {
     mapLabel.place(position, showsTrains && visible && (!underground || network.xray));
   }
-  const placeUnlessChosen = (train: LabelledTrain) => train !== chosen && placeTrainLabel(train);
+  const placeOtherTrainLabel = (train: LabelledTrain) => train !== priorityTrain && placeTrainLabel(train);
 
   return {
     createTrainLabel: createLabel,
@@ -40,19 +42,19 @@ export function createTaipeiLabels(camera: Camera, network: { readonly visible: 
       places.push({ label, anchor: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z), underground });
     },
     placeStations(show: boolean): void {
-      room.clear();
+      labelSpace.clear();
       for (let i = 0; i < places.length; i++) {
         const { label, anchor, underground } = places[i];
         label.place(anchor, show && network.visible && (!underground || network.xray));
       }
     },
-    /** The label of the train `first` gives way to none. */
-    placeTrains(show: boolean, trains: ReadonlyMap<string, LabelledTrain>, first = ''): void {
-      room.clear();
+    /** Places the label of the train with the id `priorityId` before all others, so that it has priority. */
+    placeTrains(show: boolean, trains: ReadonlyMap<string, LabelledTrain>, priorityId = ''): void {
+      labelSpace.clear();
       showsTrains = show;
-      chosen = trains.get(first);
-      if (chosen) placeTrainLabel(chosen);
-      trains.forEach(placeUnlessChosen);
+      priorityTrain = trains.get(priorityId);
+      if (priorityTrain) placeTrainLabel(priorityTrain);
+      trains.forEach(placeOtherTrainLabel);
     },
   };
 }

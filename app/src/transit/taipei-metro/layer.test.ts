@@ -17,7 +17,7 @@ import { estimateNearTerminus, refreshSegmentTiming } from './a1-estimate';
 import { createWenhuMetroLayer } from './layer';
 import { stationDistance } from './train-motion';
 
-// In a simulated page, a module's address is no file's.
+// In the simulated DOM, import.meta.dirname is not a file path.
 vi.mock('../../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 
 const MORNING = taipeiSeconds('2026-12-23T08:00:00');
@@ -35,7 +35,7 @@ async function open(data: unknown = whole) {
   const page = await openMetro({ icao: 'RCSS', data, now: MORNING, answer: host }, (options) =>
     createWenhuMetroLayer({ ...options, players }),
   );
-  /** Polls as the page does. */
+  /** Requests all feeds, as the page does regularly. */
   async function play(seconds: number, dt: number, look = () => {}): Promise<void> {
     for (let frame = 1; frame <= seconds / dt; frame++) {
       if (frame % (30 / dt) === 0) await page.poll();
@@ -49,7 +49,7 @@ async function open(data: unknown = whole) {
 
 afterEach(() => window.dispatchEvent(new Event('pagehide')));
 
-test("the host's morning: trains on every line, none jumps or passes its next station, and all reach BR13 on time", async () => {
+test('during a recorded morning, all lines have trains, which neither jump nor pass their next station, and arrive at BR13 on time', async () => {
   const page = await open();
   const last = new Map<string, number>();
   const [lines, faults, atAirport, atTerminus] = [new Set(), new Set(), new Set(), new Set()];
@@ -79,7 +79,7 @@ test("the host's morning: trains on every line, none jumps or passes its next st
   expect(atTerminus).toEqual(new Set(['express main', 'commuter side']));
 });
 
-test('each station has its own sounds', async () => {
+test('each station plays its own announcements', async () => {
   const { selection, play, sound } = await open();
   for (const [station, clips] of Object.entries({
     BR13: ['taipei-departure'],
@@ -94,7 +94,7 @@ test('each station has its own sounds', async () => {
   }
 });
 
-test('every row of the train list leads to a train in the scene, and each airport-line station lists its trains', async () => {
+test('every row of the train list selects a train in the scene, and each airport-line station lists its trains', async () => {
   const { layer, selection, play } = await open();
   find('#metro-button').click();
   await play(60, 0.5);
@@ -109,7 +109,7 @@ test('every row of the train list leads to a train in the scene, and each airpor
   }
 });
 
-test("A1 lists a train whose report is old for as long as the line's answers come, and its card leads to the station", async () => {
+test("A1 lists a train with an old report while the feed works, and the train's card leads to the station", async () => {
   const page = await open();
   const report = {
     id: 'old',
@@ -133,7 +133,7 @@ test("A1 lists a train whose report is old for as long as the line's answers com
   expect(find('[data-a1-report]')).toBeNull();
 });
 
-test('exits, reports and demonstration trains have cards', async () => {
+test('exits, reported trains and demonstration trains have cards', async () => {
   const { layer, selection, step } = await open();
   selection.selectEntity('metroStation', 'BR13');
   find('#detail [data-wenhu-exit="BR13-3"]').click();
@@ -151,7 +151,7 @@ test('exits, reports and demonstration trains have cards', async () => {
   expect([layer.trains.get('WENHU-DEMO-N')!.visible, textOf('#detail').includes('非實際班次')]).toEqual([true, true]);
 });
 
-test("a failed Taipei poll lets the trains run out; an expired train closes its card and releases no other's shapes", async () => {
+test('after a failed request for Taipei, trains run until they expire; then their cards close, and shared geometry stays', async () => {
   const page = await open();
   const train = page.shown().find(({ kind }) => kind === 'estimate')!;
   page.camera.position.copy(train.position);
@@ -174,7 +174,7 @@ test("a failed Taipei poll lets the trains run out; an expired train closes its 
   expect(textOf('#detail')).toContain('暫無到站時間');
 });
 
-test('the card of a train is still open after a look away in which its estimate has expired', async () => {
+test("a train's card stays open if its estimate expired while the page was hidden", async () => {
   const page = await open();
   const AWAY_S = 170;
   const later = taipeiMetroAnswer(page.now + AWAY_S).estimates.map(({ id }) => `WENHU-ARRIVAL-${id}`);
@@ -190,7 +190,7 @@ test('the card of a train is still open after a look away in which its estimate 
   expect(find('#detail').hidden).toBe(false);
 });
 
-test("a failed airport-line poll removes nobody; when its report is too old, only that line's trains go", async () => {
+test("a failed request for the airport line removes no train until the report is too old, and then only that line's trains", async () => {
   const page = await open();
   page.selection.selectEntity('metro', page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
   page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
@@ -203,7 +203,7 @@ test("a failed airport-line poll removes nobody; when its report is too old, onl
   expect(textOf('#detail')).toContain('目前沒有有效的A1附近列車區間回報');
 });
 
-test('when a chosen train of the airport line is gone, A1 sounds only for whoever still reads the card', async () => {
+test("when a selected train of the airport line is gone, A1's announcements play only while the card is open", async () => {
   const heard: number[] = [];
   for (const isRead of [true, false]) {
     const { selection, shown, play, sound, layer } = await open();
@@ -234,7 +234,7 @@ test.each([
     { timing_note: '<img src=x>', estimates: [{ ...sample, destination: '<img src=x>', station_name: '<img src=x>' }] },
   ],
   ['script addresses', { source_url: 'javascript:alert(1)', timing_source: 'javascript:alert(1)' }],
-])('an answer with %s stops nothing and adds nothing to the page', async (_, fault) => {
+])('a response with %s neither stops the page nor adds markup to it', async (_, fault) => {
   const page = await open({
     ...wenhu,
     entrances: wenhu.entrances.map((exit) => ({ ...exit, official_source: 'javascript:alert(1)' })),
@@ -270,7 +270,7 @@ test.each([
     540,
     '進站中',
   ],
-])('a train towards A1 with %s', (_, fields, time, distance, state) => {
+])('estimates a train towards A1 with %s', (_, fields, time, distance, state) => {
   const path = createTrackPath({
     points: [
       [0, 0, 0],

@@ -34,13 +34,13 @@ const OVERVIEW = { point: [400, 0, 1400], distance: 12_500, name: '臺北捷運�
 const OVERVIEW_MIN_HEIGHT_M = 2500;
 const ALL_LABELS = { stations: true, trains: true };
 
-/** The first train of a kind shapes its cars; no frame should have to. */
+/** Builds one train of each kind in advance, because a kind's first train takes too long for one frame. */
 function* prepareTrainsInSlices(): SlicedBuild<void> {
   for (const build of [buildWenhuTrain, buildHighCapacityTrain]) yield build().dispose?.();
   yield* prepareAirportMrtCarsInSlices();
 }
 
-/** All of Taipei's metro lines in Songshan's scene, and the airport line at its terminus A1. */
+/** Creates the layer of Songshan's scene with all metro lines of Taipei, and the airport line at its terminus A1. */
 export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const { scene, camera, moveCamera, isNight, airportFeatures, onClose, selectEntity } = options;
   const { fetcher = appFetch, clock = pageClock } = options;
@@ -55,7 +55,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     if (!built) continue;
     built.userData['metroEntrance'] = id;
     network.entrances.set(id, built);
-    network.pickables.push(built); // else the concourse under it would take its taps
+    network.pickables.push(built); // Otherwise, taps on this exit would select the concourse below.
   }
 
   const players = options.players ?? {
@@ -72,12 +72,12 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const cityTrains = createCityTrains(network, entries);
   const a1 = createA1Feed({ network, entries, now: clock.nowS });
   let night = false;
-  /** When panel and sounds were last brought up to date. */
-  let lastTick = 0;
+  /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
+  let lastUpdateAt = 0;
   const onPolled = () => {
-    lastTick = 0;
+    lastUpdateAt = 0;
   };
-  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn: resume });
+  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onResume: resume });
   const entitySources = createTaipeiEntities({ selectEntity, stations, exits, trains, feeds, a1, players });
 
   for (const { id, name, line = WENHU, position, underground = false } of stations.filter(isLabelledStation)) {
@@ -93,7 +93,10 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     });
   }
 
-  /** Nobody saw where they went: the next frame puts each train where its report has it. */
+  /**
+   * Moves all trains straight to their estimated positions in the next frame. Called when the page becomes visible
+   * again.
+   */
   function resume(): void {
     for (const train of trains.values()) train.motion = undefined;
   }
@@ -111,7 +114,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectTrain,
     onOpen: onClose,
     onRefresh: feeds.refresh,
-    onHidden: () => entitySources.chosen && onClose(),
+    onHidden: () => entitySources.selectedId && onClose(),
     onOverview() {
       overviewSwitch.request();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
@@ -129,10 +132,10 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     a1.update(dt);
     const now = clock.nowS();
     cityTrains.update(now, dt);
-    if (Math.abs(now - lastTick) < 1) return;
-    lastTick = now;
-    if (!feeds.isResuming) cityTrains.sweep(now);
-    entitySources.tick(network.visible);
+    if (Math.abs(now - lastUpdateAt) < 1) return;
+    lastUpdateAt = now;
+    if (!feeds.isResuming) cityTrains.removeExpired(now);
+    entitySources.updateEachSecond(network.visible);
     renderPanel();
   }
 
@@ -182,7 +185,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     },
     updateLabels(show: boolean, categories = ALL_LABELS): void {
       labels.placeStations(show && categories.stations);
-      labels.placeTrains(show && categories.trains, trains, entitySources.chosen);
+      labels.placeTrains(show && categories.trains, trains, entitySources.selectedId);
     },
   };
   return layer satisfies MetroLayer;

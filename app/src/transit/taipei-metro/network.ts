@@ -16,7 +16,10 @@ const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
 
 const ghostOpacity = ({ name }: Mesh) => (name === 'platform' ? 0.55 : 0.23);
 
-/** The Wenhu line in detail and, with the regional file, Taipei's other lines. Its `stations` stand where they are built. */
+/**
+ * Builds the Wenhu line in detail. With the regional data, also adds Taipei's other lines. In the returned `stations`,
+ * the positions are those of the built models.
+ */
 export const createTaipeiNetwork = withoutPauses(createTaipeiNetworkInSlices);
 export type TaipeiNetwork = ReturnType<typeof createTaipeiNetwork>;
 
@@ -65,7 +68,7 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   if (lines) ghostStructure.add(lines.ghost);
   base.root.add(guideways, structure, ...(lines ? [lines.root] : []));
   base.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  // Group by group: merging all the concrete at once would hold up the page.
+  // Merges one group at a time, because merging all concrete parts at once would be a long task.
   for (const group of [...base.root.children, ghostStructure]) yield* mergeStaticMeshSteps(group);
 
   const overviewLines = new Group();

@@ -46,7 +46,7 @@ const NO_ESTIMATES = '<p class="metro-empty">目前沒有可用的到站位置�
 const BASIS = '北捷以資料更新時間為起點，只推估到下一站；非精確進站時刻，無確認車號或跨站身分。';
 
 const byId = (id: string) => document.getElementById(id);
-const row = (id: string, title: string, note: string) =>
+const rowMarkup = (id: string, title: string, note: string) =>
   trainRowMarkup({ attribute: 'data-wenhu-train', id, title, note });
 
 const stationRow = ({ id, name, line, underground }: TaipeiStation) =>
@@ -59,7 +59,7 @@ const stationRow = ({ id, name, line, underground }: TaipeiStation) =>
   });
 
 const airportLineRow = ({ id, report: { vehicle_type, destination_name, segment } }: AirportLineTrain) =>
-  row(
+  rowMarkup(
     id,
     `${identityOf(AIRPORT_LINE).title} · ${SERVICE_NAMES[vehicle_type]}`,
     `往${destination_name} · ${segment.join(' → ')} · 位置推估`,
@@ -67,7 +67,7 @@ const airportLineRow = ({ id, report: { vehicle_type, destination_name, segment 
 
 function estimateRow(estimate: TaipeiArrivalEstimate): string {
   const { line, destination, station_name, next_station_name, observed_at } = estimate;
-  return row(
+  return rowMarkup(
     estimatedTrainId(estimate),
     identityOf(line, destination).title,
     `${station_name} → ${next_station_name} · 位置推估 · ${secondsText(observed_at)} 到站觀測`,
@@ -84,16 +84,16 @@ function refreshTaipeiMetroPanel({
   stations,
   feeds,
   a1,
-  cityTrains: { isDemonstrating, demonstrations, hasPlace },
+  cityTrains: { isDemonstrating, demonstrations, canDraw },
 }: TaipeiPanelOptions): void {
   const { arrivals } = feeds;
   const { active } = a1;
-  const estimates = allEstimates(arrivals).filter((estimate) => hasPlace(estimate, feeds.now()));
+  const estimates = allEstimates(arrivals).filter((estimate) => canDraw(estimate, feeds.now()));
   const fetched = arrivals && Number.isFinite(arrivals.fetched_at) ? `擷取 ${secondsText(arrivals.fetched_at)} · ` : '';
   const source = externalLink(safeLink(arrivals?.source_url) || DEFAULT_LINKS.source, '到站來源');
   const timing = externalLink(safeLink(arrivals?.timing_source) || DEFAULT_LINKS.timing, '站間時分');
   const models = isDemonstrating
-    ? demonstrations.map(({ id, report }) => row(id, report.vehicle_no, '4 節膠輪車 · 模型展示，非實際班次'))
+    ? demonstrations.map(({ id, report }) => rowMarkup(id, report.vehicle_no, '4 節膠輪車 · 模型展示，非實際班次'))
     : [];
   setText(byId('metro-status'), statusText(feeds));
   setText(byId('metro-updated'), `${fetched}臺北場景 · ${stations.length} 站`);
@@ -110,11 +110,14 @@ function refreshTaipeiMetroPanel({
   );
 }
 
-/** Taipei's part of the metro panel. The answer renders it, if it is open. */
+/** Fills the metro panel for Taipei. Returns a function that renders it again if it is open. */
 export function bindTaipeiPanel(options: TaipeiPanelOptions): () => void {
   const { exits, cityTrains } = options;
-  const isOwn = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
-  const stations = options.stations.toSorted((one, other) => isOwn(other) - isOwn(one)); // the airport's own first
+  const airportStationPriority = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
+  // the airport's own station first
+  const stations = options.stations.toSorted(
+    (one, other) => airportStationPriority(other) - airportStationPriority(one),
+  );
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
   document.querySelector('#metro-panel .metro-model-link')?.setAttribute('href', '/metro-models?model=wenhu');

@@ -17,7 +17,7 @@ type StationCardFacts = {
 };
 
 const LINE_NAMES = Object.fromEntries(Object.entries(railSystems.taipei.lines).map(([line, { name }]) => [line, name]));
-/** By the sign of the concourse's offset: below, level with and above the platforms. */
+/** Texts for a concourse below, level with and above the platforms. */
 const CONCOURSE_PLACES = ['位於地面層，月台上方另設跨軌天橋', '與月台同層，上方另設跨軌天橋', '位於月台上方'];
 const EXIT_NOTE =
   '出口位置參考 OSM 與北捷出入口圖；B1先經南北向連通通道，再沿橫向通道至1、2號出口；B2大廳往上接B1，3號出口在站體旁。樓層高度、入口構件與尺寸為示意。3號出口沿用既有照片重建模型。';
@@ -25,7 +25,10 @@ const SOUND_NOTE =
   '進站音樂依相鄰站間模型推估，文湖線不播放進站音樂；離站警示音於推估發車前12秒內播放；非實際車門或離站確認，使用所選錄音示意。';
 const NO_A1_TRAINS = '目前沒有有效的A1附近列車區間回報；可前往桃園機場查看列車資訊。';
 
-/** By way of the home page, which downloads the airport's map if it is missing. */
+/**
+ * Returns a link to Taoyuan's airport page. It leads through the home page, which downloads the airport's map if it is
+ * missing.
+ */
 export const taoyuanLink = (): string =>
   `<a class="button cta-with-icon a1-airport-link" href="/?airport=RCTP&amp;metro=1">${ctaIcon('plane')}<span>前往桃園國際機場</span></a>`;
 
@@ -47,9 +50,9 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
   return rows.length > 0 ? `${heading('車站出入口')}<div class="row-list">${rows.join('')}</div>` : '';
 }
 
-function a1BlockMarkup(station: string, { feed, isTold, now }: A1Feed): string {
+function a1BlockMarkup(station: string, { feed, isListed, now }: A1Feed): string {
   const rows = (feed?.trains ?? [])
-    .filter((train) => train.segment.includes(station) && isTold(train))
+    .filter((train) => train.segment.includes(station) && isListed(train))
     .map((train) =>
       stationRowMarkup({
         attribute: 'data-a1-report',

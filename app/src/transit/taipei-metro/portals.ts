@@ -1,4 +1,4 @@
-// In a portal's frame z points into the tunnel.
+// All shapes are in the portal's frame, with z pointing into the tunnel.
 import { DoubleSide, ExtrudeGeometry, type Material, type Object3D, Shape, ShapeGeometry, Vector2 } from 'three';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import { unlit } from '../kit/network/materials';
@@ -10,9 +10,12 @@ const LINED_M = 22;
 const VAULT_STEPS = 14;
 const HEADWALL = { half: 6, top: 6, depth: 8 };
 
-/** Up the right wall, over the vault and down the left wall. */
-function archProfile({ width, height }: TunnelPortal, wider: number, floor: number, x = 0): Vector2[] {
-  const radius = width / 2 + wider;
+/**
+ * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to its
+ * radius.
+ */
+function archProfile({ width, height }: TunnelPortal, extraRadius: number, floor: number, x = 0): Vector2[] {
+  const radius = width / 2 + extraRadius;
   const spring = height - width / 2;
   const vault = Array.from({ length: VAULT_STEPS + 1 }, (_, i) => {
     const angle = (Math.PI * i) / VAULT_STEPS;
@@ -21,7 +24,7 @@ function archProfile({ width, height }: TunnelPortal, wider: number, floor: numb
   return [new Vector2(x + radius, floor), ...vault, new Vector2(x - radius, floor)];
 }
 
-function wallWithOpenings(outline: Vector2[], openings: Vector2[][], depth: number): ExtrudeGeometry {
+function buildWallWithOpenings(outline: Vector2[], openings: Vector2[][], depth: number): ExtrudeGeometry {
   const wall = new Shape(outline);
   wall.holes.push(...openings.map((opening) => new Shape(opening)));
   return new ExtrudeGeometry(wall, { depth, bevelEnabled: false });
@@ -42,7 +45,11 @@ function buildPortal(portal: TunnelPortal, concrete: Material): Object3D {
   shapes.finish()[0].name = 'Tunnel interior lining';
   const opening = archProfile(portal, 0, FLOOR.opening);
   return group.add(
-    namedMesh('Portal concrete arch', wallWithOpenings(archProfile(portal, 0.55, FLOOR.outer), [opening], 3), concrete),
+    namedMesh(
+      'Portal concrete arch',
+      buildWallWithOpenings(archProfile(portal, 0.55, FLOOR.outer), [opening], 3),
+      concrete,
+    ),
     namedBox('Tunnel floor', [width - 0.06, 0.05, LINED_M], [0, -0.58, LINED_M / 2], lining),
     namedMesh('Tunnel depth shade', new ShapeGeometry(new Shape(opening)).translate(0, 0, LINED_M - 1), shade),
   );
@@ -60,7 +67,7 @@ function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Mater
   const openings = [first, second].map((portal) => archProfile(portal, 0, FLOOR.opening, portal.position[0] - x));
   const wall = namedMesh(
     'Fuzhou twin-bore portal headwall · illustrative',
-    wallWithOpenings(outline, openings, depth),
+    buildWallWithOpenings(outline, openings, depth),
     concrete,
   );
   wall.position.set(x, first.position[1], Math.floor(z / 4) * 4 - 0.2); // where the terrain's cutting ends

@@ -1,4 +1,4 @@
-// Heights are the scene's own: no terrain is added to them.
+// Heights are scene coordinates. They already include the terrain.
 
 import type { SourceLink } from '../../core/capabilities';
 import type { PlanPoint, Polyline } from '../../core/plan';
@@ -11,16 +11,19 @@ export const AIRPORT_LINE = 'A';
 export const TERMINUS = 'A1';
 
 export type TaipeiStation = MetroStation & {
-  /** A1's islands, each between two tracks. */
+  /** The island platforms of A1, each between two tracks. */
   platform_services?: { name: string; service: string; tracks: string[] }[];
   platform_source?: string;
 };
 export type TaipeiEntrance = MetroEntrance & { official_source?: string; source_node?: number; accuracy?: string };
 
-/** `outward` points out of the tunnel. */
+/** `outward` is the direction out of the tunnel. */
 export type TunnelPortal = { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number };
 
-/** /static/data/taipei-rail.json. A track's id is its line's and its direction's, as "R-S"; "A-C-S" is for commuter trains. */
+/**
+ * The content of /static/data/taipei-rail.json. Ids of tracks consist of line and direction, such as "R-S". "A-C-S" and
+ * "A-C-N" are for commuter trains.
+ */
 export type TaipeiRegionalRail = {
   tracks: MetroTrack[];
   stations: TaipeiStation[];
@@ -30,7 +33,7 @@ export type TaipeiRegionalRail = {
 
 export type TaipeiMetroData = {
   stations: TaipeiStation[];
-  /** The Wenhu line's, "S" and "N". */
+  /** The two tracks of the Wenhu line, with the ids "S" and "N". */
   tracks?: MetroTrack[];
   entrances?: TaipeiEntrance[];
   portals?: TunnelPortal[];

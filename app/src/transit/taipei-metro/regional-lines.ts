@@ -8,7 +8,7 @@ import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type TrackPath, trackYaw } from '../kit/track-path';
 import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
-import { DECK_BEAM_M, ELEVATED_FROM_M, piersUnder } from './wenhu-line';
+import { buildPiersUnder, DECK_BEAM_M, ELEVATED_FROM_M } from './wenhu-line';
 
 type Paths = Map<string, TrackPath<MetroTrack>>;
 type RegionalSite = {
@@ -18,17 +18,21 @@ type RegionalSite = {
   materials: NetworkMaterials;
 };
 
-const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 }; // from there on they are the main tracks
+// Beyond `beyondTerminusM`, the commuter trains' tracks coincide with the main tracks, and are not drawn twice.
+const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 };
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
-const USUAL_PLATFORM_M = 145;
-const ISLAND_FROM_M = 7; // between the tracks
-const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gap to it
+const DEFAULT_PLATFORM_M = 145;
+const ISLAND_FROM_M = 7; // minimum distance between the tracks for an island platform
+const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gaps between trains and platform
 const ISLAND = { length: 160, width: 7.8, stepM: 2 };
 const PIER_CAP_BELOW_M = 0.7;
-const OUT_OF_SIGHT_M = -8; // only the underground view shows what lies deeper
+const OUT_OF_SIGHT_M = -8; // anything deeper is visible only in the underground view
 const NIGHT_GLOW = 0.16;
 
-/** Taipei's other lines and the end of the airport line. Their paths, stations and pickables join the site's. */
+/**
+ * Builds Taipei's other lines and the end of the airport line. Adds their paths, stations and pickable objects to the
+ * given collections.
+ */
 export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
   { paths, stationObjects, pickables, materials }: RegionalSite,
@@ -67,7 +71,7 @@ export function* buildRegionalLinesInSlices(
         materials.concrete,
       ),
     );
-    piers.push(...piersUnder(drawn, PIER_CAP_BELOW_M));
+    piers.push(...buildPiersUnder(drawn, PIER_CAP_BELOW_M));
     ghost.add(namedMesh('Taipei underground rail xray', ribbon(3.8, 0, 0.1, -Infinity, 0), xray, GHOST_ORDER.track));
   }
 
@@ -115,7 +119,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   const other = opposite && nearestTrackPoint(opposite, onTrack);
   const gap = other && id in opposite.stations ? other.distance : 0;
   const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
-  const length = PLATFORM_M[line] ?? USUAL_PLATFORM_M;
+  const length = PLATFORM_M[line] ?? DEFAULT_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
     metroStation: id,
     line,
@@ -126,7 +130,8 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
     const [x, y, z] = onTrack;
     return group.add(namedBox('A1雙島式月台層頂板', [length, 0.25, 45], [x, y + 4.7, z], concrete, yaw));
   }
-  // Where the tracks leave room for it, an island lies between them: both are under the roof then.
+  // If the tracks are far enough apart, one island platform lies between them. Otherwise each track has a side
+  // platform.
   const hasIsland = gap > ISLAND_FROM_M;
   const [x, y, z] = hasIsland ? lerpPoint(onTrack, other!.point, 0.5) : onTrack;
   const platforms = hasIsland ? [0] : [-5.1, 5.1];
@@ -148,7 +153,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   );
 }
 
-/** In the scene's frame: the islands bend as their tracks do. */
+/** Adds A1's two island platforms, in scene coordinates, because they follow the curves of their tracks. */
 function addTwinIslands(
   group: Object3D,
   { platform_services = [], platform_source }: TaipeiStation,
@@ -167,12 +172,13 @@ function addTwinIslands(
     });
     const middle = createTrackPath({ points });
     const platform = namedMesh(name, buildTrackRibbon(middle, ISLAND.width, 0, 0.45), concrete);
-    // The underground view, which alone shows it, would else lose it under the roof's slab.
+    // `keepsColour` makes the platform stand out from the roof's slab in the underground view, the only view that shows
+    // it.
     const size = { platformWidth: ISLAND.width, platformLength: ISLAND.length };
     platform.userData = { service, tracks, ...size, keepsColour: true };
     const paint = matte(service === 'express' ? 0x854795 : 0x2686b6);
-    const lines = [-3.65, 3.65].map((aside) =>
-      namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, aside, 0.465), paint),
+    const lines = [-3.65, 3.65].map((offset) =>
+      namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, offset, 0.465), paint),
     );
     for (const line of lines) line.userData['keepsColour'] = true;
     group.add(platform, ...lines);

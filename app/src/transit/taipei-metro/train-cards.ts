@@ -17,7 +17,7 @@ const NOTES = {
   demonstration: '車身參考龐巴迪車型，單節長 13.78 公尺；動畫用於查看模型與軌道，非實際列車位置。',
 };
 
-/** Unix seconds as Taipei's 08:05:30. */
+/** Formats Unix seconds as a time of day in Taipei, such as 08:05:30. */
 export const secondsText = (seconds: number): string =>
   Number.isFinite(seconds) ? taipeiClockFormat.format(seconds * 1000) : '—';
 
@@ -53,7 +53,7 @@ export function airportLineTrainCard({ report }: AirportLineTrain, a1: A1Feed): 
   });
 }
 
-/** For a reported train that is not drawn. */
+/** Returns the card of a train that was reported, but is not drawn. */
 export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
   const isScheduled = isTimetableBased(report);
   return metroDetailMarkup({

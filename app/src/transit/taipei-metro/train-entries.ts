@@ -16,7 +16,7 @@ import {
 } from '../kit/trains/city-train';
 import type { TaipeiLabels } from './labels';
 
-type Entry = TrainWithModel & {
+type TrainEntry = TrainWithModel & {
   id: string;
   direction: string;
   position: Vector3;
@@ -25,48 +25,49 @@ type Entry = TrainWithModel & {
   label: HTMLElement;
   mapLabel: TransitLabel;
   motion: GuidedMotionState | undefined;
-  /** Names the trip for the motion. */
+  /** Identifies the trip. When it changes, the train jumps to its new position. */
   motionKey: string;
   buildModel(): CityTrainModel;
 };
 type Report = { line: string; vehicle_no: string };
 
-export type EstimatedTrain = Entry & {
+export type EstimatedTrain = TrainEntry & {
   kind: 'estimate';
   report: Report;
   entry: TaipeiArrivalEstimate;
   path: TrackPath | undefined;
 };
-export type DemonstrationTrain = Entry & { kind: 'demonstration'; report: Report; destination: string };
-export type AirportLineTrain = Entry & { kind: 'taoyuan-a1'; report: MetroTrainReport; path: TrackPath };
+export type DemonstrationTrain = TrainEntry & { kind: 'demonstration'; report: Report; destination: string };
+export type AirportLineTrain = TrainEntry & { kind: 'taoyuan-a1'; report: MetroTrainReport; path: TrackPath };
 export type TaipeiTrain = EstimatedTrain | DemonstrationTrain | AirportLineTrain;
 
 const ABOVE_TRAIN_M = 6;
-const SEEN = { withinM: 9000, aroundM: 260 }; // around its label: a whole train, and what the camera turns in a frame
-const NEW_MODELS_A_FRAME = 2;
+// Radius around the label. Covers a whole train, and how far the camera turns within a frame.
+const VISIBLE = { withinM: 9000, aroundM: 260 };
+const MAX_BUILDS_PER_FRAME = 2;
 
 type TrainEntryOptions = { camera: Camera; labels: TaipeiLabels; onPress(id: string): void };
 
-/** The layer's trains of all three kinds. Those out of sight rest: their cars are neither built nor placed. */
+/** Manages the trains of all three kinds. Cars of trains out of view are neither built nor moved. */
 export function createTrainEntries({ camera, labels, onPress }: TrainEntryOptions) {
   const trains = new Map<string, TaipeiTrain>();
-  const view = new Frustum();
+  const frustum = new Frustum();
   const projection = new Matrix4();
-  const around = new Sphere(new Vector3(), SEEN.aroundM);
+  const trainSphere = new Sphere(new Vector3(), VISIBLE.aroundM);
   const point: TrackPoint = [0, 0, 0];
-  const sighting = { inScene: false, underground: false };
+  const trainPresence = { inScene: false, underground: false };
   let night = false;
-  let mayBuild = 0;
+  let remainingBuilds = 0;
 
-  function isInSight({ position }: Entry): boolean {
-    around.center.copy(position);
-    return position.distanceTo(camera.position) < SEEN.withinM && view.intersectsSphere(around);
+  function isInView({ position }: TrainEntry): boolean {
+    trainSphere.center.copy(position);
+    return position.distanceTo(camera.position) < VISIBLE.withinM && frustum.intersectsSphere(trainSphere);
   }
 
   return {
     trains,
-    /** What every train has; its maker adds the rest and puts it into `trains`. */
-    create(id: string, line: string, direction: string, buildModel: () => CityTrainModel): Entry {
+    /** Creates the fields that all trains share. The caller adds the others and puts the train into `trains`. */
+    createEntry(id: string, line: string, direction: string, buildModel: () => CityTrainModel): TrainEntry {
       const mapLabel = labels.createTrainLabel(line, () => onPress(id));
       const state = { position: new Vector3(), visible: false, underground: false, motion: undefined, motionKey: '' };
       return { id, direction, buildModel, mapLabel, label: mapLabel.element, ...state };
@@ -78,25 +79,32 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
     },
     beginFrame(isNight: boolean): void {
       night = isNight;
-      mayBuild = NEW_MODELS_A_FRAME;
-      view.setFromProjectionMatrix(projection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse));
+      remainingBuilds = MAX_BUILDS_PER_FRAME;
+      frustum.setFromProjectionMatrix(projection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse));
     },
-    hide(train: Entry): void {
+    hide(train: TrainEntry): void {
       train.visible = false;
       setTrainVisible(train, false);
     },
-    /** Shows a train with its middle at `centre` and its label at `anchor`, both along the path. */
-    show(train: Entry, path: TrackPath, centre: number, anchor: number): void {
+    /** Shows a train. `centre` is the distance of its middle along the path, `anchor` that of its label. */
+    show(train: TrainEntry, path: TrackPath, centre: number, anchor: number): void {
       train.visible = true;
       train.position.fromArray(path.sample(anchor, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
       train.underground = path.isUnderground(centre);
-      const isSeen = isInSight(train);
-      if (isSeen && !train.model && mayBuild-- > 0) addTrainModel(train, train.id, train.buildModel());
-      if (isSeen && train.model) {
-        train.underground = placeTrain(train.model, train.ghost, path, centre, train.direction, sighting).underground;
+      const isTrainInView = isInView(train);
+      if (isTrainInView && !train.model && remainingBuilds-- > 0) addTrainModel(train, train.id, train.buildModel());
+      if (isTrainInView && train.model) {
+        train.underground = placeTrain(
+          train.model,
+          train.ghost,
+          path,
+          centre,
+          train.direction,
+          trainPresence,
+        ).underground;
         setTrainLights(train, night || train.underground);
       }
-      setTrainVisible(train, isSeen, train.underground);
+      setTrainVisible(train, isTrainInView, train.underground);
     },
   };
 }

@@ -6,11 +6,14 @@ import { WENHU_TRAIN_M } from './wenhu-model';
 
 type ArrivalPlace = { distance: number; phase: string };
 
-const DEMO = { speed: 16, dwellS: 18, beyondM: 56 };
+const DEMO = { speed: 16, dwellS: 18, runOutM: 56 };
 
 export const stationDistance = ({ stations }: TrackPath, id: string): number => stations?.[id]?.distance ?? Number.NaN;
 
-/** A train stands where it was seen, runs to the next station, and waits there until its estimate expires. */
+/**
+ * Places a train by its arrival estimate. It stands at the station where it was observed, runs to the next one, and
+ * waits there until the estimate expires.
+ */
 export function interpolateArrivalEstimate(
   estimate: TaipeiArrivalEstimate | undefined,
   path: TrackPath,
@@ -28,20 +31,23 @@ export function interpolateArrivalEstimate(
   return Number.isFinite(into.distance) ? into : null;
 }
 
-/** The head of a demonstration train at any time: it comes in, stops at every station, leaves, and begins again. */
+/**
+ * Returns a function that gives the position of a demonstration train's head at any time. The train enters the line,
+ * stops at every station, leaves it and starts again.
+ */
 export function createWenhuDemoLoop(path: TrackPath, direction: string): (time: number) => number {
   const sign = directionSign(direction);
   const stops = Object.values(path.stations ?? {}).map(({ distance }) => distance + (sign * WENHU_TRAIN_M) / 2);
-  const heads = [-DEMO.beyondM, ...stops, path.length + DEMO.beyondM].sort((a, b) => (a - b) * sign);
-  const cycle = (path.length + 2 * DEMO.beyondM) / DEMO.speed + stops.length * DEMO.dwellS;
+  const headPositions = [-DEMO.runOutM, ...stops, path.length + DEMO.runOutM].sort((a, b) => (a - b) * sign);
+  const cycle = (path.length + 2 * DEMO.runOutM) / DEMO.speed + stops.length * DEMO.dwellS;
   return (time) => {
-    let left = MathUtils.euclideanModulo(time, cycle);
+    let remainingS = MathUtils.euclideanModulo(time, cycle);
     for (let leg = 1; ; leg++) {
-      const way = heads[leg] - heads[leg - 1];
-      const runS = Math.abs(way) / DEMO.speed;
-      if (left < runS + DEMO.dwellS || leg === heads.length - 1)
-        return heads[leg - 1] + way * MathUtils.smoothstep(left, 0, runS);
-      left -= runS + DEMO.dwellS;
+      const distance = headPositions[leg] - headPositions[leg - 1];
+      const runS = Math.abs(distance) / DEMO.speed;
+      if (remainingS < runS + DEMO.dwellS || leg === headPositions.length - 1)
+        return headPositions[leg - 1] + distance * MathUtils.smoothstep(remainingS, 0, runS);
+      remainingS -= runS + DEMO.dwellS;
     }
   };
 }

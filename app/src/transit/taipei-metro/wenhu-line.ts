@@ -18,34 +18,39 @@ const TYRE_OFFSET_M = 0.94;
 export const TAIPEI_PIER_SPACING_M = 45;
 const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 
-/** What carries a track where it runs on a viaduct. The caps lie `below` the track, in the deck. */
-export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
+/**
+ * Returns the piers where a track runs on a viaduct. Their caps lie `below` metres under the track, within the deck.
+ */
+export function buildPiersUnder(path: TrackPath, below = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
   return (path.piers ?? rangeInclusive(from, to, TAIPEI_PIER_SPACING_M))
-    .filter((distance) => distance >= from && distance <= to && isRaisedOn(path)(distance))
+    .filter((distance) => distance >= from && distance <= to && createElevatedTest(path)(distance))
     .flatMap((distance) =>
       buildPier(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
     );
 }
 
-const isRaisedOn = (path: TrackPath) => (distance: number) =>
+const createElevatedTest = (path: TrackPath) => (distance: number) =>
   path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
 
-/** A guideway for tyres: running surfaces in place of rails. Each part is built when it is asked for. */
+/**
+ * Builds a guideway for rubber-tyred trains, with running surfaces instead of rails. Yields its parts one by one, so
+ * that the caller can pause in between.
+ */
 export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials): Generator<Object3D> {
-  yield createPierInstances(piersUnder(path), materials.concrete);
+  yield createPierInstances(buildPiersUnder(path), materials.concrete);
   const running = matte(0xc9cbc4);
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
     yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running);
   yield namedMesh(
     'Elevated deck',
-    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaisedOn(path)),
+    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, createElevatedTest(path)),
     materials.concrete,
   );
 }
 
-/** The guideway's covered part, for the underground view. */
+/** Builds the covered part of a guideway for the underground view. */
 export const buildGuidewayGhost = (path: TrackPath): Object3D =>
   namedMesh(
     'Covered railway xray',
@@ -65,7 +70,10 @@ export function layoutWenhuStation(record: MetroStation, pair: readonly TrackPat
   return { station, length, yaw, layout };
 }
 
-/** It stands between its two tracks. Its frame: x along the line, z across it, y up from the running surface. */
+/**
+ * Builds a station between its two tracks. In its frame, x runs along the line, z across it, and y up from the running
+ * surface.
+ */
 export function buildWenhuStation(
   record: MetroStation,
   pair: readonly TrackPath<MetroTrack>[],

@@ -1,4 +1,5 @@
-// The Wenhu line's rubber-tyred train. Its cars' length, width and height are published; the rest is by eye.
+// The rubber-tyred train of the Wenhu line. The length, width and height of its cars are published. Everything else is
+// estimated.
 import {
   BufferGeometry,
   Float32BufferAttribute,
@@ -22,11 +23,11 @@ import {
 import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
 
 const CAR = { length: 13.78, gap: 0.12, width: 2.54, height: 3.53 };
-/** Of each car: +1 has its cab at +x. */
+/** For each car: +1 if it has a cab at its +x end, −1 if at its −x end, 0 without a cab. */
 const CAB_SIDES = [1, 0, 0, -1];
 export const WENHU_TRAIN_M = CAB_SIDES.length * (CAR.length + CAR.gap);
 const BODY = { height: 2.83, middle: 2.06, corner: 0.24 };
-/** x, then the shares of the section's width and height. */
+/** Cross-sections of the body along a car: x, then the shares of full width and height. */
 const PLAIN_LOFT = [
   [-6.65, 1, 1],
   [6.65, 1, 1],
@@ -68,7 +69,7 @@ const WENHU_TRAIN: CityTrainKind = {
 
 export const buildWenhuTrain = (): CityTrainModel => createCityTrain(WENHU_TRAIN);
 
-/** A rounded section, swept along the car and narrowed towards a cab. */
+/** Builds a car's body by sweeping a rounded cross-section along it. It narrows towards a cab. */
 function buildWenhuCarBody(cabSide: number): BufferGeometry {
   const section = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
   const mirrored = CAB_LOFT.map(([x, ...shares]) => [-x, ...shares]).reverse();
@@ -120,7 +121,7 @@ function buildCar(number: number, cabSide: number, paints: Paints): Object3D {
 }
 
 function addSide(parts: CarParts, side: number, { body, metal, blue, green, dark, glass }: Paints): void {
-  /** `layer` counts outwards from the body. */
+  /** Panels with a higher `layer` cover those with a lower one. */
   function panel(
     part: string,
     paint: Material,

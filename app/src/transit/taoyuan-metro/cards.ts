@@ -20,7 +20,7 @@ const LAYOUT_NAMES = {
 const STATION_NOTES: Record<string, string> = { A11: '；現況客運使用 2／3 號月台，外側側線不安排旅客列車動畫' };
 const NOT_SERVED =
   '兩座外側普通車月台、一座中央直達車島式月台，共四股軌道。新增內側軌道與銜接為示意；現況列車不在 A14 上下客。';
-/** The airport tells of the station that is built with its third terminal. */
+/** Source for A14, which is built together with Terminal 3. */
 const PLATFORM_PLAN_PAGE = OFFICIAL_PAGES.RCTP;
 
 export const layoutName = ({ platform_layout = 'side' }: MetroStation): string => LAYOUT_NAMES[platform_layout];

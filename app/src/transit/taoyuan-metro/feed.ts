@@ -4,10 +4,10 @@ import { readMetroReport } from '../kit/airport-line/read-report';
 import { isFeedLive, isTimetableBased, type MetroReport } from '../kit/airport-line/report';
 import type { MetroStation } from '../kit/network-data';
 
-const EVERY_MS = 20_000;
+const REQUEST_INTERVAL_MS = 20_000;
 const WHILE_LOADING_MS = 2000;
-const FAILED = { status: 'stale', message: '官方動態暫時無法更新，暫停位置估算' };
-const STALLED = {
+const FAILED_STATUS = { status: 'stale', message: '官方動態暫時無法更新，暫停位置估算' };
+const STALLED_STATUS = {
   withTimetable: { status: 'timetable_estimated', message: '無即時區間回報 · 依班次時刻推定' },
   without: { status: 'stale', message: '官方動態逾時，沒有有效班次時刻' },
 };
@@ -16,13 +16,16 @@ type MetroFeedOptions = {
   stations: readonly MetroStation[];
   fetcher: typeof fetch;
   clock: PageClock;
-  /** A new report, the server's time, and whether it is the first one since somebody looks again. */
-  onReport(report: MetroReport, now: number, isReturn: boolean): void;
-  /** Report or status have changed. */
+  /**
+   * Called for each new report, with the server's time. `isFirstSinceHidden` is true for the first one after the page became
+   * visible again.
+   */
+  onReport(report: MetroReport, now: number, isFirstSinceHidden: boolean): void;
+  /** Called when the report or its status has changed. */
   onChange(): void;
 };
 
-/** The Airport MRT's last report, kept fresh. */
+/** Requests the report of the Airport MRT regularly. */
 export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }: MetroFeedOptions) {
   const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
   let report = readMetroReport({
@@ -34,7 +37,7 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
 
   const feed = startFeed({
     url: '/api/metro',
-    intervalMs: EVERY_MS,
+    intervalMs: REQUEST_INTERVAL_MS,
     fetcher,
     clock,
     read: readMetroReport,
@@ -44,7 +47,7 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
       if (!hasFailed && response) {
         report = response;
         onReport(report, clock.nowS(), isResuming);
-      } else if (!isFeedLive(report, clock.nowS(), receivedAt)) Object.assign(report, FAILED);
+      } else if (!isFeedLive(report, clock.nowS(), receivedAt)) Object.assign(report, FAILED_STATUS);
       onChange();
     },
   });
@@ -53,18 +56,24 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
     get report() {
       return report;
     },
-    /** When the last good answer came, on the page's clock. */
+    /** When the last valid response arrived, by the page clock. */
     get receivedAt() {
       return feed.receivedAt;
     },
     now: clock.nowS,
     stationName: (id: string | undefined): string => (id && (report.station_names[id] || names[id] || id)) || '—',
     statusText: (): string => (report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : report.message),
-    /** A live feed that has stalled no longer passes for live. Not while news is on its way to whoever looks again. */
+    /**
+     * Changes the status of a live report that is too old. Does nothing while the first response after the page became
+     * visible again is missing.
+     */
     expire(now: number): void {
       if (feed.isResuming || report.status !== 'live_estimated') return;
       if (isFeedLive(report, now, feed.receivedAt)) return;
-      Object.assign(report, report.trains.some(isTimetableBased) ? STALLED.withTimetable : STALLED.without);
+      Object.assign(
+        report,
+        report.trains.some(isTimetableBased) ? STALLED_STATUS.withTimetable : STALLED_STATUS.without,
+      );
       onChange();
     },
     refresh: feed.refresh,

@@ -30,7 +30,10 @@ const OVERVIEW_MIN_HEIGHT_M = 2500;
 const STATION_LABEL = { aboveM: 10, offsetY: 18 };
 const ALL_LABELS = { stations: true, trains: true };
 
-/** The Airport MRT in Taoyuan's scene: its line, its trains by estimate, their cards and the stations' sounds. */
+/**
+ * Creates the layer of the Airport MRT in Taoyuan's scene, with the line, the trains at their estimated positions,
+ * their cards and the station announcements.
+ */
 export async function createTaoyuanMetroLayer({
   data,
   scene,
@@ -49,12 +52,12 @@ export async function createTaoyuanMetroLayer({
   const overviewLine = buildOverviewLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
   const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
   scene.add(network.root.add(overviewLine));
-  let chosenStation: string | undefined;
-  let chosenTrain: string | undefined;
-  /** When panel and sound were last brought up to date, on the feed's clock. */
-  let lastTick = 0;
-  const tickSoon = () => {
-    lastTick = 0;
+  let selectedStationId: string | undefined;
+  let selectedTrainId: string | undefined;
+  /** When the panel and the announcements were last updated. 0 updates them in the next frame. */
+  let lastUpdateAt = 0;
+  const updateSoon = () => {
+    lastUpdateAt = 0;
   };
 
   const stations = data.stations.map((record) => {
@@ -69,7 +72,7 @@ export async function createTaoyuanMetroLayer({
     label.element.innerHTML = `<b>${escapeHtml(id)}</b>${escapeHtml(name)}${operational === false ? ' · 示意' : ''}`;
     return { record, label, position: network.stationObjects.get(id)!.position };
   });
-  const stationOf = (id: string) => stations.find(({ record }) => record.id === id);
+  const findStationEntry = (id: string) => stations.find(({ record }) => record.id === id);
 
   const trainSet = createTrainSet({
     network,
@@ -81,11 +84,11 @@ export async function createTaoyuanMetroLayer({
     stations: data.stations,
     fetcher,
     clock,
-    onReport(report, now, isReturn) {
+    onReport(report, now, isFirstSinceHidden) {
       trainSet.accept(report, now);
-      if (isReturn) trainSet.resume();
+      if (isFirstSinceHidden) trainSet.resume();
     },
-    onChange: tickSoon,
+    onChange: updateSoon,
   });
   const frame: TrainFrame = { feed, now: 0, dt: 0, night: false, filter: 'all' };
 
@@ -98,7 +101,7 @@ export async function createTaoyuanMetroLayer({
     selectTrain: (id) => selectEntity('metro', id),
     onOpen: onClose,
     onRefresh: feed.refresh,
-    onHidden: () => (chosenStation ?? chosenTrain) && onClose(),
+    onHidden: () => (selectedStationId ?? selectedTrainId) && onClose(),
     onOverview() {
       overviewSwitch.request();
       moveCamera(WHOLE_LINE.point, VIEW_M.wholeLine);
@@ -106,12 +109,12 @@ export async function createTaoyuanMetroLayer({
     },
     onFilter(filter) {
       frame.filter = filter;
-      tickSoon();
+      updateSoon();
     },
   });
 
   function findStation(id: string): SceneEntity | undefined {
-    const station = stationOf(id);
+    const station = findStationEntry(id);
     if (!station) return undefined;
     const { record, label, position } = station;
     return createStationEntity(record, position.toArray(), {
@@ -119,7 +122,7 @@ export async function createTaoyuanMetroLayer({
       title: () => `${id} ${feed.stationName(id)}`,
       card: () => ({ markup: stationCard(record, feed, audio.markup()) }),
       onSelectionChange(isSelected) {
-        chosenStation = isSelected ? id : undefined;
+        selectedStationId = isSelected ? id : undefined;
         label.element.classList.toggle('selected', isSelected);
         if (isSelected) audio.selectStation(id);
         else audio.cancel();
@@ -134,7 +137,7 @@ export async function createTaoyuanMetroLayer({
       title: () => trainTitle(latest()),
       card: () => (trains.has(id) ? { markup: trainCard(latest(), feed) } : null),
       onSelectionChange(isSelected) {
-        chosenTrain = isSelected ? id : undefined;
+        selectedTrainId = isSelected ? id : undefined;
         latest().label.classList.toggle('selected', isSelected);
       },
     }));
@@ -150,10 +153,10 @@ export async function createTaoyuanMetroLayer({
     trainSet.update(frame);
     overviewLine.visible = overviewSwitch.isShown(camera.position.y);
 
-    if (Math.abs(frame.now - lastTick) < 1) return;
-    lastTick = frame.now;
-    const rows = chosenStation ? feed.report.arrivals[chosenStation] : undefined;
-    audio.update({ station: chosenStation, rows, time: frame.now, visible: network.visible });
+    if (Math.abs(frame.now - lastUpdateAt) < 1) return;
+    lastUpdateAt = frame.now;
+    const rows = selectedStationId ? feed.report.arrivals[selectedStationId] : undefined;
+    audio.update({ station: selectedStationId, rows, time: frame.now, visible: network.visible });
     renderPanel();
   }
 

@@ -42,7 +42,7 @@ function updatedText({ report: { status, observed_at, fetched_at }, now }: Metro
   return `${source} · ${Math.max(0, Math.round(now() - observed_at))} 秒前`;
 }
 
-/** The Airport MRT's part of the metro panel. The answer renders it, if it is open. */
+/** Fills the metro panel for the Airport MRT. Returns a function that renders it again if it is open. */
 export function bindMetroPanel({
   stations,
   feed,

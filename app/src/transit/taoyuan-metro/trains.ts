@@ -36,18 +36,18 @@ export type AirportMrtTrain = {
   label: HTMLElement;
   mapLabel: TransitLabel;
   position: Vector3;
-  /** Null while nobody can say where the train is. */
+  /** Null while the train's position is unknown. */
   estimate: TrainEstimate | null;
   motion: GuidedMotionState | undefined;
-  /** Names the trip for the motion. */
+  /** Identifies the trip. When it changes, the train jumps to its new position. */
   motionKey: string;
   visible: boolean;
   inScene: boolean;
   underground: boolean;
   cabinLit: boolean;
   isValid: boolean;
-  /** Seconds since it was last moved. */
-  rested: number;
+  /** Seconds since the train was last moved. */
+  sinceMovedS: number;
 };
 
 type TrainSetOptions = {
@@ -59,22 +59,24 @@ type TrainSetOptions = {
 export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: boolean; filter: TrainFilter };
 
 const LABEL = { aboveRailsM: 6, offsetY: -11 };
-/** A train is moved again as soon as that can be seen: after this share of its distance, a point of the screen. */
-const SEEN_MOVE = 2.5e-4;
-/** One step moves a train by no more time: what rested for longer would fall behind. */
-const MAX_REST_S = 0.25;
+/**
+ * How far a train may move unseen, as a share of its distance from the camera. This is about one pixel of the screen.
+ */
+const MAX_UNSEEN_MOVE = 2.5e-4;
+/** Maximum time between two moves of a train, because a single step covers no more. */
+const MAX_SKIPPED_S = 0.25;
 
-/** The trains of the last report: their models and labels, and where they are in each frame. */
+/** Manages the trains of the last report, with their models and labels. */
 export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   const trains = new Map<string, AirportMrtTrain>();
   const group = new Group();
   group.name = 'Official MRT trains · estimated positions';
   network.root.add(group);
   const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
-  /** The same trains as a list, which a frame walks without allocating. */
-  let listed: AirportMrtTrain[] = [];
+  /** The same trains as an array, because iterating over it allocates no memory. */
+  let trainList: AirportMrtTrain[] = [];
 
-  function create(report: MetroTrainReport): AirportMrtTrain {
+  function createTrain(report: MetroTrainReport): AirportMrtTrain {
     const model = createAirportMrtTrain(report.vehicle_type);
     model.root.userData['metroTrain'] = report.id;
     const ghostMaterials: GhostMaterials = new Map();
@@ -102,7 +104,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
       underground: false,
       cabinLit: false,
       isValid: false,
-      rested: MAX_REST_S,
+      sinceMovedS: MAX_SKIPPED_S,
     };
   }
 
@@ -114,8 +116,8 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     train.model.dispose?.();
   }
 
-  function take(report: MetroTrainReport, now: number): void {
-    const train = trains.get(report.id) ?? create(report);
+  function updateTrain(report: MetroTrainReport, now: number): void {
+    const train = trains.get(report.id) ?? createTrain(report);
     trains.set(report.id, train);
     if (train.report.observed_at > report.observed_at) return;
     train.report = report;
@@ -129,21 +131,21 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     const types = new Map(reports.map(({ id, vehicle_type }) => [id, vehicle_type]));
     try {
       for (const [id, train] of trains) if (types.get(id) !== train.report.vehicle_type) remove(id, train);
-      for (const report of reports) take(report, now);
+      for (const report of reports) updateTrain(report, now);
     } finally {
-      listed = [...trains.values()];
+      trainList = [...trains.values()];
     }
   }
 
-  const estimator = createEstimator(network.paths);
+  const estimateWithSpeed = createEstimator(network.paths);
   const target = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
 
-  /** Answers whether any of the train is on the drawn part of the line. */
-  function move(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
+  /** Moves a train. Returns whether a part of it is on the drawn part of the line. */
+  function moveTrain(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
     const { report, model } = train;
     const path = network.paths.get(report.direction);
-    const sample = estimator(report, now);
+    const sample = estimateWithSpeed(report, now);
     if (!path || !sample) {
       train.estimate = null;
       return false;
@@ -155,7 +157,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     target.key = train.motionKey;
     target.now = now;
     target.end = target.sign > 0 ? path.length : 0;
-    train.motion = stepAirportMrtTrain(train.motion, target, train.rested, report, path);
+    train.motion = stepAirportMrtTrain(train.motion, target, train.sinceMovedS, report, path);
     const { distance, correcting } = train.motion;
     const estimate = (train.estimate ??= { ...sample });
     estimate.distance = sample.distance;
@@ -170,20 +172,21 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     return train.inScene;
   }
 
-  /** Until the next frame, so long as this one. */
-  const canRest = ({ inScene, position, rested }: AirportMrtTrain, dt: number): boolean =>
-    rested + dt < MAX_REST_S &&
-    (!inScene || rested * guidedMotionProfiles.airportRail.maxSpeed < SEEN_MOVE * position.distanceTo(camera.position));
+  /** Whether a train can stay where it is in this frame, because its movement would not be visible. */
+  const canSkipMove = ({ inScene, position, sinceMovedS }: AirportMrtTrain, dt: number): boolean =>
+    sinceMovedS + dt < MAX_SKIPPED_S &&
+    (!inScene ||
+      sinceMovedS * guidedMotionProfiles.airportRail.maxSpeed < MAX_UNSEEN_MOVE * position.distanceTo(camera.position));
 
   function update(frame: TrainFrame): void {
     const { feed, now, dt, filter } = frame;
-    for (let i = 0; i < listed.length; i++) {
-      const train = listed[i];
-      train.rested += dt;
-      if (!canRest(train, dt)) {
+    for (let i = 0; i < trainList.length; i++) {
+      const train = trainList[i];
+      train.sinceMovedS += dt;
+      if (!canSkipMove(train, dt)) {
         train.isValid = isTrainReportValid(train.report, feed.report, now, feed.receivedAt);
-        train.inScene = move(train, frame);
-        train.rested = 0;
+        train.inScene = moveTrain(train, frame);
+        train.sinceMovedS = 0;
       }
       const isWanted = network.visible && (filter === 'all' || filter === train.report.service_type);
       train.visible = train.inScene && train.isValid && isWanted;
@@ -191,22 +194,25 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     }
   }
 
-  /** Nobody saw where they went: the next frame puts each where its report has it. */
+  /**
+   * Moves all trains straight to their estimated positions in the next frame. Called when the page becomes visible
+   * again.
+   */
   function resume(): void {
-    for (const train of listed) {
+    for (const train of trainList) {
       train.motion = undefined;
-      train.rested = MAX_REST_S;
+      train.sinceMovedS = MAX_SKIPPED_S;
     }
   }
 
   function draw(): void {
-    listed.forEach(display.show);
+    trainList.forEach(display.show);
     display.commit();
   }
 
   function placeLabels(show: boolean): void {
-    for (let i = 0; i < listed.length; i++) {
-      const { mapLabel, position, visible, underground } = listed[i];
+    for (let i = 0; i < trainList.length; i++) {
+      const { mapLabel, position, visible, underground } = trainList[i];
       mapLabel.place(position, show && visible && (!underground || network.xray));
     }
   }
@@ -218,11 +224,11 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     resume,
     draw,
     placeLabels,
-    pickables: () => display.pickablesOf(listed, network.xray),
+    pickables: () => display.pickablesOf(trainList, network.xray),
   };
 }
 
-/** A train's estimate with its speed. The answer is one record, written anew by each call. */
+/** Returns a function that estimates a train's position and speed. It returns the same record each time. */
 function createEstimator(paths: ReadonlyMap<string, TrackPath>) {
   const scratch: TrainSegment = ['', ''];
   const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };

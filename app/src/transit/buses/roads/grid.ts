@@ -1,11 +1,11 @@
 const CELL_M = 40;
-const COLUMNS = 4096; // in each direction; far more than any scene has
-const NOTHING: readonly never[] = [];
+const MAX_COLUMNS = 4096; // in each direction, far more than any scene needs
+const EMPTY_CELL: readonly never[] = [];
 
 const cellOf = (metres: number) => Math.floor(metres / CELL_M);
-const keyOf = (column: number, row: number) => (column + COLUMNS) * 2 * COLUMNS + row + COLUMNS;
+const keyOf = (column: number, row: number) => (column + MAX_COLUMNS) * 2 * MAX_COLUMNS + row + MAX_COLUMNS;
 
-/** Finds what may lie at a point of the plan. */
+/** Finds the items whose bounds may contain a point of the plan. */
 export function createPlanGrid<Item>() {
   const cells = new Map<number, Item[]>();
   return {
@@ -18,6 +18,6 @@ export function createPlanGrid<Item>() {
         }
       }
     },
-    at: (x: number, z: number): readonly Item[] => cells.get(keyOf(cellOf(x), cellOf(z))) ?? NOTHING,
+    at: (x: number, z: number): readonly Item[] => cells.get(keyOf(cellOf(x), cellOf(z))) ?? EMPTY_CELL,
   };
 }

@@ -7,18 +7,21 @@ import type { RoadPose } from './road-pose';
 const NEAR_ANCHOR_M = 1400;
 const SAME_LEVEL_M = 0.65;
 const EDGE_SLACK = 0.00001;
-const TRIANGLES_A_STEP = 2000;
-/** The points under a coach that need a road: metres ahead of its middle, and beside it. */
+const TRIANGLES_PER_SLICE = 2000;
+/** Points under a coach that must lie on a road, in metres ahead of its middle and beside it. */
 const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
 
-/** Where near the anchors there is a road to stand on, and at what height. */
-export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
-  /** A corner of each triangle, the ways from it to the two others, and the area: as objects, they were 200,000. */
+/** Indexes the road surfaces near the anchors, so that the height of the road can be found at any point. */
+export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
+  /**
+   * Ten numbers for each triangle: one corner, the vectors to the other two, and twice the area in plan. A plain array,
+   * because there can be 200,000 triangles.
+   */
   const triangles: number[] = [];
-  /** Finds where in that list a triangle begins. */
+  /** Finds the indices in `triangles` at which the triangles near a point begin. */
   const grid = createPlanGrid<number>();
 
-  function add(positions: ArrayLike<number>, a: number, b: number, c: number): void {
+  function addTriangle(positions: ArrayLike<number>, a: number, b: number, c: number): void {
     const x = positions[a];
     const z = positions[a + 2];
     const minX = Math.min(x, positions[b], positions[c]);
@@ -39,20 +42,20 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
   }
 
   const indexed = new Set<unknown>();
-  let seen = 0;
+  let triangleCount = 0;
   for (const { positions, index } of surfaces) {
     if (indexed.has(positions)) continue;
     indexed.add(positions);
     const corners = index?.length ?? positions.length / 3;
-    const placeOf = (corner: number) => 3 * (index ? index[corner] : corner);
+    const positionIndex = (corner: number) => 3 * (index ? index[corner] : corner);
     for (let i = 0; i + 2 < corners; i += 3) {
-      add(positions, placeOf(i), placeOf(i + 1), placeOf(i + 2));
-      if (++seen % TRIANGLES_A_STEP === 0) yield;
+      addTriangle(positions, positionIndex(i), positionIndex(i + 1), positionIndex(i + 2));
+      if (++triangleCount % TRIANGLES_PER_SLICE === 0) yield;
     }
   }
 
-  /** NaN beside the triangle. */
-  function heightOn(triangle: number, atX: number, atZ: number): number {
+  /** Returns the height of a triangle at a point. NaN outside the triangle. */
+  function triangleHeight(triangle: number, atX: number, atZ: number): number {
     const fromX = atX - triangles[triangle];
     const fromZ = atZ - triangles[triangle + 2];
     const bx = triangles[triangle + 3];
@@ -70,14 +73,17 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
   function surface(x: number, z: number, y: number): number | undefined {
     let nearest = Infinity;
     for (const triangle of grid.at(x, z)) {
-      const height = heightOn(triangle, x, z);
+      const height = triangleHeight(triangle, x, z);
       if (Math.abs(height - y) < Math.abs(nearest - y)) nearest = height;
     }
     return Math.abs(nearest - y) <= SAME_LEVEL_M ? nearest : undefined;
   }
 
-  /** Along a route, each point mostly lies on the same triangle as a step before. */
-  const lastUnder: (number | undefined)[] = [];
+  /**
+   * The last triangle under each point of `UNDER_COACH`. Tried first, because the next pose on a route is mostly on the
+   * same one.
+   */
+  const lastTriangles: (number | undefined)[] = [];
 
   function supports(pose: RoadPose | undefined): boolean {
     if (!pose) return false;
@@ -85,10 +91,10 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
       const x = pose.x + pose.dx * ahead - pose.dz * beside;
       const z = pose.z + pose.dz * ahead + pose.dx * beside;
       const y = pose.y + pose.slope * ahead;
-      const carries = (triangle: number) => Math.abs(heightOn(triangle, x, z) - y) <= SAME_LEVEL_M;
-      const last = lastUnder[i];
-      if (last === undefined || !carries(last)) lastUnder[i] = grid.at(x, z).find(carries);
-      return lastUnder[i] !== undefined;
+      const carries = (triangle: number) => Math.abs(triangleHeight(triangle, x, z) - y) <= SAME_LEVEL_M;
+      const last = lastTriangles[i];
+      if (last === undefined || !carries(last)) lastTriangles[i] = grid.at(x, z).find(carries);
+      return lastTriangles[i] !== undefined;
     });
   }
 
@@ -96,8 +102,8 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
 }
 
 export type Pavement = {
-  /** The height of the road that is nearest to `y` at a point, if one is about as high. */
+  /** Returns the height of the road nearest to `y`. Undefined if there is none within 0.65 m. */
   surface(x: number, z: number, y: number): number | undefined;
-  /** Whether the whole of a coach stands on roads. */
+  /** Whether a whole coach stands on roads. */
   supports(pose: RoadPose | undefined): boolean;
 };

@@ -16,7 +16,7 @@ function routerOf(...roads: [PlanPoint[], Parameters<typeof addRoad>[2]?][]) {
   const group = new Group();
   for (const [points, options] of roads) addRoad(group, points, options);
   const router = createCoachRoadRouter(group, { anchors: [[0, 0]] });
-  /** Where each matched piece begins and ends along x, to ten metres. */
+  /** Returns the x at which each matched piece starts and ends, rounded to ten metres. */
   const match = (points: Polyline) =>
     finishNow(router.routeSteps({ points })).map((piece) =>
       [piece.points[0], piece.points.at(-1)!].map(([x]) => Math.round(x / 10) * 10),
@@ -24,7 +24,7 @@ function routerOf(...roads: [PlanPoint[], Parameters<typeof addRoad>[2]?][]) {
   return { router, match };
 }
 
-test('a shape beside the road is drawn onto it, but not against a one-way road, and not onto one too narrow', () => {
+test('a route beside a road is moved onto it, unless the road is one-way in the other direction or too narrow', () => {
   const beside: PlanPoint[] = [
     [20, 15],
     [280, 15],
@@ -34,7 +34,7 @@ test('a shape beside the road is drawn onto it, but not against a one-way road, 
   expect(routerOf([EAST, { width: 2 }]).match(beside)).toEqual([]);
 });
 
-test('a route breaks at a gap of grass, and goes on over a junction', () => {
+test('a route is interrupted by a gap between roads, and continues over a junction', () => {
   const first: PlanPoint[] = [
     [0, 0],
     [150, 0],
@@ -67,7 +67,7 @@ test('a route breaks at a gap of grass, and goes on over a junction', () => {
   ).toHaveLength(2);
 });
 
-test('only a long way into a side road and back is driven', () => {
+test('a route follows a side road and back only if the detour is long', () => {
   const drivenInto = (sideM: number) => {
     const side = [0, sideM / 2, sideM].map((z): PlanPoint => [150, z]);
     const { router } = routerOf([[EAST[0], side[0], EAST[1]]], [side]);
@@ -80,7 +80,7 @@ test('only a long way into a side road and back is driven', () => {
   expect(drivenInto(60)).toBeGreaterThan(40);
 });
 
-test('a lone position stands on its road, unless another lies above it', () => {
+test('a single position is placed on its nearest road, unless another road lies above it', () => {
   const { router } = routerOf(
     [EAST],
     [

@@ -2,84 +2,98 @@ import type { Object3D } from 'three';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import { indexPavement, type Pavement } from './pavement';
-import { buildRoadGraph, connect, isBetweenStackedRoads, type RoadCandidate, type RoadPoint } from './road-graph';
-import { distancesOf, poseAt, type RoadPose } from './road-pose';
+import { indexPavementInSlices, type Pavement } from './pavement';
+import {
+  buildRoadGraphInSlices,
+  findRoadPath,
+  isBetweenStackedRoads,
+  type RoadCandidate,
+  type RoadPoint,
+} from './road-graph';
+import { cachedDistances, poseAt, type RoadPose } from './road-pose';
 
-/** A stretch of a route along which a whole coach stands on the road at every point. */
+/** A part of a route on which a whole coach fits on the road everywhere. */
 export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: number[]; roadMatched: true };
 
 export type CoachRoadRouter = Pavement & {
-  /** The pieces of a route, given in scene metres, that lie on connected roads. */
+  /**
+   * Matches a route to the roads, and returns the parts that lie on connected roads. The points of `route` are scene
+   * coordinates.
+   */
   routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]>;
-  /** A lone position on its nearest road, facing about as `direction` does. */
+  /** Returns the pose on the nearest road for a single position, in the lane direction closest to `direction`. */
   place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined;
 };
 
 const MATCH_STEP_M = 12;
-/** A shorter way into a side road and back is only the shape's error. */
+/** Shorter detours into a side road and back are errors of the route's shape, and are removed. */
 const MIN_SPUR_M = 24;
-/** A corner beside a shorter leg could not be rounded. */
-const MIN_LEG_M = 1.5;
+/** Corners next to shorter segments could not be rounded. */
+const MIN_SEGMENT_M = 1.5;
 const POSE_STEP_M = 1.2;
-const FEWEST_POSES = 9;
+const MIN_POSES = 9;
 const CORNER = { maxCutM: 7, minCutM: 0.2, shareOfLeg: 0.4, steps: 8 };
-const POSES_A_STEP = 50;
+const POSES_PER_SLICE = 50;
 
-function mix(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
+function interpolate(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
   const between = (from: number, to: number) => from + (to - from) * share;
   return { point: [between(a.point[0], b.point[0]), between(a.point[1], b.point[1])], y: between(a.y, b.y) };
 }
 
-/** Takes the list of driving surfaces from the roads' group: nobody else reads it, and it is large. */
+/**
+ * Builds the router from the driving surfaces in the roads' userData. Then removes them there, because the list is
+ * large and has no other reader.
+ */
 export function* createCoachRoadRouterInSlices(
   roads: Object3D,
   { anchors }: { anchors: Polyline },
 ): SlicedBuild<CoachRoadRouter> {
   const surfaces: DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   delete roads.userData['drivingSurfaces'];
-  const pavement = yield* indexPavement(surfaces, anchors);
-  const nearestEdges = yield* buildRoadGraph(surfaces, anchors);
+  const pavement = yield* indexPavementInSlices(surfaces, anchors);
+  const nearestEdges = yield* buildRoadGraphInSlices(surfaces, anchors);
   return createRouter(pavement, nearestEdges);
 }
 
 function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => RoadCandidate[]): CoachRoadRouter {
   /**
-   * At a fork the nearest road is often the wrong one for a few metres, and a route that took it would never find back.
-   * So every nearby road is followed, and the way that has kept closest to the shape wins where the piece ends.
+   * Follows the roads along a line. Near a fork, the nearest road is often the wrong one for a few metres, and from
+   * there no road leads back to the line. So all nearby roads are followed, and the trail that stays closest to the
+   * line wins at the end of the piece.
    */
-  function* followRoads(line: Polyline): SlicedBuild<RoadPoint[][]> {
+  function* followRoadsInSlices(line: Polyline): SlicedBuild<RoadPoint[][]> {
     const pieces: RoadPoint[][] = [];
     let trails: Trail[] = [];
-    for (const sample of samplesOf(line)) {
+    for (const sample of resampleLine(line)) {
       const candidates = nearestEdges(sample);
-      const before = trails;
-      if (before.length > 0) trails = candidates.flatMap((at) => extend(before, at)).sort((a, b) => a.cost - b.cost);
+      const previousTrails = trails;
+      if (previousTrails.length > 0)
+        trails = candidates.flatMap((at) => extendBestTrail(previousTrails, at)).sort((a, b) => a.cost - b.cost);
       else if (!isBetweenStackedRoads(candidates))
-        trails = candidates.map((at) => ({ at, way: [at], cost: at.distance }));
-      if (before.length > 0 && trails.length === 0) pieces.push(wholeWay(before[0]));
+        trails = candidates.map((at) => ({ at, section: [at], cost: at.distance }));
+      if (previousTrails.length > 0 && trails.length === 0) pieces.push(collectTrail(previousTrails[0]));
       yield;
     }
-    return trails.length > 0 ? [...pieces, wholeWay(trails[0])] : pieces;
+    return trails.length > 0 ? [...pieces, collectTrail(trails[0])] : pieces;
   }
 
   function* routeSteps<Route extends { points: Polyline }>(route: Route): SlicedBuild<MatchedRoutePath<Route>[]> {
     const runs: RoadPose[][] = [];
-    for (const piece of yield* followRoads(route.points)) {
+    for (const piece of yield* followRoadsInSlices(route.points)) {
       const rounded = roundCorners(piece);
       const points = rounded.map(({ point }) => point);
       const elevations = rounded.map(({ y }) => y);
-      const length = distancesOf(points).at(-1)!;
+      const length = cachedDistances(points).at(-1)!;
       runs.push([]);
       for (let i = 0; i * POSE_STEP_M <= length; i++) {
         const pose = poseAt(points, elevations, i * POSE_STEP_M);
         if (pose && pavement.supports(pose)) runs.at(-1)!.push(pose);
         else runs.push([]);
-        if (i % POSES_A_STEP === 0) yield;
+        if (i % POSES_PER_SLICE === 0) yield;
       }
     }
     return runs
-      .filter((run) => run.length >= FEWEST_POSES)
+      .filter((run) => run.length >= MIN_POSES)
       .map((run) => ({
         ...route,
         points: run.map(({ x, z }): PlanPoint => [x, z]),
@@ -103,36 +117,40 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
   return { ...pavement, routeSteps, place };
 }
 
-/** A way by road to `at`: its last stretch, and the sum of its distances from the route's shape. */
-type Trail = { at: RoadCandidate; way: RoadPoint[]; cost: number; before?: Trail };
+/**
+ * A path by road to `at`. `section` is its last section, `cost` the sum of the distances between the samples of the route
+ * and the road.
+ */
+type Trail = { at: RoadCandidate; section: RoadPoint[]; cost: number; previous?: Trail };
 
-/** The best of the trails that leads on to a place, if any does. */
-function extend(trails: readonly Trail[], at: RoadCandidate): Trail[] {
-  for (const before of trails) {
-    const way = connect(before.at, at);
-    if (way) return [{ at, way, cost: before.cost + at.distance, before }];
+/** Extends the best trail that has a connection to `at`. Returns an empty list if there is none. */
+function extendBestTrail(trails: readonly Trail[], at: RoadCandidate): Trail[] {
+  for (const previous of trails) {
+    const section = findRoadPath(previous.at, at);
+    if (section) return [{ at, section, cost: previous.cost + at.distance, previous }];
   }
   return [];
 }
 
-function wholeWay(last: Trail): RoadPoint[] {
+function collectTrail(last: Trail): RoadPoint[] {
   const ways: RoadPoint[][] = [];
-  for (let trail: Trail | undefined = last; trail; trail = trail.before) ways.push(trail.way);
+  for (let trail: Trail | undefined = last; trail; trail = trail.previous) ways.push(trail.section);
   const line = ways.reverse().flat();
-  // The samples between a road's own points would shorten the legs of its corners, and keep those sharp.
+  // Drops the samples between the road's own points. They would shorten the segments at corners, and corners next to
+  // short segments stay sharp.
   const kept = [line[0]];
   for (let i = 1; i < line.length; i++) {
     const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
-    const matters = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > MIN_SPUR_M);
-    if (matters && distance(from, at) > (to ? MIN_LEG_M : 0)) kept.push(line[i]);
+    const isNeeded = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > MIN_SPUR_M);
+    if (isNeeded && distance(from, at) > (to ? MIN_SEGMENT_M : 0)) kept.push(line[i]);
   }
-  cutShortSpurs(kept);
+  removeShortSpurs(kept);
   return kept;
 }
 
-/** A side road's own points are the same on the way in and back. */
-function cutShortSpurs(line: RoadPoint[]): void {
+/** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
+function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
     let points = 0;
     let lengthM = 0;
@@ -146,7 +164,7 @@ function cutShortSpurs(line: RoadPoint[]): void {
   }
 }
 
-function samplesOf(line: Polyline): PlanPoint[] {
+function resampleLine(line: Polyline): PlanPoint[] {
   return line.flatMap((to, index) => {
     if (index === 0) return [to];
     const [x, z] = line[index - 1];
@@ -165,10 +183,10 @@ function roundCorners(line: readonly RoadPoint[]): RoadPoint[] {
     const [incoming, outgoing] = [distance(before.point, corner.point), distance(corner.point, after.point)];
     const cut = Math.min(CORNER.maxCutM, CORNER.shareOfLeg * Math.min(incoming, outgoing));
     if (cut < CORNER.minCutM) return [corner];
-    const [start, end] = [mix(corner, before, cut / incoming), mix(corner, after, cut / outgoing)];
+    const [start, end] = [interpolate(corner, before, cut / incoming), interpolate(corner, after, cut / outgoing)];
     return Array.from({ length: CORNER.steps + 1 }, (_, step) => {
       const share = step / CORNER.steps;
-      return mix(mix(start, corner, share), mix(corner, end, share), share);
+      return interpolate(interpolate(start, corner, share), interpolate(corner, end, share), share);
     });
   });
 }

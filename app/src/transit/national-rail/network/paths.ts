@@ -15,9 +15,12 @@ export type RailPath = TrackPath<{
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
-const HIDDEN_RIDGE_M = 0.3; // does not reach the rails
+const MAX_HIDDEN_RIDGE_M = 0.3; // not high enough to cover the rails
 const PORTAL = { nearStationM: 3000, rampM: 570 };
-/** At 南港 the high-speed platforms lie above those of the other railway. */
+/**
+ * At Nangang, the high-speed tunnel lies above that of the conventional railway. `fromM` and `toM` are distances from
+ * the station.
+ */
 const NANGANG = { name: '南港', liftM: 4.8, fromM: 370, toM: 760 };
 
 const levelOf = ({ level }: NationalTrack): TrackLevel =>
@@ -25,27 +28,33 @@ const levelOf = ({ level }: NationalTrack): TrackLevel =>
 const isHighSpeed = (track: NationalTrack, level: TrackLevel) => track.system === 'THSR' && levelOf(track) === level;
 const endsOf = ({ points }: NationalTrack) => [points[0], points.at(-1)!];
 
-/** Gives tracks their heights. */
-export function createPathMaker({ airport, tracks, stations }: NationalRailData, terrainHeight: GroundHeight) {
+/**
+ * Returns a function that turns tracks into paths with heights, and whether a high-speed tunnel has a portal near a
+ * station.
+ */
+export function createPathBuilder({ airport, tracks, stations }: NationalRailData, terrainHeight: GroundHeight) {
   const highSpeedStops = stations.filter(({ system }) => system === 'THSR');
-  const mouths = airport === 'RCTP' ? tracks.filter((track) => isHighSpeed(track, 'surface')).flatMap(endsOf) : [];
-  const lifted = airport === 'RCSS' ? highSpeedStops.find(({ name }) => name === NANGANG.name) : undefined;
+  const surfaceEnds = airport === 'RCTP' ? tracks.filter((track) => isHighSpeed(track, 'surface')).flatMap(endsOf) : [];
+  const raisedStation = airport === 'RCSS' ? highSpeedStops.find(({ name }) => name === NANGANG.name) : undefined;
   const isPortal = (end: PlanPoint) =>
-    mouths.some((mouth) => distance(mouth, end) === 0) &&
+    surfaceEnds.some((mouth) => distance(mouth, end) === 0) &&
     highSpeedStops.some(({ point }) => distance(point, end) <= PORTAL.nearStationM);
-  const onGround = tracks.filter((track) => levelOf(track) === 'surface');
-  const meetsGround = (end: PlanPoint, system: RailSystem) =>
-    onGround.some((track) => track.system === system && endsOf(track).some((other) => distance(other, end) === 0));
+  const surfaceTracks = tracks.filter((track) => levelOf(track) === 'surface');
+  const meetsSurfaceTrack = (end: PlanPoint, system: RailSystem) =>
+    surfaceTracks.some((track) => track.system === system && endsOf(track).some((other) => distance(other, end) === 0));
 
-  function pathOf(track: NationalTrack, line = track.points): RailPath {
+  function buildPath(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
     const isFastTunnel = isHighSpeed(track, 'tunnel');
-    // A viaduct comes down to the ground and a tunnel up to it: trains would else jump by their height.
-    const [opensFirst, opensLast] = endsOf(track).map((end) => level !== 'surface' && meetsGround(end, track.system));
-    const step = isFastTunnel && (opensFirst || opensLast) ? STEP_M.ramp : STEP_M.usual;
+    // Where a viaduct or a tunnel meets a surface track, it has a ramp. Otherwise trains would jump up or down there.
+    const [hasRampAtStart, hasRampAtEnd] = endsOf(track).map(
+      (end) => level !== 'surface' && meetsSurfaceTrack(end, track.system),
+    );
+    const step = isFastTunnel && (hasRampAtStart || hasRampAtEnd) ? STEP_M.ramp : STEP_M.usual;
     const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
       const ridges: number[] = [];
-      if (index > 0 && level === 'surface') addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
+      if (index > 0 && level === 'surface')
+        addRidges(ridges, samples[index - 1], point, MAX_HIDDEN_RIDGE_M, terrainHeight);
       return [...ridges.map((share) => lerpPlanPoint(samples[index - 1], point, share)), point].map(([x, z]) => [
         x,
         0,
@@ -55,20 +64,27 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
     for (const [index, point] of points.entries()) {
       const along = path.distances[index];
-      const toGround = Math.min(opensFirst ? along : Infinity, opensLast ? path.length - along : Infinity);
-      const open = 1 - smoothstep(0, PORTAL.rampM, toGround);
-      point[1] = terrainHeight(point[0], point[2]) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, open);
-      if (!lifted || !isFastTunnel) continue;
+      const distanceToSurface = Math.min(
+        hasRampAtStart ? along : Infinity,
+        hasRampAtEnd ? path.length - along : Infinity,
+      );
+      const rampShare = 1 - smoothstep(0, PORTAL.rampM, distanceToSurface);
+      point[1] = terrainHeight(point[0], point[2]) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, rampShare);
+      if (!raisedStation || !isFastTunnel) continue;
       point[1] +=
-        NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distance(lifted.point, [point[0], point[2]])));
+        NANGANG.liftM *
+        (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distance(raisedStation.point, [point[0], point[2]])));
     }
     return path;
   }
 
-  return { pathOf, hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)) };
+  return {
+    buildPath,
+    hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)),
+  };
 }
 
-/** The unit plan vector from one distance along a path to another. */
+/** Returns the unit vector in plan from one distance along a path to another. */
 export function headingOf(path: TrackPath, from: number, to: number): PlanPoint {
   const [[fromX, , fromZ], [toX, , toZ]] = [path.sample(from), path.sample(to)];
   const length = Math.hypot(toX - fromX, toZ - fromZ) || 1;

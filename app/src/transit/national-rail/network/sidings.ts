@@ -2,11 +2,17 @@ import { createTrackPath, nearestTrackPoint } from '../../kit/track-path';
 import type { RailPath } from './paths';
 import type { StationRoute } from './station-routes';
 
-const SIDING = { besideM: 10, minLengthM: 350, maxDetour: 0.05 };
-/** Where the map does not join a siding to the line, so many metres along it for each aside. */
-const TURNOUT = 9;
+const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
+/**
+ * Length of the connecting track for each metre between siding and line. Used where the map has no switch between the
+ * two.
+ */
+const TURNOUT_RATIO = 9;
 
-/** The same way, but past the station on a track that leaves the route before it and joins it again. */
+/**
+ * Returns the route with the siding in place of the main track through the station. The siding leaves the line before
+ * the station and joins it again behind.
+ */
 export function findSiding(
   route: StationRoute,
   opposite: StationRoute,
@@ -19,21 +25,21 @@ export function findSiding(
     const tips = [track.points[0], track.points.at(-1)!];
     if (tips.some(([x, , z]) => Math.hypot(x - middle[0], z - middle[2]) > track.length)) return [];
     const ends = tips.map((tip) => nearestTrackPoint(path, tip));
-    if (ends.some((end) => end.distance > SIDING.besideM)) return [];
+    if (ends.some((end) => end.distance > SIDING.maxOffsetM)) return [];
     const isReversed = ends[0].along > ends[1].along;
-    const [leaves, joins] = isReversed ? [ends[1], ends[0]] : ends;
-    const passesStation = leaves.along < center && joins.along > center;
-    const detour = Math.abs(track.length / (joins.along - leaves.along) - 1);
-    const besideM = leaves.distance + joins.distance;
-    const besideOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
-    if (!passesStation || detour > SIDING.maxDetour || besideOppositeM < besideM) return [];
-    return [{ points: isReversed ? track.points.toReversed() : track.points, leaves, joins, besideM }];
+    const [diverging, rejoining] = isReversed ? [ends[1], ends[0]] : ends;
+    const passesStation = diverging.along < center && rejoining.along > center;
+    const detour = Math.abs(track.length / (rejoining.along - diverging.along) - 1);
+    const offsetM = diverging.distance + rejoining.distance;
+    const offsetToOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
+    if (!passesStation || detour > SIDING.maxDetour || offsetToOppositeM < offsetM) return [];
+    return [{ points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, besideM: offsetM }];
   });
   const [nearest] = found.sort((a, b) => a.besideM - b.besideM);
   if (!nearest) return undefined;
-  const { points, leaves, joins } = nearest;
-  const before = path.points.filter((_, i) => path.distances[i] < leaves.along - TURNOUT * leaves.distance);
-  const after = path.points.filter((_, i) => path.distances[i] > joins.along + TURNOUT * joins.distance);
-  const way = createTrackPath({ points: [...before, ...points, ...after] });
-  return { ...route, path: way, center: nearestTrackPoint(way, middle).along, projections: new Map() };
+  const { points, diverging, rejoining } = nearest;
+  const before = path.points.filter((_, i) => path.distances[i] < diverging.along - TURNOUT_RATIO * diverging.distance);
+  const after = path.points.filter((_, i) => path.distances[i] > rejoining.along + TURNOUT_RATIO * rejoining.distance);
+  const sidingPath = createTrackPath({ points: [...before, ...points, ...after] });
+  return { ...route, path: sidingPath, center: nearestTrackPoint(sidingPath, middle).along, projections: new Map() };
 }

@@ -6,38 +6,41 @@ import { headingOf, type RailPath } from './paths';
 import { findSiding } from './sidings';
 import { createTrackChains, dot, type TrackLink } from './track-chains';
 
-/** One track's stretch of a route. */
+/** The part of a route that lies on one track. `start` and `end` are distances along the route. */
 type RoutePart = TrackLink & { start: number; end: number; level: TrackLevel };
 
-/** A long way through a station, along which its trains are placed. */
+/** The line through a station, several kilometres long, along which its trains are placed. */
 export type StationRoute = {
   stop: NationalRailStation;
   path: TrackPath;
-  /** Where the station lies along `path`. */
+  /** Distance of the station along `path`. */
   center: number;
   parts: RoutePart[];
   isTunnelAt(distance: number): boolean;
-  /** +1 when northbound trains run towards increasing distance. */
+  /** +1 if northbound trains run towards increasing distance, otherwise −1. */
   north: number;
-  /** Where the stations of other routes lie along `path`; null for one that lies beside it. */
+  /** Distances of other routes' stations along `path`. Null for a station that is not on it. */
   projections: Map<StationRoute, number | null>;
-  /** On double track, the route of each running direction. */
+  /** The routes of the two running directions, if the station has two tracks. */
   directional?: { north: StationRoute; south: StationRoute };
-  /** Where a train waits while another overtakes it. */
+  /** The route through the siding where a train waits while another overtakes it. */
   siding?: StationRoute;
 };
 
 const NO_TRACKS: ReadonlySet<number> = new Set();
-const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, alike: 0.94, fromEndM: 12 };
-/** Kaohsiung's line winds through the city: north is towards the end of this list. */
+const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, minCosine: 0.94, minToEndM: 12 };
+/**
+ * Stations of the conventional railway in Kaohsiung from south to north, because the winding line has no constant
+ * direction.
+ */
 const KAOHSIUNG_LINE =
   '九曲堂 後庄 鳳山 正義 科工館 民族 高雄 三塊厝 鼓山 美術館 內惟 左營(舊城) 新左營 楠梓 橋頭 岡山'.split(' ');
 
-function northboundAt({ airport, stations }: NationalRailData, { name, point }: NationalRailStation): PlanPoint {
+function northboundDirection({ airport, stations }: NationalRailData, { name, point }: NationalRailStation): PlanPoint {
   if (airport !== 'RCKH') return airport === 'RCMQ' ? [-1, 0] : [1, 0];
-  const place = KAOHSIUNG_LINE.indexOf(name);
-  const step = place === KAOHSIUNG_LINE.length - 1 ? -1 : 1;
-  const neighbour = place < 0 ? undefined : stations.find((other) => other.name === KAOHSIUNG_LINE[place + step]);
+  const index = KAOHSIUNG_LINE.indexOf(name);
+  const step = index === KAOHSIUNG_LINE.length - 1 ? -1 : 1;
+  const neighbour = index < 0 ? undefined : stations.find((other) => other.name === KAOHSIUNG_LINE[index + step]);
   return neighbour ? [step * (neighbour.point[0] - point[0]), step * (neighbour.point[1] - point[1])] : [0, -1];
 }
 
@@ -61,19 +64,27 @@ function buildRoute(
     for (const part of parts) if (part.end >= along) return part.level === 'tunnel';
     return false;
   }
-  return { stop, path, center, parts, isTunnelAt, north: northAlong(data, stop, path, center), projections: new Map() };
+  return {
+    stop,
+    path,
+    center,
+    parts,
+    isTunnelAt,
+    north: northboundSign(data, stop, path, center),
+    projections: new Map(),
+  };
 }
 
-/** +1 when northbound trains run towards increasing distance. */
-function northAlong(data: NationalRailData, stop: NationalRailStation, path: TrackPath, center: number): number {
-  return dot(headingOf(path, center - 40, center + 40), northboundAt(data, stop)) >= 0 ? 1 : -1;
+/** Returns +1 if northbound trains run towards increasing distance, otherwise −1. */
+function northboundSign(data: NationalRailData, stop: NationalRailStation, path: TrackPath, center: number): number {
+  return dot(headingOf(path, center - 40, center + 40), northboundDirection(data, stop)) >= 0 ? 1 : -1;
 }
 
-/** The nearest track that runs beside a station's own, and whether it lies to the left of a northbound train. */
-function findParallel(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
+/** Finds the nearest track parallel to a station's own, and whether it lies to the left of a northbound train. */
+function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
   const own = paths[stop.track];
   const middle = own.sample(stop.distance);
-  const reach = northAlong(data, stop, own, stop.distance) * PARALLEL.headingM;
+  const reach = northboundSign(data, stop, own, stop.distance) * PARALLEL.headingM;
   const heading = headingOf(own, stop.distance - reach, stop.distance + reach);
   const candidates = paths.flatMap((other, track) => {
     if (other === own || other.system !== own.system || other.level !== own.level) return [];
@@ -84,8 +95,8 @@ function findParallel(data: NationalRailData, paths: readonly RailPath[], stop: 
       gap <= PARALLEL.maxGapM &&
       Math.abs(y - middle[1]) <= PARALLEL.heightM &&
       Math.abs(dot(headingOf(other, along - PARALLEL.headingM, along + PARALLEL.headingM), heading)) >=
-        PARALLEL.alike &&
-      Math.min(along, other.length - along) > PARALLEL.fromEndM;
+        PARALLEL.minCosine &&
+      Math.min(along, other.length - along) > PARALLEL.minToEndM;
     return fits
       ? { track, distance: along, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
       : [];
@@ -94,8 +105,8 @@ function findParallel(data: NationalRailData, paths: readonly RailPath[], stop: 
 }
 
 /**
- * `paths` are those that trains follow, by track; the stations' distances are along them. Trains keep left. On
- * `sidings` they only wait.
+ * Creates the route of each station. `paths` are the paths of the running tracks, in the order of the data, and
+ * stations' distances refer to them. Trains run on the left. They use `sidings` only to wait there.
  */
 export function createStationRoutes(
   data: NationalRailData,
@@ -104,7 +115,7 @@ export function createStationRoutes(
 ): Map<string, StationRoute> {
   const chainThrough = createTrackChains(paths);
   const platforms = data.stations.map((stop) => {
-    const parallel = findParallel(data, paths, stop);
+    const parallel = findParallelTrack(data, paths, stop);
     const second = parallel && { ...stop, track: parallel.track, distance: parallel.distance };
     return {
       stop,
@@ -116,20 +127,26 @@ export function createStationRoutes(
     new Set(pairs.map((pair) => pair.north.track)),
     new Set(pairs.map((pair) => pair.south.track)),
   ];
-  const waiting = [...sidings, ...paths.filter((_, track) => !north.has(track) && !south.has(track))];
-  const routeOf = (stop: NationalRailStation, own: ReadonlySet<number>, oncoming: ReadonlySet<number>) =>
-    buildRoute(data, paths, stop, chainThrough(stop.track, { own, oncoming }));
+  const waitingTracks = [...sidings, ...paths.filter((_, track) => !north.has(track) && !south.has(track))];
+  const buildDirectionalRoute = (
+    stop: NationalRailStation,
+    sameDirection: ReadonlySet<number>,
+    oppositeDirection: ReadonlySet<number>,
+  ) => buildRoute(data, paths, stop, chainThrough(stop.track, { sameDirection, oppositeDirection }));
 
   return new Map(
     platforms.map(({ stop, pair }) => {
-      if (!pair) return [stop.id, routeOf(stop, NO_TRACKS, NO_TRACKS)];
-      const directional = { north: routeOf(pair.north, north, south), south: routeOf(pair.south, south, north) };
+      if (!pair) return [stop.id, buildDirectionalRoute(stop, NO_TRACKS, NO_TRACKS)];
+      const directional = {
+        north: buildDirectionalRoute(pair.north, north, south),
+        south: buildDirectionalRoute(pair.south, south, north),
+      };
       const route = pair.north === stop ? directional.north : directional.south;
       route.directional = directional;
-      const ways = Object.values(directional);
-      for (const [i, way] of ways.entries()) {
-        const siding = findSiding(way, ways[1 - i], waiting);
-        if (siding) way.siding = siding;
+      const directionalRoutes = Object.values(directional);
+      for (const [i, directionalRoute] of directionalRoutes.entries()) {
+        const siding = findSiding(directionalRoute, directionalRoutes[1 - i], waitingTracks);
+        if (siding) directionalRoute.siding = siding;
       }
       return [stop.id, route];
     }),

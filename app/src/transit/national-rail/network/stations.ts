@@ -13,21 +13,24 @@ import {
   type PlatformSlot,
   type Segment,
 } from './platform-places';
-import type { RailLooks } from './tracks';
+import type { RailMeshFactory } from './tracks';
 
-/** Underground stations with a platform on each side, which the map does not draw. */
+/** Underground stations with a platform on each side that the map lacks. */
 const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
 const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
 const RING = { baseM: 0.12, heightM: 0.9 };
 const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, minM: 4, alongShare: 0.89 };
-const AROUND_M = 60; // beyond a platform's ends and sides no track can matter
+const TRACK_SEARCH_M = 60; // tracks farther than this from a platform's ends and sides cannot overlap it
 
-/** A station's group, on its track and turned with it. `allPaths` are the tracks that platforms must keep clear of. */
+/**
+ * Builds a station, positioned and rotated to match its track. `allPaths` are the tracks that platforms must not
+ * overlap.
+ */
 export function buildNationalStation(
   station: NationalRailStation,
   path: RailPath,
   allPaths: readonly RailPath[],
-  dress: RailLooks,
+  createRailMesh: RailMeshFactory,
 ): Group {
   const { id, system, name, distance, platforms } = station;
   const group = Object.assign(new Group(), {
@@ -42,9 +45,9 @@ export function buildNationalStation(
   const toStation = new Matrix4().copy(group.matrix).invert();
   const length = Math.min(RAIL_SYSTEMS[system].platformM, path.length);
 
-  function segmentsOf(paths: readonly RailPath[]): Segment[] {
+  function findNearbySegments(paths: readonly RailPath[]): Segment[] {
     const isNear = ([x, , z]: readonly number[]) =>
-      Math.hypot(x - group.position.x, z - group.position.z) < length / 2 + AROUND_M;
+      Math.hypot(x - group.position.x, z - group.position.z) < length / 2 + TRACK_SEARCH_M;
     const local = (point: readonly number[]) => new Vector3().fromArray(point).applyMatrix4(toStation);
     return paths.flatMap(({ points }) =>
       points.flatMap((point, index): Segment[] =>
@@ -53,8 +56,8 @@ export function buildNationalStation(
     );
   }
 
-  function add(shape: BufferGeometry, part: keyof typeof COLOURS, userData = {}): void {
-    const mesh = dress(shape, COLOURS[part], path.level === 'tunnel');
+  function addMesh(shape: BufferGeometry, part: keyof typeof COLOURS, userData = {}): void {
+    const mesh = createRailMesh(shape, COLOURS[part], path.level === 'tunnel');
     const partName = part === 'edge' ? 'rail-platform-edge' : 'rail-platform';
     group.add(
       Object.assign(mesh, {
@@ -65,35 +68,35 @@ export function buildNationalStation(
     );
   }
 
-  function addSlot({ from, to }: PlatformSlot): void {
-    add(new BoxGeometry(length, 1.05, to - from).translate(0, 0.5, (from + to) / 2), 'platform');
-    add(new BoxGeometry(length, 0.06, 0.28).translate(0, 1.05, from >= 0 ? from + 0.18 : to - 0.18), 'edge');
+  function addPlatformInSlot({ from, to }: PlatformSlot): void {
+    addMesh(new BoxGeometry(length, 1.05, to - from).translate(0, 0.5, (from + to) / 2), 'platform');
+    addMesh(new BoxGeometry(length, 0.06, 0.28).translate(0, 1.05, from >= 0 ? from + 0.18 : to - 0.18), 'edge');
   }
 
-  const hasSides = SIDE_PLATFORM_STATIONS.includes(id);
-  const inPlan = ([x, z]: PlanPoint): PlanPoint => {
+  const hasSidePlatforms = SIDE_PLATFORM_STATIONS.includes(id);
+  const toStationFrame = ([x, z]: PlanPoint): PlanPoint => {
     const point = new Vector3(x, group.position.y, z).applyMatrix4(toStation);
     return [point.x, point.z];
   };
   const tunnels = allPaths.filter((other) => other.system === system && other.level === 'tunnel');
   const rings: PlatformRing[] =
-    platforms?.map((platform) => ({ ...platform, ring: platform.ring.map(inPlan) })) ??
-    (hasSides ? deriveSidePlatforms(segmentsOf(tunnels), length) : []);
+    platforms?.map((platform) => ({ ...platform, ring: platform.ring.map(toStationFrame) })) ??
+    (hasSidePlatforms ? deriveSidePlatforms(findNearbySegments(tunnels), length) : []);
 
   for (const { ring, source, ref } of rings) {
-    add(extrudeOutline(ring, RING.heightM, RING.baseM), 'platform', { sourceWay: source, platformNumber: ref });
+    addMesh(extrudeOutline(ring, RING.heightM, RING.baseM), 'platform', { sourceWay: source, platformNumber: ref });
   }
-  const edges = rings.flatMap(boardingEdges);
-  if (edges.length) add(mergeAndDispose(edges), 'edge');
+  const edges = rings.flatMap(buildBoardingEdges);
+  if (edges.length) addMesh(mergeAndDispose(edges), 'edge');
   if (rings.length) return group;
 
-  const slots = findPlatformSlots(segmentsOf(allPaths), length);
-  const chosen = hasSides ? [slots.find(({ to }) => to <= 0), slots.find(({ from }) => from >= 0)] : [slots[0]];
-  for (const slot of chosen) if (slot) addSlot(slot);
+  const slots = findPlatformSlots(findNearbySegments(allPaths), length);
+  const chosen = hasSidePlatforms ? [slots.find(({ to }) => to <= 0), slots.find(({ from }) => from >= 0)] : [slots[0]];
+  for (const slot of chosen) if (slot) addPlatformInSlot(slot);
   return group;
 }
 
-function boardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry[] {
+function buildBoardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry[] {
   const inward = Math.sign(signedArea(ring));
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];

@@ -1,16 +1,16 @@
 import type { PlanPoint } from '../../../core/plan';
 import { headingOf, type RailPath } from './paths';
 
-/** One track of a chain. `reverse`: it is run from its last point to its first. */
+/** One track of a chain. `reverse` means that trains run from its last point to its first. */
 export type TrackLink = { index: number; reverse: boolean };
-/** Tracks at stations: those of trains that are bound the same way, and those of the others. */
-export type Course = { own: ReadonlySet<number>; oncoming: ReadonlySet<number> };
+/** Tracks at stations, by index: those used in the direction of travel, and those of the opposite direction. */
+export type DirectionTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
 
 const JOIN = { headingM: 8, minScore: 0.45, reachM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
-/** Returns the tracks that lead to a track and on from it, in the order in which trains run them. */
+/** Returns a function that joins a track with those before and behind it, in the order of travel. */
 export function createTrackChains(paths: readonly RailPath[]) {
   const tips = paths.map((path) => {
     const [start, end] = [headingOf(path, 0, JOIN.headingM), headingOf(path, path.length, path.length - JOIN.headingM)];
@@ -20,8 +20,8 @@ export function createTrackChains(paths: readonly RailPath[]) {
     ];
   });
 
-  /** What follows a track, the straightest first. */
-  function onwardFrom(link: TrackLink): TrackLink[] {
+  /** Returns the tracks that continue from the end of a track, the straightest first. */
+  function findContinuations(link: TrackLink): TrackLink[] {
     const from = tips[link.index][link.reverse ? 0 : 1];
     const found: (TrackLink & { score: number })[] = [];
     for (const [index, ends] of tips.entries()) {
@@ -35,31 +35,32 @@ export function createTrackChains(paths: readonly RailPath[]) {
     return found.sort((a, b) => b.score - a.score);
   }
 
-  /** Whether the next station on this way is passed on the track of the others. */
-  function leadsAstray(link: TrackLink, { own, oncoming }: Course): boolean {
+  /** Whether a track leads to the next station on the track of the opposite direction. */
+  function leadsToOppositeTrack(link: TrackLink, { sameDirection, oppositeDirection }: DirectionTracks): boolean {
     let next: TrackLink | undefined = link;
-    for (let covered = 0; next && covered < JOIN.reachM; covered += paths[link.index].length) {
+    for (let coveredM = 0; next && coveredM < JOIN.reachM; coveredM += paths[link.index].length) {
       link = next;
-      if (own.has(link.index)) return false;
-      if (oncoming.has(link.index)) return true;
-      const onward = onwardFrom(link);
-      next = onward.find(({ index }) => own.has(index) || oncoming.has(index)) ?? onward[0];
+      if (sameDirection.has(link.index)) return false;
+      if (oppositeDirection.has(link.index)) return true;
+      const continuations = findContinuations(link);
+      next =
+        continuations.find(({ index }) => sameDirection.has(index) || oppositeDirection.has(index)) ?? continuations[0];
     }
     return false;
   }
 
-  /** Always the straightest way that keeps to the own side. */
-  function walk(from: TrackLink, course: Course, used: Set<number>): TrackLink[] {
+  /** Follows the line from a track, always straight on where that does not lead to the opposite direction's track. */
+  function followLine(from: TrackLink, directionTracks: DirectionTracks, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
     let last = from;
-    for (let covered = 0; covered < JOIN.reachM; covered += paths[last.index].length) {
-      const free = onwardFrom(last).filter(({ index }) => !used.has(index));
+    for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[last.index].length) {
+      const unusedTracks = findContinuations(last).filter(({ index }) => !used.has(index));
       const next =
-        free.length > 1
-          ? (free.find(({ index }) => course.own.has(index)) ??
-            free.find((link) => !leadsAstray(link, course)) ??
-            free[0])
-          : free[0];
+        unusedTracks.length > 1
+          ? (unusedTracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
+            unusedTracks.find((link) => !leadsToOppositeTrack(link, directionTracks)) ??
+            unusedTracks[0])
+          : unusedTracks[0];
       if (!next) break;
       chain.push(next);
       used.add(next.index);
@@ -68,10 +69,10 @@ export function createTrackChains(paths: readonly RailPath[]) {
     return chain;
   }
 
-  return function chainThrough(track: number, course: Course): TrackLink[] {
+  return function chainThrough(track: number, directionTracks: DirectionTracks): TrackLink[] {
     const used = new Set([track]);
-    const before = walk({ index: track, reverse: true }, course, used);
-    const after = walk({ index: track, reverse: false }, course, used);
+    const before = followLine({ index: track, reverse: true }, directionTracks, used);
+    const after = followLine({ index: track, reverse: false }, directionTracks, used);
     return [
       ...before.reverse().map(({ index, reverse }) => ({ index, reverse: !reverse })),
       { index: track, reverse: false },

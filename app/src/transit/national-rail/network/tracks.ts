@@ -19,19 +19,22 @@ import type { RailPath } from './paths';
 
 const TUNNEL = { opacity: 0.43, renderOrder: -1 };
 const CONCRETE = 0x929a9b;
-/** As deep as the ramps need, to reach the ground where no pier has room. */
+/** The girder is deep enough to reach the ground on ramps, where piers have no room. */
 const GIRDER = { width: 5, depth: 2.2, minHeightM: 0 };
 
 const RAIL = { colour: 0xb4babc, seenM: 1200 };
 
-export type RailLooks = ReturnType<typeof createRailLooks>;
+export type RailMeshFactory = ReturnType<typeof createRailMeshFactory>;
 
-/** Meshes of one colour share a material. What lies in a tunnel shows through the ground. */
-export function createRailLooks() {
+/**
+ * Returns a function that creates meshes. Those of one colour share a material, and those in tunnels show through the
+ * ground.
+ */
+export function createRailMeshFactory() {
   const materials = new Map<string, Material>();
-  return function dress(shape: BufferGeometry, color: number, inTunnel: boolean): Mesh {
+  return function createRailMesh(shape: BufferGeometry, color: number, inTunnel: boolean): Mesh {
     const key = `${color} ${inTunnel}`;
-    const seenThrough = {
+    const showThroughGround = {
       transparent: true,
       opacity: TUNNEL.opacity,
       depthTest: false,
@@ -43,7 +46,7 @@ export function createRailLooks() {
       materials.set(
         key,
         inTunnel
-          ? new MeshBasicMaterial({ ...look, ...seenThrough })
+          ? new MeshBasicMaterial({ ...look, ...showThroughGround })
           : new MeshStandardMaterial({ ...look, roughness: 0.82 }),
       );
     }
@@ -55,7 +58,7 @@ export function createRailLooks() {
 
 type Ribbon = { colour: number; width: number; offset: number; lift: number };
 
-function ribbonsOf({ system, level }: RailPath): Ribbon[] {
+function trackRibbons({ system, level }: RailPath): Ribbon[] {
   const { colour, gaugeM } = RAIL_SYSTEMS[system];
   const [isTunnel, isBridge] = [level === 'tunnel', level === 'bridge'];
   const pair = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
@@ -67,12 +70,16 @@ function ribbonsOf({ system, level }: RailPath): Ribbon[] {
   ];
 }
 
-/** Beds, rails, decks and parapets: one mesh for each material. */
-export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[], dress: RailLooks): SlicedBuild<void> {
+/** Adds track beds, rails, bridge decks and parapets, as one mesh for each material. */
+export function* addTracksInSlices(
+  parent: Object3D,
+  paths: readonly RailPath[],
+  createRailMesh: RailMeshFactory,
+): SlicedBuild<void> {
   const layers = new Map<string, { colour: number; inTunnel: boolean; shapes: BufferGeometry[] }>();
   for (const path of paths) {
     const inTunnel = path.level === 'tunnel';
-    for (const { colour, width, offset, lift } of ribbonsOf(path)) {
+    for (const { colour, width, offset, lift } of trackRibbons(path)) {
       const key = `${colour} ${inTunnel}`;
       if (!layers.has(key)) layers.set(key, { colour, inTunnel, shapes: [] });
       layers.get(key)!.shapes.push(buildTrackRibbon(path, width, offset, lift).deleteAttribute('uv'));
@@ -80,17 +87,17 @@ export function* addTracksInSlices(parent: Object3D, paths: readonly RailPath[],
     }
   }
   for (const { colour, inTunnel, shapes } of layers.values()) {
-    const mesh = Object.assign(dress(mergeAndDispose(shapes), colour, inTunnel), { name: 'rail-track' });
+    const mesh = Object.assign(createRailMesh(mergeAndDispose(shapes), colour, inTunnel), { name: 'rail-track' });
     parent.add(colour === RAIL.colour ? hideBeyond(RAIL.seenM, mesh) : mesh);
     yield;
   }
 }
 
-/** What carries the bridges: a beam under each, on piers. */
+/** Adds the girders and piers of the bridges. */
 export function* addViaductsInSlices(
   parent: Object3D,
   paths: readonly RailPath[],
-  dress: RailLooks,
+  createRailMesh: RailMeshFactory,
   terrainHeight: GroundHeight,
 ): SlicedBuild<void> {
   const beams: BufferGeometry[] = [];
@@ -102,7 +109,7 @@ export function* addViaductsInSlices(
     yield;
   }
   if (beams.length === 0) return;
-  const deck = Object.assign(dress(mergeAndDispose(beams), CONCRETE, false), { name: 'rail-viaduct' });
+  const deck = Object.assign(createRailMesh(mergeAndDispose(beams), CONCRETE, false), { name: 'rail-viaduct' });
   parent.add(deck, createPierInstances(piers, deck.material as Material));
   yield;
 }

@@ -10,11 +10,14 @@ const REMEMBERED_S = 180;
 
 type DepartureAudio = ReturnType<typeof createDepartureAudio>;
 
-/** The chime of a high-speed station. It lives until `signal` aborts, and sounds only while `allowed` says so. */
+/**
+ * Creates the departure chime of high-speed stations. It is disposed of when `signal` aborts, and silent while
+ * `isAllowed()` is false.
+ */
 export function createDepartureAudio(
   settings: SoundSettings,
   signal: AbortSignal,
-  allowed: () => boolean = () => true,
+  isAllowed: () => boolean = () => true,
   surroundings: AudioSurroundings = {},
 ) {
   const player = createClipPlayer({
@@ -24,49 +27,54 @@ export function createDepartureAudio(
     readAudio: createAudioReader('音樂讀取失敗'),
     ...surroundings,
   });
-  const maySound = () => !signal.aborted && allowed() && settings.state.metro && isPageVisible() && !isPovLivePlaying();
+  const canPlay = () =>
+    !signal.aborted && isAllowed() && settings.state.metro && isPageVisible() && !isPovLivePlaying();
 
   function prepare(): void {
-    if (maySound() && !['loading', 'ready', 'playing'].includes(player.state)) player.select(null, [CHIME]);
+    if (canPlay() && !['loading', 'ready', 'playing'].includes(player.state)) player.select(null, [CHIME]);
   }
 
-  function leave(): void {
+  function stop(): void {
     if (player.state === 'blocked') settings.reportMetroBlocked(false);
     player.cancel();
   }
 
-  const follow = () => (maySound() ? prepare() : leave());
+  const prepareOrStop = () => (canPlay() ? prepare() : stop());
   const listeners = new AbortController();
-  const subscriptions = [settings.subscribe(follow), onPovLivePlaying(follow)];
-  document.addEventListener('click', prepare, { signal: listeners.signal }); // a gesture lets the sound start
-  onVisibilityChange(follow, listeners.signal);
+  const subscriptions = [settings.subscribe(prepareOrStop), onPovLivePlaying(prepareOrStop)];
+  // Browsers allow sound only after a user gesture.
+  document.addEventListener('click', prepare, { signal: listeners.signal });
+  onVisibilityChange(prepareOrStop, listeners.signal);
 
   function close(): void {
     if (listeners.signal.aborted) return;
     listeners.abort();
     for (const unsubscribe of subscriptions) unsubscribe();
-    leave();
+    stop();
     player.dispose();
   }
   signal.addEventListener('abort', close, { once: true });
 
   return {
     prepare,
-    leave,
+    stop,
     close,
-    play: (): boolean => maySound() && player.state === 'ready' && player.play(CHIME, ''),
+    play: (): boolean => canPlay() && player.state === 'ready' && player.play(CHIME, ''),
   };
 }
 
-/** When each chime may be forgotten. The scene and every board share it, so that a departure chimes once. */
-const chimed = new Map<string, number>();
+/**
+ * Until when each departure counts as chimed, Unix seconds. Shared by the scene and all boards, so that each departure
+ * chimes once.
+ */
+const chimedUntil = new Map<string, number>();
 const keyOf = (stationId: string, { train, scheduled }: NationalDepartureRow) => `${stationId}/${train}/${scheduled}`;
 
 export const hasChimed = (stationId: string, row: NationalDepartureRow, now: number): boolean =>
-  now <= (chimed.get(keyOf(stationId, row)) ?? 0);
+  now <= (chimedUntil.get(keyOf(stationId, row)) ?? 0);
 
 export function chime(audio: DepartureAudio, stationId: string, row: NationalDepartureRow, now: number): void {
   if (!audio.play()) return;
-  for (const [key, until] of chimed) if (until < now) chimed.delete(key);
-  chimed.set(keyOf(stationId, row), now + REMEMBERED_S);
+  for (const [key, until] of chimedUntil) if (until < now) chimedUntil.delete(key);
+  chimedUntil.set(keyOf(stationId, row), now + REMEMBERED_S);
 }

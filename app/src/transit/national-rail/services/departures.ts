@@ -3,9 +3,9 @@ import { appFetch } from '../../../runtime/requests/app-fetch';
 import { numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
 import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
 
-type Call = { name: string; at: number };
+type StationCall = { name: string; at: number };
 
-/** Unix seconds. What the answer lacks is an empty text, or NaN. */
+/** A departure. Times are Unix seconds. Missing texts are '', missing numbers NaN. */
 export type NationalDepartureRow = {
   train: string;
   destination: string;
@@ -16,15 +16,15 @@ export type NationalDepartureRow = {
   direction: number;
   service_class: string;
   delay_minutes: number;
-  previous_stop: Call | undefined;
-  next_stop: Call | undefined;
-  /** Until when the row's answer holds. */
+  previous_stop: StationCall | undefined;
+  next_stop: StationCall | undefined;
+  /** Until when the response with this row is valid. */
   expiresAt: number;
 };
 
 export type NationalRailDepartures = {
   status: string;
-  /** Until when the answer holds; NaN when it does not say when it was fetched. */
+  /** Until when the response is valid. NaN if it does not say when it was fetched. */
   expiresAt: number;
   departures: NationalDepartureRow[];
   recent_departures: NationalDepartureRow[];
@@ -34,7 +34,7 @@ export const POLL_MS = 90_000;
 export const CHIME_WINDOW_S = 12;
 const VALID_S = 270;
 
-function readCall(value: unknown): Call | undefined {
+function readCall(value: unknown): StationCall | undefined {
   const { name, at } = asRecord(value);
   return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
 }
@@ -85,12 +85,14 @@ export async function fetchNationalRailDepartures(
 
 export const hasDirection = ({ direction }: NationalDepartureRow): boolean => direction === 0 || direction === 1;
 
-/** Without a direction, even numbers run north. */
+/**
+ * Whether a train runs northbound. Without a direction, the train number decides: northbound trains have even numbers.
+ */
 export const isNorthbound = (system: RailSystem, row: NationalDepartureRow): boolean =>
   hasDirection(row) ? row.direction === RAIL_SYSTEMS[system].northDirection : /^\d*[02468]$/.test(row.train);
 
 export const isLocalService = (row: NationalDepartureRow): boolean =>
   row.service_class.normalize('NFKC').startsWith('區間');
 
-export const hasJustLeft = ({ expected, expiresAt }: NationalDepartureRow, now: number): boolean =>
+export const hasJustDeparted = ({ expected, expiresAt }: NationalDepartureRow, now: number): boolean =>
   now <= expiresAt && expected <= now && expected > now - CHIME_WINDOW_S;

@@ -2,32 +2,41 @@ import { easeProgress, nearestTrackPoint } from '../../kit/track-path';
 import type { StationRoute } from '../network/station-routes';
 import { RAIL_SYSTEMS } from '../rail-data';
 
-/** `sign` is the direction of travel along the route's path. */
+/** `center` is the distance of the train's middle along the route, `sign` its direction of travel there, +1 or −1. */
 export type Placement = { route: StationRoute; center: number; sign: number };
-/** A train's stay at one station; Unix seconds. `sign` is its direction along that station's route. */
-export type Stay = { route: StationRoute; arrives: number; leaves: number; sign: number; isOrigin: boolean };
+/** A train's stop at one station, in Unix seconds. `sign` is its direction of travel along that station's route. */
+export type StationStop = {
+  route: StationRoute;
+  arrivesAt: number;
+  departsAt: number;
+  sign: number;
+  isOrigin: boolean;
+};
 
 export const SHOWN_AFTER_S = 150;
 const SHOWN_BEFORE_S = 180;
 const ACCELERATION = 0.7; // m/s²
-const RUN = { maxDurationS: 3600, minLengthM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
+const RUN = { maxDurationS: 3600, minLengthM: 80, maxOffsetM: 55, rampShare: 0.15, rampS: 25 };
 
-/** Metres covered so many seconds after a standstill. */
+/** Returns the distance covered in the first seconds after a standstill. */
 function rampDistance(seconds: number, cruiseMps: number): number {
-  const speeding = Math.min(seconds, cruiseMps / ACCELERATION);
-  return (ACCELERATION / 2) * speeding ** 2 + cruiseMps * (seconds - speeding);
+  const acceleratingS = Math.min(seconds, cruiseMps / ACCELERATION);
+  return (ACCELERATION / 2) * acceleratingS ** 2 + cruiseMps * (seconds - acceleratingS);
 }
 
-/** A train that approaches, stands or leaves. False, and `into` as it was, when it is not there or off the path. */
+/**
+ * Places a train that approaches, stands at or departs from a station. Returns false and leaves `into` unchanged if the
+ * train is not shown at `now`, or beyond the route's end.
+ */
 export function placeNearStation(
-  { route, arrives, leaves, sign, isOrigin }: Stay,
+  { route, arrivesAt, departsAt, sign, isOrigin }: StationStop,
   now: number,
   into: Placement,
 ): boolean {
-  if (now < arrives - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > leaves + SHOWN_AFTER_S) return false;
+  if (now < arrivesAt - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > departsAt + SHOWN_AFTER_S) return false;
   const { cruiseMps } = RAIL_SYSTEMS[route.stop.system];
   const offset =
-    now > leaves ? rampDistance(now - leaves, cruiseMps) : -rampDistance(Math.max(0, arrives - now), cruiseMps);
+    now > departsAt ? rampDistance(now - departsAt, cruiseMps) : -rampDistance(Math.max(0, arrivesAt - now), cruiseMps);
   const center = route.center + sign * offset;
   if (center < 0 || center > route.path.length) return false;
   into.route = route;
@@ -36,35 +45,38 @@ export function placeNearStation(
   return true;
 }
 
-function stationAlong(route: StationRoute, other: StationRoute): number | null {
+function projectStation(route: StationRoute, other: StationRoute): number | null {
   if (!route.projections.has(other)) {
     const { along, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
-    route.projections.set(other, distance <= RUN.besideM ? along : null);
+    route.projections.set(other, distance <= RUN.maxOffsetM ? along : null);
   }
   return route.projections.get(other)!;
 }
 
-/** A train that left one station at `leaves` and reaches the next at `arrives`. */
+/**
+ * Places a train that departs from one station at `departsAt` and arrives at the next at `arrivesAt`. Returns false if it is
+ * not under way at `now`.
+ */
 export function moveBetweenStations(
   from: StationRoute,
   to: StationRoute,
-  leaves: number,
-  arrives: number,
+  departsAt: number,
+  arrivesAt: number,
   now: number,
   into: Placement,
 ): boolean {
-  const seconds = arrives - leaves;
-  if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.maxDurationS)) return false;
-  const gone = easeProgress((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
-  const target = stationAlong(from, to);
-  const source = stationAlong(to, from);
-  // The routes may take different tracks through a station: it comes in on that of the second.
-  const isComingIn = source !== null && (target === null || gone > 0.5);
-  const start = isComingIn ? source : from.center;
-  const end = isComingIn ? to.center : target;
+  const seconds = arrivesAt - departsAt;
+  if (!(now >= departsAt && now <= arrivesAt && seconds > 0 && seconds <= RUN.maxDurationS)) return false;
+  const progress = easeProgress((now - departsAt) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
+  const arrivalOnDepartureRoute = projectStation(from, to);
+  const departureOnArrivalRoute = projectStation(to, from);
+  // The two routes may use different tracks through a station. The train arrives on that of the second route.
+  const isOnArrivalRoute = departureOnArrivalRoute !== null && (arrivalOnDepartureRoute === null || progress > 0.5);
+  const start = isOnArrivalRoute ? departureOnArrivalRoute : from.center;
+  const end = isOnArrivalRoute ? to.center : arrivalOnDepartureRoute;
   if (end === null || Math.abs(end - start) < RUN.minLengthM) return false;
-  into.route = isComingIn ? to : from;
-  into.center = start + (end - start) * gone;
+  into.route = isOnArrivalRoute ? to : from;
+  into.center = start + (end - start) * progress;
   into.sign = Math.sign(end - start);
   return true;
 }

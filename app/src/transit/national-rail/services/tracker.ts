@@ -2,23 +2,23 @@ import type { StationRoute } from '../network/station-routes';
 import { plainStationName, type RailSystem } from '../rail-data';
 import type { NationalTrainType } from '../trains/catalogue';
 import {
-  hasJustLeft,
+  hasJustDeparted,
   isLocalService,
   isNorthbound,
   type NationalDepartureRow,
   type NationalRailDepartures,
 } from './departures';
-import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, type Stay } from './placement';
+import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, type StationStop } from './placement';
 
 export type ActiveNationalService = Placement & {
   key: string;
-  /** The row on which the placement rests. */
+  /** The departure from which the position was estimated. */
   row: NationalDepartureRow;
   type: NationalTrainType;
 };
 
 type Routes = ReadonlyMap<string, StationRoute>;
-type Stop = Stay & {
+type Stop = StationStop & {
   row: NationalDepartureRow;
   type: NationalTrainType;
   previous: StationRoute | undefined;
@@ -26,122 +26,147 @@ type Stop = Stay & {
 };
 
 const DWELL_S = 18;
-const OVERTAKEN_S = 180; // who stays longer lets a faster train pass
+const MIN_OVERTAKEN_DWELL_S = 180; // a train that dwells longer is being overtaken, and waits on a siding
 const HIGH_SPEED_TERMINI = ['左營', '南港'];
 
 const nameKey = (system: RailSystem, name: string) => `${system}/${plainStationName(name)}`;
 const rowKey = ({ train, scheduled }: NationalDepartureRow) => `${train}/${scheduled}`;
 
-/** Keeps the boards of all stations, and says where each service is: one train, however many stations report it. */
+/**
+ * Stores the departure boards of all stations and estimates the positions of the trains. A train that several boards
+ * list counts once.
+ */
 export function createNationalTrainTracker() {
-  const rowsAt = new Map<string, NationalDepartureRow[]>();
-  let byName: Map<string, StationRoute> | undefined;
+  const rowsByStation = new Map<string, NationalDepartureRow[]>();
+  let routesByName: Map<string, StationRoute> | undefined;
   let services: { stops: Stop[]; placed: ActiveNationalService }[] | undefined;
-  /** Filled anew by each call, so that a frame allocates nothing. */
+  /** Reused by each call of `active`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
 
-  /** True when it tells of trains where none were known. At night a board may be empty. */
+  /**
+   * Stores a station's board. Returns true if the station had no valid rows before, and has some now. At night, a board
+   * may be empty.
+   */
   function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
-    const known = rowsAt.get(stationId) ?? [];
+    const known = rowsByStation.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
-    const isLeaving = ({ expected, expiresAt }: NationalDepartureRow) =>
+    const isDeparting = ({ expected, expiresAt }: NationalDepartureRow) =>
       expected <= now && now - expected <= SHOWN_AFTER_S && now <= expiresAt;
-    const rows = [...known.filter(isLeaving), ...payload.recent_departures, ...payload.departures];
+    const rows = [...known.filter(isDeparting), ...payload.recent_departures, ...payload.departures];
     const usable = rows.filter(
       ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
     );
-    rowsAt.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
+    rowsByStation.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
     services = undefined;
     return usable.length > 0 && known.every(({ expiresAt }) => now > expiresAt);
   }
 
-  function stopOf(station: StationRoute, row: NationalDepartureRow): Stop {
+  function createStop(station: StationRoute, row: NationalDepartureRow): Stop {
     const { system, name } = station.stop;
     const northbound = isNorthbound(system, row);
-    const own = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
-    const named = (call: { name: string } | undefined) => {
-      const route = call && byName!.get(nameKey(system, call.name));
-      return route && own(route);
+    const inDirection = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
+    const findRoute = (call: { name: string } | undefined) => {
+      const route = call && routesByName!.get(nameKey(system, call.name));
+      return route && inDirection(route);
     };
-    const through = own(station);
-    const arrives = row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S;
-    const route = (row.expected - arrives > OVERTAKEN_S && through.siding) || through;
+    const mainRoute = inDirection(station);
+    const arrivesAt = row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S;
+    const route = (row.expected - arrivesAt > MIN_OVERTAKEN_DWELL_S && mainRoute.siding) || mainRoute;
     return {
       row,
       route,
-      arrives,
-      leaves: row.expected,
+      arrivesAt,
+      departsAt: row.expected,
       sign: northbound ? route.north : -route.north,
       isOrigin: row.origin
         ? plainStationName(row.origin) === plainStationName(name)
         : system === 'THSR' && HIGH_SPEED_TERMINI.includes(name),
       type: system === 'THSR' ? '700T' : isLocalService(row) ? 'EMU900' : 'EMU3000',
-      previous: named(row.previous_stop),
-      next: named(row.next_stop),
+      previous: findRoute(row.previous_stop),
+      next: findRoute(row.next_stop),
     };
   }
 
-  function group(routes: Routes): NonNullable<typeof services> {
-    byName ??= new Map([...routes.values()].map((route) => [nameKey(route.stop.system, route.stop.name), route]));
+  function groupByService(routes: Routes): NonNullable<typeof services> {
+    routesByName ??= new Map([...routes.values()].map((route) => [nameKey(route.stop.system, route.stop.name), route]));
     const stopsOf = new Map<string, Stop[]>();
     for (const [stationId, station] of routes) {
-      for (const row of rowsAt.get(stationId) ?? []) {
+      for (const row of rowsByStation.get(stationId) ?? []) {
         const key = `${station.stop.system}/${row.train}`;
-        stopsOf.set(key, [...(stopsOf.get(key) ?? []), stopOf(station, row)]);
+        stopsOf.set(key, [...(stopsOf.get(key) ?? []), createStop(station, row)]);
       }
     }
     running.clear();
     return [...stopsOf].map(([key, stops]) => {
-      const [{ row, type, route }] = stops.sort((a, b) => a.leaves - b.leaves);
+      const [{ row, type, route }] = stops.sort((a, b) => a.departsAt - b.departsAt);
       return { stops, placed: { key, row, type, route, center: 0, sign: 1 } };
     });
   }
 
-  /** `hasMore`: the stop after this one is known itself, with the track on which the train comes in there. */
-  function isUnderWay(before: Stop | undefined, stop: Stop, hasMore: boolean, now: number, into: Placement): boolean {
-    const { route, arrives, leaves, previous, next, row } = stop;
-    if (before && moveBetweenStations(before.route, route, before.leaves, arrives, now, into)) return true;
-    if (previous && moveBetweenStations(previous, route, row.previous_stop!.at, arrives, now, into)) return true;
-    return !hasMore && next !== undefined && moveBetweenStations(route, next, leaves, row.next_stop!.at, now, into);
+  /**
+   * Places a train between this stop and the previous or next one. With `isNextStopKnown`, the following stop is known itself
+   * and places the train on the way there, on the right track.
+   */
+  function placeBetweenStops(
+    before: Stop | undefined,
+    stop: Stop,
+    isNextStopKnown: boolean,
+    now: number,
+    into: Placement,
+  ): boolean {
+    const { route, arrivesAt, departsAt, previous, next, row } = stop;
+    if (before && moveBetweenStations(before.route, route, before.departsAt, arrivesAt, now, into)) return true;
+    if (previous && moveBetweenStations(previous, route, row.previous_stop!.at, arrivesAt, now, into)) return true;
+    return (
+      !isNextStopKnown &&
+      next !== undefined &&
+      moveBetweenStations(route, next, departsAt, row.next_stop!.at, now, into)
+    );
   }
 
-  /** A run between two stops wins; else the stop whose stay is nearest in time. */
-  function place(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
+  /**
+   * Places a train. Between two stops if it is on the way there, otherwise at the stop that is nearest in time. Returns
+   * false if it is not shown at `now`.
+   */
+  function placeService(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;
     let nearest = Infinity;
     for (let i = 0; i < stops.length; i++) {
       const stop = stops[i];
       if (now > stop.row.expiresAt) continue;
-      const age = Math.max(0, stop.arrives - now, now - stop.leaves);
-      const hasMore = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
-      const runs = isUnderWay(before, stop, hasMore, now, into);
-      if (runs || (age < nearest && placeNearStation(stop, now, into))) {
+      const age = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
+      const isNextStopKnown = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
+      const isBetweenStops = placeBetweenStops(before, stop, isNextStopKnown, now, into);
+      if (isBetweenStops || (age < nearest && placeNearStation(stop, now, into))) {
         into.row = stop.row;
         into.type = stop.type;
         nearest = age;
       }
-      if (runs) break;
+      if (isBetweenStops) break;
       before = stop;
     }
     return nearest < Infinity;
   }
 
-  /** Valid until the next call. `routes` is always the same map. */
+  /**
+   * Returns the services under way with their positions. The result is valid until the next call. `routes` must always
+   * be the same map.
+   */
   function active(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
-    services ??= group(routes);
+    services ??= groupByService(routes);
     for (const { stops, placed } of services) {
-      if (place(stops, now, placed)) running.set(placed.key, placed);
+      if (placeService(stops, now, placed)) running.set(placed.key, placed);
       else running.delete(placed.key);
     }
     return running;
   }
 
-  function recentDeparture(stationId: string, now: number, accept: (row: NationalDepartureRow) => boolean) {
+  function findRecentDeparture(stationId: string, now: number, accept: (row: NationalDepartureRow) => boolean) {
     let latest: NationalDepartureRow | null = null;
-    for (const row of rowsAt.get(stationId) ?? [])
-      if (hasJustLeft(row, now) && row.expected > (latest?.expected ?? 0) && accept(row)) latest = row;
+    for (const row of rowsByStation.get(stationId) ?? [])
+      if (hasJustDeparted(row, now) && row.expected > (latest?.expected ?? 0) && accept(row)) latest = row;
     return latest;
   }
 
-  return { ingest, active, recentDeparture };
+  return { ingest, active, recentDeparture: findRecentDeparture };
 }

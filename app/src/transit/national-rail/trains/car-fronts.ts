@@ -3,10 +3,13 @@ import { buildCarEndStrip, roofProfileHeight } from '../../kit/trains/car-shell'
 import { BOTH_SIDES, type CarPainter } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
-/** Metres above the body, from the lowest coat to the topmost. */
+/** Distances of the painted layers above the body, from the lowest to the topmost, metres. */
 const LIFTS = [0.03, 0.05, 0.07, 0.085];
 
-/** `lit`: the cab that leads; the other one shows red. */
+/**
+ * Paints the nose of a 700T. `lit` is true for the leading cab with white headlights, and false for the rear one with
+ * red lights.
+ */
 export function paintHighSpeedFront(car: CarPainter, { stripe }: NationalTrainSpec, lit: boolean): void {
   car.roofBand(3.24, 6.69, (u) => 0.49 + 0.29 * Math.abs(Math.sin(Math.PI * u)) ** 0.65 + 0.03 * u, LIFTS[0], 0x202d36);
   car.roofBand(4.31, 6.26, (u) => 0.56 + 0.1 * Math.sin(Math.PI * u), LIFTS[1], TRAIN_COLOURS.windscreen);
@@ -34,10 +37,10 @@ export function paintEmuFront(car: CarPainter, type: NationalTrainType, spec: Na
   car.roofBand(frameFrom, glassTo + 0.14, (u) => edge(u) + 0.035, LIFTS[0], TRAIN_COLOURS.darkFrame);
   car.roofBand(glassFrom + 0.12, glassTo, (u) => edge(u) - 0.025, LIFTS[2], TRAIN_COLOURS.windscreen);
 
-  const pairs = type === 'EMU900' ? [spec.lamps!, [1.47, 1.66, 0.46]] : [spec.lamps!];
+  const lampSpans = type === 'EMU900' ? [spec.lamps!, [1.47, 1.66, 0.46]] : [spec.lamps!];
   const noseEnd = spec.sections.at(-1)![0];
   for (const side of BOTH_SIDES) {
-    for (const [from, to, share] of pairs) {
+    for (const [from, to, share] of lampSpans) {
       const x = MathUtils.lerp(from, to, 0.5);
       const { width } = car.sectionAt(x);
       car.roofDisc(x, side * share * width, [(to - from) / 2, 0.07 * width], 0.11, lit ? 0xffedb2 : 0xee3035, 'lights');

@@ -12,7 +12,7 @@ const CORNER_STEPS = 3;
 const DISC_STEPS = 14;
 const ROOF_STEPS = 12;
 
-/** Lays coloured parts onto a car's lofted body. x runs from the car's front end, y up from the rail, z across. */
+/** Places coloured parts on a car's curved body. x runs from the car's front end, y up from the rail, z across. */
 export function createCarPainter(sections: readonly CarSection[]) {
   const parts: Record<CarLayer, BufferGeometry[]> = { body: [], lights: [], windows: [] };
 
@@ -35,22 +35,22 @@ export function createCarPainter(sections: readonly CarSection[]) {
     parts[layer].push(part.setAttribute('color', new BufferAttribute(colours, 3)));
   }
 
-  /** A sheet of cells; `at` takes shares from 0 to 1. */
-  function sheet(
-    along: number,
-    across: number,
-    at: (u: number, v: number) => Triple,
+  /** Adds a surface of `rows` × `columns` cells. `at` maps its coordinates, from 0 to 1, to the car. */
+  function addSurface(
+    rows: number,
+    columns: number,
+    pointAt: (u: number, v: number) => Triple,
     colour: number,
     layer?: CarLayer,
   ) {
     const positions: number[] = [];
     const index: number[] = [];
-    for (let row = 0; row <= along; row++) {
-      for (let column = 0; column <= across; column++) {
-        positions.push(...at(row / along, column / across));
-        const here = row * (across + 1) + column;
-        const next = here + across + 1;
-        if (row < along && column < across) index.push(here, next, next + 1, here, next + 1, here + 1);
+    for (let row = 0; row <= rows; row++) {
+      for (let column = 0; column <= columns; column++) {
+        positions.push(...pointAt(row / rows, column / columns));
+        const here = row * (columns + 1) + column;
+        const next = here + columns + 1;
+        if (row < rows && column < columns) index.push(here, next, next + 1, here, next + 1, here + 1);
       }
     }
     const shape = new BufferGeometry()
@@ -65,7 +65,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
     return [x, roofProfileHeight(z, width, shoulder, roof) + lift, z];
   }
 
-  /** Above the shoulder the side curves in with the roof. */
+  /** Returns a point on the car's side. Above the shoulder, the side curves inwards with the roof. */
   function onSide(x: number, y: number, side: Side, lift: number): Triple {
     const { width, shoulder, roof } = sectionAt(x);
     const rise = MathUtils.clamp((y - shoulder) / (roof - shoulder), 0, 1);
@@ -79,24 +79,27 @@ export function createCarPainter(sections: readonly CarSection[]) {
       add(new BoxGeometry(...size).translate(...middle), colour);
     },
 
-    /** Over the nose, as wide as `shareAt` says of the body at each share of its length. */
+    /**
+     * Paints a band across the nose. `shareAt` returns its width as a share of the body's, for positions from 0 to 1
+     * along the band.
+     */
     roofBand(from: number, to: number, shareAt: (u: number) => number, lift: number, colour: number): void {
       const at = (u: number, v: number) => {
         const x = MathUtils.lerp(from, to, u);
         return onRoof(x, -Math.cos(Math.PI * v) * Math.min(1, shareAt(u)) * sectionAt(x).width, lift);
       };
-      sheet(ROOF_STEPS, ROOF_STEPS, at, colour);
+      addSurface(ROOF_STEPS, ROOF_STEPS, at, colour);
     },
     roofPanel(x: number, z: number, length: number, width: number, lift: number, colour: number): void {
-      sheet(3, 3, (u, v) => onRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, lift), colour);
+      addSurface(3, 3, (u, v) => onRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, lift), colour);
     },
     roofDisc(x: number, z: number, radii: readonly [number, number], lift: number, colour: number, layer?: CarLayer) {
       const at = (u: number, v: number) =>
         onRoof(x + v * radii[0] * Math.cos(2 * Math.PI * u), z + v * radii[1] * Math.sin(2 * Math.PI * u), lift);
-      sheet(DISC_STEPS, 1, at, colour, layer);
+      addSurface(DISC_STEPS, 1, at, colour, layer);
     },
 
-    /** Along both sides, between the heights that `edges` gives at each x. */
+    /** Paints a band on both sides. `edges` returns its lower and upper edge at each x. */
     sideBand(
       from: number,
       to: number,
@@ -110,11 +113,11 @@ export function createCarPainter(sections: readonly CarSection[]) {
           const x = MathUtils.lerp(from, to, u);
           return onSide(x, MathUtils.lerp(...edges(x), v), side, lift);
         };
-        sheet(steps, steps > 1 ? 4 : 1, at, colour);
+        addSurface(steps, steps > 1 ? 4 : 1, at, colour);
       }
     },
 
-    /** A flat panel on one side, with round corners where it has a radius. */
+    /** Adds a flat panel on one side, with rounded corners if `radius` is set. */
     sidePanel(
       { x, y, width, height, radius = 0 }: { x: number; y: number; width: number; height: number; radius?: number },
       side: Side,
@@ -131,10 +134,10 @@ export function createCarPainter(sections: readonly CarSection[]) {
         const up = height / 2 - radius + radius * Math.sin(turn);
         return [x + (u < 0.5 ? -out : out), y + (2 * v - 1) * up, z];
       };
-      sheet(2 * steps + 1, 1, at, colour, layer);
+      addSurface(2 * steps + 1, 1, at, colour, layer);
     },
 
-    /** Centred on a car of this length. */
+    /** Merges the parts of each layer, and moves the middle of the car to the origin. */
     finish(length: number) {
       const merged = (layer: CarLayer) => mergeAndDispose(parts[layer]).translate(-length / 2, 0, 0);
       return {

@@ -3,7 +3,7 @@ import { smoothstep } from '../../../core/plan';
 import { BOTH_SIDES, type CarPainter } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
-/** The straight part of a car's side, behind its nose; metres from the front end. */
+/** The straight part of a car's side behind its nose, in metres from the front end. */
 type SideRun = { from: number; to: number; cab: boolean };
 
 const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBand: 0.105 };
@@ -14,7 +14,10 @@ const SIDE_LAYOUTS = {
 } satisfies Record<NationalTrainType, object>;
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
-/** Metres outside the body. The livery lies over the doors of the high-speed train, and under those of the others. */
+/**
+ * Distances of the layers outside the body, metres. The livery covers the doors of the high-speed train, but not those
+ * of the others.
+ */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
 
@@ -22,35 +25,44 @@ export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { strip
   const y = type === 'EMU900' ? 1.6 : 3.07;
   car.sideBand(run.from, run.to, () => [y - 0.09, y + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
-  const rising = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
-  car.sideBand(0.28, run.from, (x) => [rising(x, 1.32, 1.51), rising(x, 1.69, 1.7)], 0.03, stripe, CURVED_STEPS);
+  const riseBehindNose = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
+  car.sideBand(
+    0.28,
+    run.from,
+    (x) => [riseBehindNose(x, 1.32, 1.51), riseBehindNose(x, 1.69, 1.7)],
+    0.03,
+    stripe,
+    CURVED_STEPS,
+  );
 }
 
 export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainSpec, { from, to, cab }: SideRun): void {
   const { stripeTop, stripeBottom, skirtTop, darkBand } = HIGH_SPEED;
   const lowAtNose = 0.78;
   const steps = cab ? CURVED_STEPS : 1;
-  const risen = cab ? from + 3.47 : from;
-  const lower = (x: number) => MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, risen, x));
-  const band = (start: number, end: number, low: number, high: number, colour: number) =>
+  const stripeFullX = cab ? from + 3.47 : from;
+  const stripeBottomAt = (x: number) =>
+    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, stripeFullX, x));
+  const paintBand = (start: number, end: number, low: number, high: number, colour: number) =>
     car.sideBand(start, end, () => [low, high], LIFT.livery, colour);
-  band(risen, to, stripeBottom, stripeTop, stripe);
-  band(risen, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
-  band(risen, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
+  paintBand(stripeFullX, to, stripeBottom, stripeTop, stripe);
+  paintBand(stripeFullX, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
+  paintBand(stripeFullX, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
   if (!cab) return;
 
-  const curved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
+  const paintCurved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
     car.sideBand(start, end, edges, LIFT.livery, colour, steps);
-  curved(from, risen, (x) => [lower(x), stripeTop], stripe);
-  curved(
+  paintCurved(from, stripeFullX, (x) => [stripeBottomAt(x), stripeTop], stripe);
+  paintCurved(
     from,
-    risen,
+    stripeFullX,
     (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
     TRAIN_COLOURS.darkBand,
   );
-  curved(from, risen, (x) => [BODY_BOTTOM_M, lower(x)], TRAIN_COLOURS.skirt); // the wedge under the rising stripe
-  curved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
-  curved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
+  // below the stripe, which rises behind the nose
+  paintCurved(from, stripeFullX, (x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
+  paintCurved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
+  paintCurved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
 }
 
 export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, spec: NationalTrainSpec, run: SideRun) {

@@ -3,15 +3,15 @@ export type NationalTrainType = '700T' | 'EMU900' | 'EMU3000';
 type Span = readonly [start: number, end: number, share: number];
 export type NationalTrainSpec = {
   cars: number;
-  /** The spacing of cab cars and of middle cars along the train, metres. */
+  /** Length of the cars with a cab, and of those in between, metres. Includes the gap to the next car. */
   cab: number;
   car: number;
-  /** Half the body's. */
+  /** Half the width of the body. */
   width: number;
   roof: number;
   body: number;
   stripe: number;
-  /** From the nose's tip; the share is of the half width there. */
+  /** Distances from the tip of the nose, and the share of the body's half width there. */
   glass?: Span;
   lamps?: Span;
   sections: readonly (readonly [fromTip: number, halfWidth: number, shoulder: number, roof: number])[];

@@ -14,24 +14,24 @@ import type { NationalTrain, TrainPool } from './train-pool';
 
 const TYPES: Record<RailSystem, NationalTrainType[]> = { TRA: ['EMU900', 'EMU3000'], THSR: ['700T'] };
 const SPARE_TRACK_M = 2;
-const APART_M = 30;
+const MIN_GAP_M = 30;
 const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 
-const onTrack = (path: RailPath, distance: number, length: number) =>
+const clampToTrack = (path: RailPath, distance: number, length: number) =>
   MathUtils.clamp(distance, length / 2, path.length - length / 2);
 
-function placeOn(train: NationalTrain, path: RailPath, center: number, direction: number): void {
+function placeOnPath(train: NationalTrain, path: RailPath, center: number, direction: number): void {
   train.place(path, center, direction, () => path.level === 'tunnel');
 }
 
-/** One train of each model, at a station where there is room: the first members of the pool. */
+/** Adds one train of each model, at a station with enough room. They are the first trains of the pool. */
 export function* addStandingTrainsInSlices(
   pool: TrainPool,
   stations: readonly NationalRailStation[],
   paths: readonly RailPath[],
 ): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
-    const taken: TrackPoint[] = [];
+    const takenPositions: TrackPoint[] = [];
     const stops = stations.filter((station) => station.system === system);
     const sites = [
       ...stops.map(({ id, track, distance }) => ({ id, path: paths[track], distance })),
@@ -42,24 +42,26 @@ export function* addStandingTrainsInSlices(
     for (const type of TYPES[system]) {
       const length = nationalTrainLength(type);
       const site = sites.find(({ path, distance }) => {
-        const [x, , z] = path.sample(onTrack(path, distance, length));
+        const [x, , z] = path.sample(clampToTrack(path, distance, length));
         return (
           path.length >= length + SPARE_TRACK_M &&
-          taken.every((other) => Math.hypot(other[0] - x, other[2] - z) >= length + APART_M)
+          takenPositions.every((other) => Math.hypot(other[0] - x, other[2] - z) >= length + MIN_GAP_M)
         );
       });
       if (!site) continue;
-      const center = onTrack(site.path, site.distance, length);
+      const center = clampToTrack(site.path, site.distance, length);
       const train = pool.add(type, site.path.level === 'tunnel');
-      placeOn(train, site.path, center, 1);
+      placeOnPath(train, site.path, center, 1);
       if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.id;
-      taken.push(site.path.sample(center));
+      takenPositions.push(site.path.sample(center));
       yield;
     }
   }
 }
 
-/** Lets the standing high-speed train pull out of a station. `paths` are those that trains follow. */
+/**
+ * Controls a demonstration in which the high-speed train departs from a station. `paths` are those that trains follow.
+ */
 export function createDepartureDemonstration(
   train: NationalTrain | undefined,
   root: Object3D,
@@ -78,7 +80,7 @@ export function createDepartureDemonstration(
       const station = stations.find(({ id, system }) => id === stationId && system === 'THSR');
       const path = station && paths[station.track];
       if (!train || !path || path.length < train.length + SPARE_TRACK_M) return false;
-      const start = onTrack(path, station.distance, train.length);
+      const start = clampToTrack(path, station.distance, train.length);
       const sign = start < path.length / 2 ? 1 : -1;
       run = {
         path,
@@ -88,7 +90,7 @@ export function createDepartureDemonstration(
         seconds: 0,
         started: false,
       };
-      placeOn(train, path, start, -sign);
+      placeOnPath(train, path, start, -sign);
       train.stationId = undefined;
       train.departureService = row;
       return true;
@@ -100,26 +102,27 @@ export function createDepartureDemonstration(
       if (!run?.started || !root.visible) return;
       run.seconds += Math.min(dt, DEMONSTRATION.maxStepS);
       const covered = Math.min(run.room, (DEMONSTRATION.acceleration / 2) * run.seconds ** 2);
-      placeOn(train!, run.path, run.start + run.sign * covered, -run.sign);
+      placeOnPath(train!, run.path, run.start + run.sign * covered, -run.sign);
       if (covered >= run.room) stopDeparture();
     },
     stopDeparture,
   };
 }
 
-const SUITS: Record<NationalTrainType, (row: NationalDepartureRow) => boolean> = {
+const IS_SUITABLE_DEPARTURE: Record<NationalTrainType, (row: NationalDepartureRow) => boolean> = {
   '700T': () => true,
   EMU3000: (row) => row.service_class.normalize('NFKC').includes('3000'),
   EMU900: isLocalService,
 };
 
-/** The departure that a standing train represents. */
+/** Returns the departure that a standing train represents. */
 export function nationalTrainService(
   { model, departureService: shown }: NationalTrain,
   { departures, expiresAt }: NationalRailDepartures,
   now: number,
 ): NationalDepartureRow | null {
   if (shown) return shown.destination && now <= shown.expiresAt ? shown : null;
-  const isComing = (row: NationalDepartureRow) => row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
-  return (now <= expiresAt && departures.find((row) => isComing(row) && SUITS[model](row))) || null;
+  const isUpcoming = (row: NationalDepartureRow) =>
+    row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
+  return (now <= expiresAt && departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row))) || null;
 }

@@ -16,12 +16,12 @@ import { type NationalTrainType, nationalTrainCatalogue, nationalTrainLength, TR
 export type NationalTrainModel = {
   model: NationalTrainType;
   root: Group;
-  /** The cars that are underground while the others are not; for the overlay. */
+  /** Copies of the cars that are underground while others are not. Belongs to the overlay. */
   cutawayRoot: Group | undefined;
   length: number;
-  /** Written into at each placement. */
+  /** Updated by `place`. */
   labelPosition: Vector3;
-  /** The head lies towards −`direction`. */
+  /** Places all cars on a path. The head of the train points towards −`direction`. */
   place(path: SampledPath, center: number, direction?: number, inTunnel?: (distance: number) => boolean): void;
   night(on: boolean): void;
 };
@@ -38,7 +38,7 @@ const MATERIALS = {
 };
 
 const pose = new Object3D();
-pose.rotation.order = 'YZX'; // it turns, then pitches about its own cross axis
+pose.rotation.order = 'YZX'; // yaw first, then pitch about the car's own transverse axis
 const [here, behind, ahead]: TrackPoint[] = [
   [0, 0, 0],
   [0, 0, 0],
@@ -73,7 +73,7 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
       offsets,
       facing: isCab && !leads ? -1 : 1,
       meshes: addSet(root, MATERIALS.body, MATERIALS.glass),
-      copies: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
+      cutawayMeshes: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
     };
   }
   const middle = Array.from({ length: cars - 2 }, (_, index) => -length / 2 + cab + (index + 0.5) * car);
@@ -83,14 +83,14 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     addGroup([length / 2 - cab / 2], true, false),
   ];
 
-  function write(meshes: readonly InstancedMesh[], index: number, isShown: boolean): void {
+  function writeInstance(meshes: readonly InstancedMesh[], index: number, isShown: boolean): void {
     pose.scale.setScalar(isShown ? 1 : 0);
     pose.updateMatrix();
     for (const mesh of meshes) mesh.setMatrixAt(index, pose.matrix);
   }
 
-  /** With its old bounds a train that has moved on would be culled, and could not be tapped. */
-  function commit(meshes: readonly InstancedMesh[]): void {
+  /** Updates the bounds, too. Otherwise, a train that has moved would be culled and could not be selected. */
+  function updateInstances(meshes: readonly InstancedMesh[]): void {
     for (const mesh of meshes) {
       mesh.instanceMatrix.needsUpdate = true;
       mesh.computeBoundingSphere();
@@ -99,8 +99,8 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
 
   const place: NationalTrainModel['place'] = (path, center, direction = 1, inTunnel) => {
     labelPosition.fromArray(path.sample(center - direction * (length / 2 - LABEL.behindHeadM), here)).y += LABEL.aboveM;
-    let isAnyBelow = false;
-    for (const { offsets, facing, meshes, copies } of groups) {
+    let isAnyInTunnel = false;
+    for (const { offsets, facing, meshes, cutawayMeshes } of groups) {
       for (let index = 0; index < offsets.length; index++) {
         const distance = center + direction * offsets[index];
         pose.position.fromArray(path.sample(distance, here));
@@ -110,15 +110,15 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
         const dz = ahead[2] - behind[2];
         pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));
         const isOnPath = distance >= 0 && distance <= path.length;
-        const isBelow = isOnPath && cutawayRoot !== undefined && inTunnel?.(distance) === true;
-        isAnyBelow ||= isBelow;
-        write(meshes, index, isOnPath && !isBelow);
-        write(copies, index, isBelow);
+        const isInTunnel = isOnPath && cutawayRoot !== undefined && inTunnel?.(distance) === true;
+        isAnyInTunnel ||= isInTunnel;
+        writeInstance(meshes, index, isOnPath && !isInTunnel);
+        writeInstance(cutawayMeshes, index, isInTunnel);
       }
-      commit(meshes);
-      commit(copies);
+      updateInstances(meshes);
+      updateInstances(cutawayMeshes);
     }
-    if (cutawayRoot) cutawayRoot.visible = isAnyBelow;
+    if (cutawayRoot) cutawayRoot.visible = isAnyInTunnel;
   };
 
   function night(on: boolean): void {

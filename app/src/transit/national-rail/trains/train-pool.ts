@@ -10,7 +10,7 @@ import { type NationalTrainType, nationalTrainLength } from './catalogue';
 import { createNationalTrainModel, type NationalTrainModel } from './train-model';
 
 export type NationalTrain = NationalTrainModel & {
-  /** Empty while it shows no service. */
+  /** Empty while the train runs no service. */
   serviceKey: string;
   serviceRow?: NationalDepartureRow;
   lastRoute?: StationRoute;
@@ -18,15 +18,18 @@ export type NationalTrain = NationalTrainModel & {
   lastSign?: number;
   /** Unix seconds. */
   lastDrawnAt?: number;
-  /** Where a standing train stands. */
+  /** The station at which the train stands when it runs no service. */
   stationId?: string;
-  /** The row of the departure demonstration. */
+  /** The departure that the demonstration shows. */
   departureService?: NationalDepartureRow | null;
 };
 export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) => void;
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
-/** Where a train can be by now. One that had to wait for another catches up, and none runs backwards. */
+/**
+ * Returns how far a train can have driven by now. Trains that waited for another catch up at limited speed, and none
+ * reverses.
+ */
 function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNationalService, now: number): number {
   const { lastRoute, lastCenter, lastSign, lastDrawnAt } = train;
   if (!lastRoute || lastCenter === undefined || lastDrawnAt === undefined) return center;
@@ -42,7 +45,7 @@ function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNa
 
 const SAME_LINE_M = 55;
 
-/** The trains of the layer: made as services need them, used again, and never given up. */
+/** Manages the trains of the layer. They are created when services need them, and reused later. */
 export function createTrainPool({
   root,
   overlay,
@@ -54,12 +57,13 @@ export function createTrainPool({
 }) {
   const trains: NationalTrain[] = [];
   const activeTrains = new Map<string, NationalTrain>();
-  // The two railways share no track. Where the map lets their tunnels cross, neither waits for the other.
+  // One for each railway, because they share no tracks. Where their tunnels cross in the data, trains must not wait for
+  // each other.
   const occupancies = { TRA: createTrackOccupancy(), THSR: createTrackOccupancy() };
   let serviceRevision = 0;
   let isNight = false;
 
-  function putIn(train: NationalTrain, underground: boolean): void {
+  function moveToScene(train: NationalTrain, underground: boolean): void {
     const parent = underground && !train.cutawayRoot ? overlay : root;
     if (train.root.parent !== parent) parent.add(train.root);
     train.night(isNight || parent === overlay);
@@ -70,12 +74,12 @@ export function createTrainPool({
     const train = { ...model, serviceKey: '' };
     skipMatricesWhileHidden(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
-    putIn(train, underground);
+    moveToScene(train, underground);
     trains.push(train);
     return train;
   }
 
-  function name(train: NationalTrain, key: string): void {
+  function setServiceKey(train: NationalTrain, key: string): void {
     train.serviceKey = key;
     for (const part of [train.root, train.cutawayRoot]) {
       if (part && key) part.userData['nationalTrainKey'] = key;
@@ -88,18 +92,18 @@ export function createTrainPool({
     if (train.cutawayRoot) train.cutawayRoot.visible = false;
   }
 
-  function retire(train: NationalTrain): void {
+  function releaseTrain(train: NationalTrain): void {
     activeTrains.delete(train.serviceKey);
     if (train.lastRoute) occupancies[train.lastRoute.stop.system].release(train.serviceKey);
     hide(train);
-    name(train, '');
+    setServiceKey(train, '');
     train.serviceRow = train.lastRoute = train.lastCenter = train.lastSign = train.lastDrawnAt = undefined;
     serviceRevision++;
   }
 
-  function engage({ key, type }: ActiveNationalService): NationalTrain {
+  function assignTrain({ key, type }: ActiveNationalService): NationalTrain {
     const train = trains.find(({ model, serviceKey }) => model === type && !serviceKey) ?? add(type, false);
-    name(train, key);
+    setServiceKey(train, key);
     activeTrains.set(key, train);
     return train;
   }
@@ -108,26 +112,27 @@ export function createTrainPool({
     const { key, type, route, sign, row } = service;
     const known = activeTrains.get(key);
     const { reserve } = occupancies[route.stop.system];
-    const takes = (place: number) => reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
+    const reserveTrackAt = (place: number) =>
+      reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
     let center = known ? reachableCenter(known, service, now) : service.center;
     const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
-    let moves = hasMoved && takes(center);
-    if (hasMoved && !moves && center !== service.center) {
-      // It is past the other train by now: stations have more tracks than the scene.
+    let canMove = hasMoved && reserveTrackAt(center);
+    if (hasMoved && !canMove && center !== service.center) {
+      // It has passed the other train by now, because real stations have more tracks than the scene.
       center = service.center;
-      moves = takes(center);
+      canMove = reserveTrackAt(center);
     }
-    if (!known && !moves) return;
-    const train = known ?? engage(service);
+    if (!known && !canMove) return;
+    const train = known ?? assignTrain(service);
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
     train.lastDrawnAt = now;
-    if (moves) {
+    if (canMove) {
       train.lastRoute = route;
       train.lastCenter = center;
       train.lastSign = sign;
-      putIn(train, route.isTunnelAt(center));
+      moveToScene(train, route.isTunnelAt(center));
       train.place(route.path, center, -sign, route.isTunnelAt);
     }
     onTrain(train, row);
@@ -139,11 +144,11 @@ export function createTrainPool({
     add,
     hide,
     revision: () => serviceRevision,
-    /** `now` in Unix seconds. */
+    /** `now` is in Unix seconds. */
     drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrain: OnTrain, now: number): void {
       for (const train of trains) {
         if (!train.serviceKey || services.get(train.serviceKey)?.type === train.model) continue;
-        retire(train);
+        releaseTrain(train);
         onTrain(train, null);
       }
       for (const service of services.values()) draw(service, onTrain, now);
