@@ -4,9 +4,11 @@ import { untilDrawn } from './programs-ahead';
 export type BesideCanvas = { untilDrawn(): Promise<void>; show(): void };
 
 /**
- * Without a graphics card, the browser halts the whole page until what is on a canvas has been drawn: a panel would show
- * only after the picture. So the renderer, which knows nothing of it, draws beside the canvas, and `show` copies the
- * picture there. Whoever waits for `untilDrawn` before copies what is done.
+ * Makes the renderer draw into an offscreen framebuffer instead of the canvas. `show` copies the finished frame to the
+ * canvas.
+ * Without a graphics card, the browser blocks the main thread until everything drawn on a canvas is finished, so a
+ * panel would open only after the frame. Wait for `waitUntilDrawn` before `show`, so that the copy does not block
+ * either.
  */
 export function drawBesideCanvas(renderer: WebGLRenderer): BesideCanvas {
   const gl = renderer.getContext() as WebGL2RenderingContext;
@@ -45,7 +47,7 @@ export function drawBesideCanvas(renderer: WebGLRenderer): BesideCanvas {
     drawBuffers(first === gl.BACK ? [gl.COLOR_ATTACHMENT0] : buffers);
   };
   gl.viewport = (...box) => {
-    matchCanvas(); // it changes with the canvas
+    matchCanvas(); // the canvas may have been resized
     setViewport(...box);
   };
   renderer.domElement.addEventListener('webglcontextrestored', begin);

@@ -17,30 +17,39 @@ import { createNumberWatch } from '../frame/number-watch';
 export type DistanceCullingOptions = {
   root: Object3D;
   camera: PerspectiveCamera;
-  /** The orbit target. */
+  /** The point that the camera orbits. */
   focus: Vector3;
   profile(): RenderProfile;
-  /** Measures in the plan from the focus, where the profile has a distance for surroundings. */
+  /** Measures distances in plan from `focus`, not from the camera, if the profile has a distance for surroundings. */
   surroundings?: boolean;
-  /** Whether what lies around a low camera may be thinned. */
+  /** Whether to hide context buildings and roadside objects at shorter distances while the camera is low and near. */
   trimCloseContext?(): boolean;
   terrainHeight?: GroundHeight;
 };
 export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
 
-/** A road's paint spans kilometres and lies flat: its box tells how near the camera is. */
+/**
+ * `box` is used for `seenWithin` and `seenBeyond`: road markings are flat and kilometres long, so that their sphere
+ * would nearly always contain the camera.
+ */
 type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
 
 const USUAL_INTERVAL_MS = 100;
-/** A shown mesh stays for this much longer, so that none flickers at its limit. */
+/** A visible mesh is hidden only 10 % beyond its limit, so that it does not flicker. */
 const LINGER = 0.1;
 const NEAR_FACTOR = 1.35;
-/** The thinning fades out while height above ground or distance to the target grows from one to the other. */
+/**
+ * The shorter distances apply fully up to `full`, and no longer from `none`. Compared with the camera's height above
+ * the ground or its distance from the focus, whichever is larger.
+ */
 const THINNING_M = { full: 650, none: 1550 };
 const CLOSE_CONTEXT_M = 1500;
 const ROAD_FURNITURE_M = { low: 1900, high: 26_000 };
 
-/** Hides flagged meshes that are too far away to matter. What its builder had hidden is left alone. */
+/**
+ * Hides meshes that have `DistanceFlags` while they are too far away to matter. Leaves meshes alone that their builder
+ * has hidden.
+ */
 export function createDistanceCulling({
   root,
   camera,
@@ -56,7 +65,7 @@ export function createDistanceCulling({
   const settings = createNumberWatch(6);
   let lastUpdate = -Infinity;
 
-  /** Takes in the meshes that were added since. */
+  /** Registers the meshes that were added since the last call. */
   function refresh(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
@@ -90,7 +99,7 @@ export function createDistanceCulling({
     if (changed || moved) cull(current, thins ? thinningAt() : 1);
   }
 
-  /** 0: only what is close shows; 1: nothing is thinned. */
+  /** Returns 0 while the camera is low and near, and 1 when all context is drawn up to its normal distance. */
   function thinningAt(): number {
     const { x, y, z } = camera.position;
     const away = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
@@ -154,7 +163,10 @@ function setHidden(entry: Entry, hidden: boolean): void {
   entry.mesh.visible = !hidden;
 }
 
-/** What stands in for something from afar comes just as the other goes, and the other way round. */
+/**
+ * A detailed object (`seenWithin`) and its distant replacement (`seenBeyond`) switch at the same distance, so that one
+ * appears when the other disappears.
+ */
 function isOutOfBounds({ flags: { seenWithin, seenBeyond }, hidden }: Entry, away: number): boolean {
   return Boolean(
     (seenWithin && isBeyond(seenWithin, away, hidden)) || (seenBeyond && !isBeyond(seenBeyond, away, !hidden)),
@@ -173,7 +185,8 @@ function worldBox(mesh: Mesh): Box3 {
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {
-  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry; // instances stand far from their one shape
+  // an InstancedMesh has bounds around all its instances
+  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
   if (!bounded.boundingSphere) bounded.computeBoundingSphere();
   const sphere = bounded.boundingSphere;
   return sphere && sphere.radius >= 0 ? new Sphere().copy(sphere).applyMatrix4(mesh.matrixWorld) : undefined;

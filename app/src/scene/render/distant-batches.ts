@@ -18,7 +18,7 @@ import type { SceneModel } from '../contracts/scene-model';
 import { copyDrawing, drawingKey, plainMaterial } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
-/** A mesh as it was when it was merged. */
+/** The state of a mesh when it was merged, for detecting later changes. */
 type Source = {
   mesh: Mesh;
   matrix: Matrix4;
@@ -29,9 +29,9 @@ type Source = {
 };
 type Batch = {
   sources: Source[];
-  /** Holds the sources; shown from nearby. */
+  /** Contains the source meshes. Visible while the camera is near. */
   detail: Group;
-  /** All sources in one; shown from afar. */
+  /** All source meshes merged into one. Visible while the camera is far away. */
   merged: Mesh;
   far: boolean;
 };
@@ -41,9 +41,9 @@ export type DistantBatches = {
     batches: number;
     sourceMeshes: number;
     farBatches: number;
-    /** Far ones that are too small to be drawn at all. */
+    /** Far batches that are not drawn, because they are smaller than a pixel. */
     subpixelBatches: number;
-    /** Draw calls that the far ones save now. */
+    /** Draw calls saved by the far batches in the current frame. */
     savedCalls: number;
   };
   readonly entries: readonly Batch[];
@@ -53,14 +53,17 @@ export type DistantBatches = {
 const MIN_MESHES = 4;
 const NODES_PER_SLICE = 48;
 const INTERVAL_MS = 150;
-/** Farther than this a batch is drawn as one; the way back is shorter, so that none flickers. */
+/**
+ * Distance from which a near batch becomes far (`enter`), and below which it becomes near again (`leave`). They differ,
+ * so that a batch does not flicker.
+ */
 const FAR_M = { leave: 1300, enter: 1600 };
 const FAR_RADII = 5;
 const MIN_SIZE_PX = 0.28;
 const SAME_PLACE = 1e-6;
 const MARKS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
 
-/** Prepares one mesh for every group of static meshes that may be drawn together from afar. */
+/** Merges groups of static meshes into one mesh each, which is drawn instead while the camera is far away. */
 export async function createDistantBatches(
   model: Pick<SceneModel, 'groups' | 'selectables'>,
   {
@@ -68,7 +71,7 @@ export async function createDistantBatches(
     sightM = Infinity,
   }: {
     yieldControl?(): Promise<unknown>;
-    /** How far the camera sees. */
+    /** How far the camera sees, metres. */
     sightM?: number;
   } = {},
 ): Promise<DistantBatches> {
@@ -184,7 +187,7 @@ const remember = (mesh: Mesh): Source => ({
   indexVersion: mesh.geometry.index?.version ?? 0,
 });
 
-/** A mesh that moved, vanished or changed since it was merged keeps its batch near. */
+/** Whether all source meshes look as they did when they were merged. Otherwise the batch shows the source meshes. */
 function isUnchanged({ merged, sources }: Batch): boolean {
   for (const { mesh, matrix, geometry, attributes, index, indexVersion } of sources) {
     if (!mesh.visible || mesh.material !== merged.material || mesh.geometry !== geometry) return false;

@@ -21,16 +21,19 @@ import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
 import type { SceneLight } from '../contracts/scene-lights';
 import type { SceneModel } from '../contracts/scene-model';
 
-/** An ordinary building of the airport; it looks like a mapped building of the city. */
+/** An ordinary building of the airport. It gets the same kind of facade as the mapped buildings of the city. */
 export type Facility = SceneFeature & ContextBuilding;
 
 const FACILITY_KINDS = new Set(['building', 'hangar', 'office', 'facility']);
-/** Terminals and what belongs to them, towers, car parks, plants, tanks and temples have a look of their own. */
+/**
+ * Names of buildings that keep a look of their own: terminals and their parts, towers, car parks, utility plants, tanks
+ * and temples.
+ */
 const OWN_LOOK = /航廈|廊廳|觀景|連接|通道|塔台|管制塔|停車|變電|焚化|油槽|儲槽|宮|廟|殿/;
 const INDUSTRIAL = /機棚|維修|倉儲|倉庫|空廚|廠/;
 const OFFICE = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 
-/** How wide a window with its share of wall is, by the kind of facade: homes, offices, industry. */
+/** Width of one window and the wall around it, metres, by kind of facade: homes, offices, industry. */
 const MODULE_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
 const WALL_FOOT_M = 0.2;
@@ -41,7 +44,7 @@ export function isFacadeFacility(feature: SceneFeature): feature is Facility {
   return FACILITY_KINDS.has(kind) && points.length >= 3 && id !== 'MFB' && !OWN_LOOK.test(name);
 }
 
-/** Names tell what the map's tags leave open. */
+/** Adds the building type that the name suggests, if the map's tags do not have one. */
 export function classifyFacilityBuilding(feature: Facility): Facility {
   const { kind, name = '', tags } = feature;
   const known = name === '雷達' ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
@@ -51,8 +54,8 @@ export function classifyFacilityBuilding(feature: Facility): Facility {
 }
 
 /**
- * Writes where each vertex lies on the facade: on walls metres along and above, on roofs metres along and across the
- * front. Walls are stretched a little, so that each holds whole windows only.
+ * Adds the position of each vertex on the facade: on walls metres along and above the wall's foot, on roofs metres
+ * along and across the building's front. Walls are stretched slightly, so that each has a whole number of windows.
  */
 export function addFacilityFacadeAttributes(
   geometry: BufferGeometry,
@@ -86,7 +89,7 @@ export function addFacilityFacadeAttributes(
   return geometry;
 }
 
-/** `stretch` turns metres along the edge into metres of facade. */
+/** One edge of a footprint. `stretch` converts metres along the edge to metres on the facade. */
 type Edge = { x: number; z: number; dirX: number; dirZ: number; length: number; stretch: number };
 
 function footprintEdges(ring: FootprintRing, moduleM: number | undefined): Edge[] {
@@ -99,7 +102,10 @@ function footprintEdges(ring: FootprintRing, moduleM: number | undefined): Edge[
   });
 }
 
-/** On the edge that the wall stands on: the nearest one among those that run across the wall's normal. */
+/**
+ * Returns how far along its wall a point lies, in metres on the facade. The wall stands on the nearest edge that is
+ * perpendicular to its normal.
+ */
 function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX: number, normalZ: number): number {
   let best = Infinity;
   let facadeM = 0;
@@ -116,7 +122,7 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
   return facadeM;
 }
 
-/** Gives the airport's ordinary buildings windows, and a plain shape for when they are far away. */
+/** Gives the airport's ordinary buildings facades with windows, and simple shapes for when they are far away. */
 export function applyFacilityFacades(
   model: SceneModel,
   data: Pick<AirportSceneData, 'features'>,
@@ -158,7 +164,10 @@ export function applyFacilityFacades(
   return { lighting };
 }
 
-/** `looks` draw the buildings that always stand; those of the planned scenario come and go by themselves. */
+/**
+ * `batches` draw all buildings that always exist. Buildings of the planned scenario are drawn on their own, because
+ * they can be hidden.
+ */
 function registerFacilityBlock(
   parent: Object3D,
   meshes: Mesh[],

@@ -10,12 +10,12 @@ export type PeripheralBuildingOptions = {
   airport: Pick<SceneModel, 'features'>;
   data: Pick<AirportSceneData, 'meta' | 'features'>;
   camera: PerspectiveCamera;
-  /** The orbit target. */
+  /** The point that the camera orbits. */
   focus: Vector3;
   profile(): RenderProfile;
-  /** Of the viewport, pixels. */
+  /** Height of the viewport, pixels. */
   height?(): number;
-  /** The selected or followed feature keeps its full detail. */
+  /** Whether a feature is selected or followed, and so keeps its full detail. */
   isFocused?(featureId: string): boolean;
 };
 export type PeripheralBuildingLod = ReturnType<typeof createPeripheralBuildingLod>;
@@ -24,7 +24,7 @@ type DetailState = 'full' | 'simple' | 'hidden';
 type Entry = {
   object: Object3D;
   feature: SceneFeature;
-  /** Its largest dimension, metres. */
+  /** The building's largest dimension, metres. */
   extent: number;
   centre: Vector3;
   state: DetailState;
@@ -38,12 +38,17 @@ const USUAL_HEIGHT_M = 10;
 const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
 const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
 const CORE_REACH_M = 220;
-/** Limits for leaving a state and for entering it lie apart, so that no building flickers between two. */
+/**
+ * Each state begins (`enter`) and ends (`leave`) at different limits, so that no building flickers between two states.
+ */
 const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
 const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };
 const SIMPLE_BELOW_PX = { leave: 230, enter: 180 };
 
-/** Draws an airport's outlying buildings as plain blocks when they are far or small, and not at all when very far. */
+/**
+ * Draws an airport's outlying buildings as plain blocks while they are far away or small, and hides them when they are
+ * very far away.
+ */
 export function createPeripheralBuildingLod({
   airport,
   data,
@@ -84,7 +89,7 @@ export function createPeripheralBuildingLod({
           entry.groups = addProxy(entry, material);
           built += 1;
         } else {
-          wanted = 'full'; // its turn comes with a later update
+          wanted = 'full'; // a later update adds its block
         }
       }
       show(entry, wanted);
@@ -145,7 +150,7 @@ function spanOf(points: readonly (readonly number[])[], axis: 0 | 1): number {
   return Math.max(...values) - Math.min(...values);
 }
 
-/** Such buildings have far shapes of their own. */
+/** Whether a building has a generated facade. Such buildings already have simple shapes for when they are far away. */
 function wearsFacade(object: Object3D): boolean {
   let found = false;
   object.traverse((part) => {

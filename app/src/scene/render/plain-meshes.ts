@@ -5,8 +5,8 @@ import { originalMaterial } from './stand-in';
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
 
 /**
- * The mesh's one material, if the mesh is drawn in the usual way and nobody has marked it for anything but `marks`;
- * only then may it be drawn together with others.
+ * Returns the mesh's material if the mesh can be merged with others: it has one opaque material, is drawn in the
+ * standard way, and has no `userData` except `allowedKeys`.
  */
 export function plainMaterial(object: Object3D, marks: ReadonlySet<string>): Material | undefined {
   const mesh = object as Mesh;
@@ -20,7 +20,8 @@ export function plainMaterial(object: Object3D, marks: ReadonlySet<string>): Mat
     Object.keys(mesh.userData).every((mark) => marks.has(mark));
   if (!plain) return undefined;
   if (mesh.matrixAutoUpdate) mesh.updateMatrix();
-  return mesh.matrix.determinant() > 0 ? (material as Material) : undefined; // a mirrored mesh turns its faces
+  // three.js reverses the faces of mirrored meshes
+  return mesh.matrix.determinant() > 0 ? (material as Material) : undefined;
 }
 
 export const isDrawnAsUsual = (mesh: Mesh): boolean =>
@@ -33,7 +34,7 @@ export const isDrawnAsUsual = (mesh: Mesh): boolean =>
 
 export const isShaderPatched = (material: Material): boolean => hasShaderPatch(originalMaterial(material));
 
-/** Meshes with the same text differ in nothing but their shape and place. */
+/** Meshes with the same key differ only in shape and position. */
 export function drawingKey(mesh: Mesh): string {
   const { castShadow, receiveShadow, renderOrder, layers, userData } = mesh;
   return [
@@ -46,7 +47,7 @@ export function drawingKey(mesh: Mesh): string {
   ].join('|');
 }
 
-/** Makes `into` look like `mesh` in all but shape and place. */
+/** Makes `target` look like `source`, except for its shape and position. */
 export function copyDrawing(mesh: Mesh, into: Mesh): void {
   into.castShadow = mesh.castShadow;
   into.receiveShadow = mesh.receiveShadow;

@@ -20,22 +20,22 @@ import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { solarPosition } from '../environment/solar-position';
 import type { SceneContext } from '../start/scene-context';
 
-/** What differs from now; all of it is part of every lit material's program. */
+/** Differences from the current lighting. The shader programs of all lit materials depend on them. */
 type Lighting = { lamps?: boolean; sun?: boolean; shadows?: boolean };
 
 const NIGHT: Lighting = { lamps: true, sun: false };
 const DAY: Lighting = { lamps: false, sun: true };
-/** From dusk on: the lamps come on, then the sun goes down and casts no more shadows; at dawn the other way round. */
+/** From dusk on, the lamps come on, then the sun sets and no longer casts shadows. At dawn the order is reversed. */
 const EVENING: readonly Lighting[] = [{ lamps: true, sun: true }, NIGHT, DAY];
-/** The protection from heat puts the shadows out, and on again. */
+/** The overheating protection turns shadows off, and later on again. */
 const HEAT: readonly Lighting[] = [{ shadows: false }, { shadows: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { usual: 60, awaited: 8 };
 const AT_ONCE = { loading: 12, running: 2 };
 const LOOK_MS = 5_000;
-const LOW_SUN_DEG = 12; // some fifty minutes before it sets
-const WARM_LEVEL = 2; // from 3 on there are no shadows
+const LOW_SUN_DEG = 12; // about 50 minutes before sunset
+const WARM_LEVEL = 2; // from level 3 on, there are no shadows
 
 type ProgramOptions = {
   renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap' | 'getContext'>;
@@ -45,8 +45,9 @@ type ProgramOptions = {
 type Renders = Pick<ProgramOptions, 'renderer' | 'camera'>;
 
 /**
- * Whatever changes how many lights or shadows there are would halt the frame in which it does: every program is made
- * anew. This asks for them ahead, a few materials between two frames, and answers when the driver has made them.
+ * Compiles the shader programs for other lights or shadows in advance, a few materials at a time. All lit materials
+ * need new programs when the number of lights or shadows changes, which would otherwise block that frame. Resolves when
+ * the graphics driver has compiled them.
  */
 async function prepareLighting(
   lightings: readonly Lighting[],
@@ -72,10 +73,13 @@ async function prepareLighting(
   await readPrograms(renderer);
 }
 
-/** Some objects and the scene whose lights and fog they stand in. */
+/** Objects, and the scene that provides their lights and fog. */
 export type Lit = { objects: readonly Object3D[]; scene: Scene };
 
-/** Makes the programs that these objects take in the light of this moment, in slices, and answers when all are ready. */
+/**
+ * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
+ * ready.
+ */
 export async function preparePrograms(parts: readonly Lit[], renders: Renders): Promise<void> {
   await compileAll(parts, renders, AT_ONCE.loading, yieldToMain);
   await untilMade(renders.renderer);
@@ -84,15 +88,16 @@ export async function preparePrograms(parts: readonly Lit[], renders: Renders): 
 const read = new WeakSet<Program>();
 
 /**
- * Asks what each new program takes, as its first draw would, once it is made. It also stays from then on, even while
- * nobody wears it: the same looks come again all day.
+ * Waits until new shader programs are compiled, and then reads their uniforms, which their first draw would do
+ * otherwise. Also prevents three.js from deleting programs that are temporarily unused, because the same materials
+ * return all day.
  */
 export async function readPrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
   const unread = programsOf(renderer).filter((program) => !read.has(program));
   if (unread.length === 0) return;
   for (const program of unread) program.usedTimes++;
   await untilMade(renderer);
-  await untilDrawn(renderer); // or the first question would halt the page for as long
+  await untilDrawn(renderer); // otherwise reading the first uniforms would block the main thread until then
   for (const program of unread) {
     program.getUniforms();
     read.add(program);
@@ -105,7 +110,10 @@ async function untilMade(renderer: Pick<WebGLRenderer, 'info'>): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
 }
 
-/** Answers when the graphics card has done all that it was asked for. Lost graphics are waited for. */
+/**
+ * Resolves when the graphics card has executed all commands so far. If the graphics context is lost, waits until it is
+ * restored.
+ */
 export async function untilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>): Promise<void> {
   const gl = renderer.getContext() as WebGL2RenderingContext;
   const look = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
@@ -118,7 +126,10 @@ export async function untilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>): P
   while (gl.isContextLost()) await look();
 }
 
-/** Those of all that the first view does not show, while the page runs. What moves was added last, and comes first. */
+/**
+ * Compiles the shader programs of objects that the first view does not show, while the page is in use. Starts with the
+ * objects that were added last, because those are the ones that move.
+ */
 export async function prepareHidden({ scene, sun, ...renders }: ProgramOptions & ShadowOptions): Promise<void> {
   prepareShadows({ scene, sun, ...renders });
   await compileAll([{ objects: scene.children.toReversed(), scene }], renders, AT_ONCE.running, () =>
@@ -131,7 +142,10 @@ type ShadowOptions = {
   sun: DirectionalLight;
 };
 
-/** Casting a shadow takes a small program of its own, by the kind of mesh and the sides that cast. */
+/**
+ * Compiles the shader programs that draw shadows. There is one for each kind of mesh and each choice of sides that cast
+ * shadows.
+ */
 function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & ShadowOptions): void {
   if (!sun.shadow.map) return;
   const shape = new BoxGeometry();
@@ -164,24 +178,27 @@ async function compileAll(
   }
 }
 
-/** The renderer lets go of a program when `usedTimes` is 0. */
+/** three.js deletes a program when `usedTimes` reaches 0. */
 type Program = { isReady(): boolean; getUniforms(): unknown; usedTimes: number };
 
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
-/** Stands for these objects before the renderer, without what they hold; they also stay where they are. */
+/** Wraps objects for `renderer.compile()`, without their children and without removing them from their parents. */
 function only(objects: readonly Object3D[]): Object3D {
   const few = new Object3D();
   few.traverse = (visit) => objects.forEach(visit);
-  few.traverseVisible = () => {}; // the lights come from the scene
+  few.traverseVisible = () => {}; // compile() would collect lights here, but they come from the scene
   return few;
 }
 
-/** For a preview of the other half of the day, which somebody may ask for in a moment. */
+/** For a preview of the other half of the day, which the user may open at any moment. */
 export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
   prepareLighting([half === 'night' ? NIGHT : DAY], options, () => pauseInUse(PAUSE_MS.awaited));
 
-/** Most visits see one kind of light on a cool phone. The other programs are made when they come near. */
+/**
+ * Compiles the shader programs for other lights shortly before they are needed: around dusk and dawn, and when the
+ * phone gets warm. Most visits need none of them.
+ */
 export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const { data, layers } = context;
   const { lat, lon } = data.meta.origin;
@@ -196,18 +213,21 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
   await Promise.all([prepareOnce(isSunLow, EVENING), prepareOnce(isWarm, HEAT)]);
 }
 
-/** Programs that nobody waits for never queue: one that the next picture needs would halt the page until all are made. */
+/**
+ * Pauses, at least until all requested programs are compiled. If they queued up, a program that the next frame needs
+ * would have to wait for all of them.
+ */
 async function pauseUntilRead(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>, ms: number): Promise<void> {
   await Promise.all([readPrograms(renderer), pauseInUse(ms)]);
 }
 
-/** Goes on when somebody looks at the page. */
+/** Pauses, at least until the page is visible. */
 async function pauseInUse(ms: number): Promise<void> {
   do await new Promise((resolve) => setTimeout(resolve, ms));
   while (!isPageVisible());
 }
 
-/** A scene with as many lights of each kind as the real one will have then. */
+/** Creates a scene with as many lights of each kind as the real scene has in that lighting. */
 function lightsOf(scene: Scene, { lamps, sun }: Lighting): Scene {
   const then = new Scene();
   then.fog = scene.fog;
@@ -226,7 +246,7 @@ function lightsOf(scene: Scene, { lamps, sun }: Lighting): Scene {
   return then;
 }
 
-/** One object for each material and kind of mesh, since a program depends on both. */
+/** Returns one object for each combination of materials and kind of mesh, because shader programs depend on both. */
 function wearersOf(roots: readonly Object3D[]): Object3D[] {
   const wearers = new Map<string, Object3D>();
   const visit = (object: Object3D) => {

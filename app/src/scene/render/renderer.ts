@@ -24,28 +24,31 @@ import type { RenderProfile } from '../contracts/render-profile';
 import { installToneCurve } from '../environment/tone-mapping';
 import { type BesideCanvas, drawBesideCanvas } from './beside-canvas';
 
-/** The haze of a clear day; the weather takes over where it is known. */
+/** The haze of a clear day, until the weather is known. */
 const HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
 const EXPOSURE = 1.15;
 const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
-/** Farther than the distance of the first view, by which everything stays in sight. */
+/**
+ * `far` and `maxDistance` are multiples of the camera's distance in the first view, so that the whole airport stays
+ * visible.
+ */
 const REACH = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
-/** The camera never reaches the horizon and never quite looks straight down. */
+/** The camera always stays above the horizon and never looks exactly straight down. */
 const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
 const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
 
 export type SceneStage = {
   renderer: WebGLRenderer;
-  /** Only without a graphics card. */
+  /** Set only without a graphics card. */
   beside: BesideCanvas | undefined;
   scene: Scene;
   camera: PerspectiveCamera;
   controls: SceneControls;
   ambient: HemisphereLight;
   sun: DirectionalLight;
-  /** The canvas in CSS pixels, kept up to date when it changes. */
+  /** Size of the canvas in CSS pixels, updated when it changes. */
   viewport: { width: number; height: number };
-  /** What the first view and the overviews of the airport show. */
+  /** Points that must be visible in the first view and in overviews of the airport. */
   framingPoints: readonly ScenePoint[];
 };
 
@@ -55,7 +58,10 @@ export type SceneStageOptions = {
   framingPoints: readonly ScenePoint[];
 };
 
-/** The empty scene of an airport: renderer, camera on the whole airport, controls still off, and a day's light. */
+/**
+ * Creates the empty scene of an airport: the renderer, a camera that shows the whole airport, disabled controls, and
+ * daylight.
+ */
 export function createSceneStage({ canvas, profileFor, framingPoints }: SceneStageOptions): SceneStage {
   const viewport = measureViewport(canvas);
   const isSoftware = isDrawnInSoftware(canvas.ownerDocument);
@@ -100,8 +106,8 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
 }
 
 /**
- * Glass that is seen from both sides is drawn once. The renderer would draw its back and its front apart, and look up
- * both shaders anew in every frame.
+ * Draws transparent two-sided materials in one pass. By default, three.js draws their back and front separately, and
+ * looks up both shader programs again in every frame.
  */
 export function drawGlassOnce(root: Object3D): void {
   root.traverse((object) => {
@@ -119,13 +125,15 @@ function createRenderer(
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: !isSoftware, // there it takes longer than all the rest
-    logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
+    antialias: !isSoftware, // without a graphics card, it would take longer than all the rest
+    logarithmicDepthBuffer: true, // the scene reaches from aircraft wheels to the hills behind the city
     powerPreference: 'default',
   });
-  // Both questions wait until the graphics process has done all that it was told before.
+  // Asking for an extension or for shader errors blocks until the GPU process has executed all earlier commands. So ask
+  // for the extension now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis; // only where somebody reads the answer, as our checks do
+  // only for developer tools and our browser checks, which read the errors
+  renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
@@ -138,14 +146,20 @@ function createRenderer(
   return renderer;
 }
 
-/** Of the spotlights, which have neither shadows nor pictures here, the dark ones come last (`putDarkSpotsLast`). */
+/**
+ * Stops at the first dark spotlight, because `putDarkSpotsLast` sorts them. Leaves out shadows and textures of
+ * spotlights, which this scene does not have.
+ */
 const LIT_SPOTS = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
 		getSpotLightInfo( spotLights[ i ], geometryPosition, directLight );
 		RE_Direct( directLight, geometryPosition, geometryNormal, geometryViewDir, geometryClearcoatNormal, material, reflectedLight );
 	}`;
 
-/** At night most real lights are dark or reach no farther than a gate: where one adds nothing, it is not worked out. */
+/**
+ * Makes shaders skip lights that add nothing to a pixel. At night, most lights are dark or reach no farther than one
+ * gate.
+ */
 function leaveOutDarkLights(): void {
   const everySpot = /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
   const shade = '\t\tRE_Direct( directLight,';
@@ -155,7 +169,10 @@ function leaveOutDarkLights(): void {
     .replaceAll(shade, shadeIfLit);
 }
 
-/** Without a graphics card, five questions for the shadow at each pixel take a tenth of a picture. One has soft edges, too. */
+/**
+ * Reads the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
+ * the frame's time, and a single one has soft edges, too.
+ */
 function askShadowsOnce(): void {
   const fiveTimes = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
   ShaderChunk.shadowmap_pars_fragment = ShaderChunk.shadowmap_pars_fragment.replace(

@@ -10,7 +10,7 @@ import type { SceneModel } from '../contracts/scene-model';
 import { architectureMeshes } from './shadow-casters';
 import { type AnyMaterial, originalMaterial, type StandIn, standInFor } from './stand-in';
 
-/** Kinds that are lit by the toolkit's own shaders and so take its shadow step. */
+/** Materials that three.js lights with its own shaders, which contain `SHADOW_STEP`. */
 const LIT_KINDS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
 const OPAQUE = 0.95;
 const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
@@ -20,9 +20,10 @@ const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * A surface is compared with neighbouring texels, too; at least so far must it stand clear of itself. Roofs are pushed,
- * and what is drawn from both sides, as its sunny side is in the shadow map. Other walls cast by their backs, and would
- * only lose the shadows at their feet.
+ * Returns how far a surface is moved along its normal before its shadow is looked up. Neighbouring texels are read,
+ * too, so a surface must be moved beyond these, or it shades itself. This applies to roofs, and to two-sided materials,
+ * because the shadow map contains their sunny side. For other walls, the map contains the back: moving them would only
+ * remove the shadows at their feet.
  */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
@@ -42,14 +43,15 @@ float airportReceiverBias( mat4 shadowMatrix, float mapSize, float radius, vec3 
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_BIAS);
 
 /**
- * Keeps large flat roofs free of stripes where the shadow map is coarse. Roofs share their materials with walls and
- * with other code that changes them, so each mesh wears a proxy that differs in nothing but its shader.
+ * Prevents striped shadows on large flat roofs where the shadow map is coarse. Roofs share their materials with walls,
+ * and other code changes these materials. Therefore each mesh gets a proxy of its material that differs only in its
+ * shader.
  */
 export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
   const bias = { value: 0 };
   const proxies = new Map<Material, StandIn>();
   const worn = new Set<Material>();
-  /** Still to be looked at in this round. */
+  /** Objects that are still to be checked in this round. */
   const open: Object3D[] = [];
   let compiledVariants = 0;
   let made = 0;
@@ -113,12 +115,15 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
 
   refresh(Infinity);
   return {
-    /** Wraps what is new and lets go of what nobody wears any more: so many objects now, the next ones in the next call. */
+    /**
+     * Gives new meshes their proxies, and disposes of unused ones. Checks up to `maxChecks` objects, and continues with
+     * the next ones in the next call.
+     */
     refresh,
-    /** The size on the ground of one texel of the shadow map, metres. */
+    /** Sets the size of one texel of the shadow map on the ground, metres. */
     setTexel(size: number): void {
       const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
-      bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, by eye
+      bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, chosen by eye
     },
     state: () => ({ materials: made, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
     dispose(): void {

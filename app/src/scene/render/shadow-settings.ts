@@ -14,13 +14,13 @@ const FILTERS = { soft: PCFShadowMap, hard: BasicShadowMap } satisfies Record<Sh
 
 type ShadowRenderer = Pick<WebGLRenderer, 'shadowMap'>;
 
-/** By renderer: one whose context was lost and came back has a new `shadowMap`. */
+/** Stored by renderer, because `shadowMap` is replaced when a lost graphics context is restored. */
 const applied = new WeakMap<ShadowRenderer, ShadowProfile>();
 
-/** The shadow profile that the renderer was last given. */
+/** Returns the shadow profile that was last applied to the renderer. */
 export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined => applied.get(renderer);
 
-/** Answers whether anything changed that costs a redraw. */
+/** Returns whether the scene must be drawn again. */
 export function applyShadowProfile(
   renderer: ShadowRenderer,
   scene: Object3D,
@@ -38,7 +38,7 @@ export function applyShadowProfile(
 
   scene.traverse((object) => {
     if (typeChanged) for (const material of materialsOf(object)) material.needsUpdate = true;
-    // A sun below the horizon casts nothing now, and must come back with the right map.
+    // This includes a sun below the horizon. It casts no shadows now, but needs a map of the right size when it rises.
     const light = object as DirectionalLight;
     if (!(object as Light).isLight || !light.shadow) return;
     if (!profile.shadows || sizeChanged) {

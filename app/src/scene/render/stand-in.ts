@@ -3,20 +3,21 @@ import { Material } from 'three';
 export type AnyMaterial = Material & Record<string, unknown>;
 export type StandIn = Material & { wrapped: AnyMaterial };
 
-/** A stand-in has these for itself; all else is the wrapped material's. */
+/** Properties that a proxy has itself. All others are those of the wrapped material. */
 const OWN = new Set<string>(['uuid', '_listeners', 'onBeforeCompile', 'customProgramCacheKey']);
 
 const wrappedBy = new WeakMap<Material, Material>();
 const prototypes = new Map<unknown, object>();
 
-/** The material as it was made: a stand-in answers with the one that it stands for. */
+/** Returns the wrapped material of a proxy, and other materials as they are. */
 export const originalMaterial = (material: Material): Material => wrappedBy.get(material) ?? material;
 
-/** A material with an identity of its own whose every property reads and writes the wrapped one's. */
+/** Creates a material with its own identity that reads and writes all other properties of `wrapped`. */
 export function standInFor(wrapped: AnyMaterial): StandIn {
   let prototype = prototypes.get(wrapped.constructor);
   if (!prototype) {
-    // One prototype for a kind: properties of its own would make each stand-in slow to read, many times a frame.
+    // Proxies of one class share a prototype. If each had its own accessors, three.js would read them more slowly, many
+    // times in a frame.
     prototype = Object.create(Object.getPrototypeOf(wrapped)) as object;
     for (const key of new Set([...Object.keys(wrapped), 'onBeforeRender'])) {
       if (!OWN.has(key)) Object.defineProperty(prototype, key, forwarded(key));

@@ -15,7 +15,10 @@ const SAME_SHAPE = 1e-5;
 
 type Box = Mesh<BoxGeometry>;
 
-/** Draws equal plain boxes under one parent together. Whoever wants to find a box again must name or mark it. */
+/**
+ * Draws equal plain boxes with the same parent as instances of one mesh. A box that other code must find later needs a
+ * name or `userData`.
+ */
 export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectables' | 'features'>): StaticBatches {
   const { buildings, gates, roads } = model.groups;
   const kept = new Set<Object3D>([...model.selectables, ...model.features.values()]);
@@ -61,7 +64,7 @@ function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
   );
 }
 
-/** Whether a geometry is still the box that it was made as. */
+/** Whether the geometry is still an unchanged box. */
 function isWholeBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (geometry.type !== 'BoxGeometry') return false;
   const { width, height, depth, widthSegments, heightSegments, depthSegments } = geometry.parameters;
@@ -76,7 +79,7 @@ function isWholeBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   );
 }
 
-/** `scale` repeats along the unit numbers. */
+/** Compares `numbers` with `unit` times `scale`, whose factors repeat. */
 function sameNumbers(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
   if (numbers?.length !== unit.length) return false;
   for (let index = 0; index < unit.length; index += 1) {

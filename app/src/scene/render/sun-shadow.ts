@@ -14,7 +14,7 @@ const LOWEST_SUN_DEG = 0.5;
 const SUN_DISTANCE_M = 24_000;
 const USUAL_FOV_DEG = 38;
 
-// The fitted ground: sizes grow in steps, so that a little zooming changes nothing
+// Size of the ground that the shadow map covers. It changes in steps, so that slight zooming does not redraw the map.
 const STEP_M = 25;
 const MIN_RADIUS_M = 160;
 const VIEW_SHARE = 1.35;
@@ -25,27 +25,30 @@ const MARGIN_M = 20;
 const SAME_FOCUS_M = 0.5;
 
 const BIAS = { depth: -2e-6, normal: 0.04 };
-/** New roofs soon get their bias, and no frame looks through all buildings at once. */
+/** Buildings' meshes are checked for new materials at this rate, so that no frame checks all of them. */
 const LOOKS_A_SECOND = 2400;
 
 export type SunShadowOptions = {
   sun: DirectionalLight;
   camera: PerspectiveCamera;
-  /** What the camera turns round. */
+  /** The point that the camera orbits. */
   focus?: Vector3;
   airport?: SceneModel;
   enabled?(): boolean;
   quality?(): Omit<ShadowProfile, 'style' | 'mapSize'> | undefined;
 };
 
-/** The way to the sun in scene axes; `bearing` is the scene's own, all angles in degrees. */
+/**
+ * Returns the direction to the sun in scene coordinates. `bearing` is the heading of the scene's +x. All angles are in
+ * degrees.
+ */
 export function sunDirection(altitude: number, azimuth: number, bearing: number, into = new Vector3()): Vector3 {
   const up = MathUtils.degToRad(altitude);
   const turned = MathUtils.degToRad(azimuth - bearing);
   return into.set(Math.cos(turned) * Math.cos(up), Math.sin(up), Math.sin(turned) * Math.cos(up));
 }
 
-/** Keeps the sun's one shadow map on the ground that the camera sees, and draws it no more often than needed. */
+/** Fits the sun's shadow map to the ground that the camera sees, and redraws it no more often than necessary. */
 export function fitSunShadow({
   sun,
   camera,
@@ -81,7 +84,7 @@ export function fitSunShadow({
     sun.position.copy(sun.target.position).addScaledVector(direction, SUN_DISTANCE_M);
   }
 
-  /** Moves the map by whole texels, so that shadows stand still while the camera moves. */
+  /** Moves the map by whole texels, so that shadow edges do not flicker while the camera moves. */
   function refit(): void {
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
@@ -115,7 +118,10 @@ export function fitSunShadow({
     draw();
   }
 
-  /** `force` fits anew whatever has changed. A map that `canWait` leaves this frame to others. */
+  /**
+   * `force` redraws the map even if nothing has changed. `canWait` leaves an existing map as it is in this frame,
+   * because the frame has much other work.
+   */
   function update(dt: number, { force = false, canWait = false } = {}): void {
     bias?.refresh(force ? Infinity : LOOKS_A_SECOND * dt);
     if (!enabled()) {
@@ -141,7 +147,8 @@ export function fitSunShadow({
       maxRadius === fit.maxRadius && updateHz === fit.updateHz && staticHz === fit.staticHz && mapSize === fit.mapSize;
     if (fitted && sameProfile && !force) {
       const sameView = radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < SAME_FOCUS_M;
-      const due = sinceDrawn >= 1 / updateHz; // also while the view moves: a map in every frame costs too much
+      // also limits redraws while the camera moves, because a map in every frame costs too much
+      const due = sinceDrawn >= 1 / updateHz;
       if (sameView && (sinceDrawn >= 1 / staticHz || (due && isAircraftNear(model?.groups.aircraft, camera.position))))
         draw();
       if (sameView || !due) return;
@@ -157,7 +164,7 @@ export function fitSunShadow({
   }
 
   return {
-    /** Moves the sun; angles in degrees. Answers with the way to it. */
+    /** Sets the position of the sun, angles in degrees. Returns the direction to the sun. */
     set(altitude: number, azimuth: number, bearing: number): Vector3 {
       sunDirection(altitude, azimuth, bearing, direction);
       isUp = altitude > LOWEST_SUN_DEG;

@@ -1,7 +1,7 @@
 import { type BatchedMesh, DataTexture, RedIntegerFormat, UnsignedIntType } from 'three';
 import type { Stretch } from './shapes';
 
-/** Where the toolkit looks up what a batched mesh draws next. */
+/** Private fields of BatchedMesh that tell three.js what to draw. */
 type Drawing = {
   _multiDrawStarts: Int32Array;
   _multiDrawCounts: Int32Array;
@@ -11,8 +11,8 @@ type Drawing = {
 export type Listed = { id: number; range: Stretch };
 
 /**
- * One list of a batched mesh's pieces. The toolkit keeps a single one for each mesh: pictures and shadows would write it in
- * turn, and send it to the graphics card each time.
+ * A list of the pieces of a BatchedMesh that are drawn. three.js keeps one list for each mesh, which the frame and the
+ * shadow map would rewrite in turn and upload each time. With a list for each of them, only changes are uploaded.
  */
 export function createDrawList(mesh: BatchedMesh) {
   const size = Math.ceil(Math.sqrt(mesh.maxInstanceCount));
@@ -37,7 +37,7 @@ export function createDrawList(mesh: BatchedMesh) {
       starts[length] = range.start * bytes;
       counts[length++] = range.count;
     },
-    /** The next draw is of this list. */
+    /** Makes the next draw call use this list. */
     use(): void {
       const drawing = mesh as unknown as Drawing;
       drawing._multiDrawStarts = starts;

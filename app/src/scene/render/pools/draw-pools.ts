@@ -18,7 +18,10 @@ import type { Stored } from './shape-store';
 import { instancesOf, type Room, roomOf } from './shapes';
 import { createSight, NEVER_LOOKED_AT } from './sight';
 
-/** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
+/**
+ * Maximum time for adding meshes to pools in one frame, milliseconds. The remaining meshes are drawn individually until
+ * later frames, which costs about as much.
+ */
 const JOIN_MS = 2;
 const MAX_CHANGES = 3;
 const SWEEP_FRAMES = 120;
@@ -26,33 +29,37 @@ const SWEEP_FRAMES = 120;
 export type DrawPools = ReturnType<typeof createDrawPools>;
 
 /**
- * Draws the many small solid meshes of a scene in a few calls, and the picture stays the same. Nobody has to ask for it
- * or know of it: before each picture the scene is read as it stands, and the renderer gets only what no pool draws. A mesh may move, hide, change its colour or leave as ever.
+ * Draws the many small opaque meshes of a scene with a few draw calls. The result looks the same, and other code can
+ * move, hide, recolour and remove meshes as usual: each frame reads the scene again, and three.js gets only the objects
+ * that no pool draws.
  */
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
   const root = new Group();
   root.name = 'Draw pools';
-  root.updateMatrixWorld = () => {}; // pools stay where they are
+  root.updateMatrixWorld = () => {}; // pools never move
   const lights = createSoftLightPool();
   root.add(lights.points);
   scene.add(root);
 
   const known = new WeakMap<Object3D, Member>();
   const pooled = new Set<Member>();
-  /** Those of one key follow one another, as each takes only so much. */
+  /** Pools by key. A key has several pools when one is full. */
   const pools = new Map<string, Pool[]>();
-  /** The first mesh of each special material: a pool pays only from the second on. */
+  /** Id of the first mesh with each special material, by pool key. A pool is created only for the second one. */
   const firstOf = new Map<string, number>();
-  /** For each pool of the first picture: one that grows copies all that it holds. */
+  /** Initial size of each pool, by key. Growing later would copy all that a pool contains. */
   let expected: Map<string, Room> | undefined;
   let isWatched = true;
   const picture = createSight();
   let frame = 0;
   let joinMs = 0;
   let waiting = 0;
-  /** Of meshes that were drawn by themselves while they waited: the graphics card need not keep them. */
+  /**
+   * Geometries of meshes that were drawn individually while they waited for a pool. Their GPU buffers are freed
+   * afterwards.
+   */
   const passing = new Set<BufferGeometry>();
-  /** Pools of this frame whose programs are still to be made. */
+  /** New pools in this frame whose shader programs must be compiled. */
   const unready: Pool[] = [];
   let makesPrograms = false;
 
@@ -88,9 +95,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return pool;
   }
 
-  /** Whoever drew with a new program at once would halt the picture until it is made. */
+  /** Compiles a pool's shader program in the background. Otherwise its first draw would block the main thread. */
   async function makeReady(pool: Pool, renderer: WebGLRenderer, camera: Camera): Promise<void> {
-    await yieldToMain(); // the renderer is in the middle of a picture
+    await yieldToMain(); // three.js is still rendering the current frame
     try {
       await renderer.compileAsync(pool.mesh, camera, scene);
       await readPrograms(renderer);
@@ -104,7 +111,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return true;
   }
 
-  /** A large shape takes several frames. */
+  /** Continues to copy a shape for as long as this frame has time. Returns true when the copy is complete. */
   function hasCopied(shape: Stored): boolean {
     while (shape.rest && joinMs > 0) {
       const started = clock();
@@ -179,7 +186,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return false;
   }
 
-  /** The mesh's record as it is now; none when it cannot be pooled, or while this frame has no time for it. */
+  /**
+   * Returns an up-to-date record of the mesh, or undefined if it cannot be pooled or if this frame has no time left for
+   * it.
+   */
   function memberOf(mesh: Mesh): Member | undefined {
     const member = known.get(mesh);
     let changes = member?.changes ?? 0;
@@ -209,13 +219,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (before) {
       delete before.next;
       leave(before);
-      if (described.isPooled) place(described); // it may have moved while it was awaited
+      if (described.isPooled) place(described); // it may have moved while it waited
     }
     known.set(mesh, described);
     return changes < MAX_CHANGES ? described : undefined;
   }
 
-  /** Takes it in if this frame has time for that. True once its pools can draw it. */
+  /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
   function hasJoined(member: Member): boolean {
     if (!member.isPooled) {
       if (joinMs <= 0) return false;
@@ -226,14 +236,17 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return canDraw(member);
   }
 
-  /** What only looks different shows as before until a pool can draw that: by itself it would need a program at once. */
+  /**
+   * Draws a mesh whose material has changed as before, until a pool can draw its new look. Drawn individually, it would
+   * need a new shader program at once.
+   */
   function stay(member: Member): Member {
     waiting++;
     place(member);
     return member;
   }
 
-  /** Its record when a pool draws the mesh in this frame. */
+  /** Returns the mesh's record if a pool draws the mesh in this frame. */
   function takeMesh(mesh: Mesh, part?: StillPart): Member | undefined {
     const member = memberOf(mesh);
     if (!member || !isPoolable(member)) return undefined;
@@ -248,7 +261,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   const reader = createSceneReader({ takeMesh, takeLights: lights.tryAdd, waiting: () => waiting });
 
-  /** Lets go of meshes that have left the scene, and of pools that nobody needs. */
+  /** Removes meshes that have left the scene from their pools, and deletes empty pools. */
   function sweep(): void {
     for (const member of pooled) {
       if (shownIn(member) >= frame - 1) continue;
@@ -282,7 +295,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const alike of pools.values()) for (const pool of alike) pool.list(frame, picture);
   }
 
-  /** The scene's own, while the renderer sees a short list in their place and so walks no tree. */
+  /**
+   * The scene's real children while three.js renders. Meanwhile `scene.children` has only what no pool draws, so that
+   * three.js does not traverse the whole scene.
+   */
   let children: Object3D[] | undefined;
 
   scene.onBeforeRender = (renderer, _scene, camera) => {
@@ -300,7 +316,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   };
   scene.onAfterRender = showAgain;
 
-  /** Also for whoever's picture failed half-way. */
+  /** Restores the scene after each frame, also if rendering has thrown an error. */
   function showAgain(): void {
     if (!children) return;
     scene.children = children;
@@ -311,25 +327,25 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   return {
     showAgain,
-    /** Takes in what is shown, for so long and without drawing. True when nothing is left to take in. */
+    /** Adds visible meshes to pools for up to `budgetMs`, without drawing. Returns true when there are none left. */
     fill(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
       if (!expected) {
-        gather(camera, 0); // from now on only the right level of detail shows
+        gather(camera, 0); // selects levels of detail, so that only the visible ones are counted
         expected = countRoom();
         return false;
       }
       const before = pooled.size;
-      makesPrograms = isWatched = false; // they are made with all others
+      makesPrograms = isWatched = false; // the shader programs are compiled later, with all others
       gather(camera, budgetMs);
       isWatched = true;
       const isDone = waiting === 0 && pooled.size === before;
-      if (isDone) expected.clear(); // later pools are for others
+      if (isDone) expected.clear(); // pools that are created later have other contents
       return isDone;
     },
   };
 }
 
-/** Pieces with the same one are drawn from one copy. */
+/** Pieces with the same key share one copy of their shape. */
 const shapeKeyOf = ({ mesh, geometry, revision }: Member, { stretch: { start, count } }: Share): string =>
   [instancesOf(mesh)?.id, geometry.id, revision, start, count].join();

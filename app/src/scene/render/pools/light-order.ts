@@ -5,8 +5,8 @@ const isDark = ({ intensity, color: { r, g, b } }: SpotLight): boolean => intens
 const dark: Object3D[] = [];
 
 /**
- * Shaders stop at the first spotlight that is dark. All others come before: also those that hang below another object,
- * where nobody looks.
+ * Moves dark spotlights to the end, because shaders stop at the first dark one (see `LIT_SPOTS`). Spotlights below
+ * other objects are not checked and count as lit.
  */
 export function putDarkSpotsLast(objects: Object3D[]): void {
   let kept = 0;

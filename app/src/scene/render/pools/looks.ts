@@ -3,10 +3,10 @@ import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
 import { isShaderPatched } from '../plain-meshes';
 import { type AnyMaterial, originalMaterial, standInFor } from '../stand-in';
 
-/** Numbers that a pool keeps for each of its pieces: colour and roughness, glow and metalness, opacity. */
+/** Numbers that a pool stores for each piece: colour and roughness, glow and metalness, opacity. */
 export const LOOK_FLOATS = 12;
 
-/** What a piece's own look cannot say: all pieces of a pool agree in it. */
+/** Material properties that are the same for all pieces of a pool. */
 const SHARED = [
   'side',
   'shadowSide',
@@ -36,11 +36,17 @@ const OTHER_MAPS = [
   'roughnessMap',
 ] as const;
 
-/** Panes, and what fades away in one pass, hide nothing, not even one another: they may be drawn in any order. */
+/**
+ * Whether transparent objects with this material can be drawn in any order, because they hide nothing: window panes,
+ * and objects that fade out in a single pass.
+ */
 export const isSeenThrough = (material: Material): boolean =>
   material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
-/** A standard material whose shader sees no mesh as such: those with the same one differ in little but their looks. */
+/**
+ * Whether the material is a standard one whose shader reads nothing of the mesh but its position in the scene. Pools
+ * can draw meshes with such materials together, even if their colours differ.
+ */
 export function isPlain(material: Material): material is MeshStandardMaterial {
   const own = originalMaterial(material) as MeshStandardMaterial;
   return (
@@ -52,7 +58,7 @@ export function isPlain(material: Material): material is MeshStandardMaterial {
   );
 }
 
-/** Materials with the same text can be drawn by one. */
+/** Materials with the same key can be drawn by one pool. */
 export const plainLookKey = (material: MeshStandardMaterial): string =>
   [
     material !== originalMaterial(material),
@@ -63,7 +69,7 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     ...SHARED.map((name) => material[name]),
   ].join();
 
-/** The attributes that a plain material reads. */
+/** Names of the vertex attributes that a plain material reads. */
 export function plainAttributes(
   { vertexColors, map, emissiveMap }: MeshStandardMaterial,
   { geometry }: Mesh,
@@ -72,10 +78,10 @@ export function plainAttributes(
   return names.filter((name) => geometry.hasAttribute(name));
 }
 
-/** Added to the roughness of what takes no shadows. */
+/** Added to the roughness of pieces that receive no shadows. This is how the shader recognizes them. */
 const UNSHADED = 2;
 
-/** True when the look differs from what was written before. */
+/** Writes the look of a piece into `looks`. Returns true if it has changed. */
 export function writeLook(
   material: MeshStandardMaterial,
   receiveShadow: boolean,
@@ -106,16 +112,19 @@ const ROUGHNESS = `(vPoolSurface.a - (${TAKES_SHADOWS} ? 0.0 : ${UNSHADED.toFixe
 const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
 const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
 
-/** Draws like `sample`, but takes each piece's look from its row of `looks`. */
+/**
+ * Creates a material that draws like `sample`, but reads the look of each piece from its row in the texture `looks`.
+ */
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
   const { map, emissiveMap } = sample;
-  const glowsAsPainted = map !== null && map === emissiveMap; // then one picture does for both
+  const glowsAsPainted = map !== null && map === emissiveMap; // then one texture lookup is enough
   const material = new MeshStandardMaterial({ map, emissiveMap: glowsAsPainted ? null : emissiveMap });
   for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
   const { transparent } = sample;
   if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
   const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
-  const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample); // for roofs, or by its maker
+  // by the receiver bias for roofs, or by the mesh's builder
+  const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
   material.customProgramCacheKey = () =>
     `pooled-looks-${glowsAsPainted}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
@@ -144,7 +153,10 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
   return material;
 }
 
-/** Draws just as `sample`. A pool that wore it itself would change its program in every frame in which others do, too. */
+/**
+ * Creates a material that draws exactly like `sample`. If a pool used `sample` itself, three.js would change its shader
+ * program in every frame that also draws individual meshes with it.
+ */
 export function twinOf(sample: Material): Material {
   const twin = standInFor(originalMaterial(sample) as AnyMaterial);
   twin.onBeforeCompile = (shader, renderer) => sample.onBeforeCompile(shader, renderer);

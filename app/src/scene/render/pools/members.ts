@@ -14,21 +14,21 @@ import type { Drawn, Piece } from './pool';
 import { instancesOf, type Stretch } from './shapes';
 import { NEVER_LOOKED_AT } from './sight';
 
-/** A larger mesh is worth a draw of its own, and a copy of it would cost memory and time. */
+/** Larger meshes are drawn individually: copying them would cost memory and time, and save only one draw call. */
 const MAX_VERTICES = 40_000;
 
-/** What is clear must be drawn in order of distance, and so by itself, unless it hides nothing. */
+/** Transparent materials must be drawn in order of distance, and therefore individually, unless they hide nothing. */
 type Clarity = 'solid' | 'hides nothing' | 'in order';
 
 const clarityOf = (material: Material): Clarity =>
   material.transparent ? (isSeenThrough(material) ? 'hides nothing' : 'in order') : 'solid';
 
-/** One material's share of a mesh, and the pool in which it belongs. */
+/** The part of a mesh that is drawn with one material, and the pool that can draw it. */
 export type Share = {
   worn: Material;
-  /** `worn` without the stand-in that roofs wear; faster to read. */
+  /** `assignedMaterial` without the proxy that roofs have; faster to read. */
   material: MeshStandardMaterial;
-  /** Its place in the mesh's list of materials, or −1. */
+  /** Index in the mesh's list of materials, or −1 if it has a single material. */
   slot: number;
   version: number;
   map: unknown;
@@ -40,7 +40,7 @@ export type Share = {
   piece?: Piece;
 };
 
-/** A mesh as it was when it was last looked at closely. Without shares it is drawn by itself. */
+/** A mesh as it was when it was last examined. If it has no sections, it is drawn individually. */
 export type Member = Drawn & {
   mesh: Mesh;
   worn: Mesh['material'];
@@ -52,16 +52,22 @@ export type Member = Drawn & {
   place: Matrix4;
   shares: Share[];
   isPooled: boolean;
-  /** As it looks now, while its pools cannot draw that yet. */
+  /** The mesh with its changed look, until its pools can draw that. */
   next?: Member;
-  /** How often its shape was rewritten, or it moved where it must not. What keeps changing stays out of the pools. */
+  /**
+   * How often the shape was rewritten, or the mesh moved although its pool does not support that. Meshes that keep
+   * changing are drawn individually.
+   */
   changes: number;
 };
 
-/** More corners than any shape has. With a larger number, or a fraction, each sum would be an object. */
+/**
+ * More index elements than any shape has. Stands for an infinite draw range, so that sums remain small integers:
+ * JavaScript allocates memory for larger numbers and fractions.
+ */
 const WHOLE = 2 ** 29;
 
-/** Changes whenever the shape is written to. */
+/** Returns a number that changes whenever the shape is written to. */
 export function revisionOf({ mesh, buffers, geometry }: Member): number {
   let revision = (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, WHOLE) + geometry.drawRange.start;
   for (const buffer of buffers) revision += buffer.version;
@@ -107,7 +113,7 @@ function sharesOf(mesh: Mesh): Share[] {
     isDrawnAsUsual(mesh) &&
     !('isInstancedBufferGeometry' in geometry) &&
     !instances?.instanceColor &&
-    mesh.matrixWorld.determinant() > 0; // a mirrored mesh turns its faces
+    mesh.matrixWorld.determinant() > 0; // three.js reverses the faces of mirrored meshes
   const copied = vertices * (instances?.count ?? 1);
   if (!isOrdinary || copied === 0 || copied > MAX_VERTICES) return [];
 
@@ -126,7 +132,8 @@ function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Sh
   const material = originalMaterial(worn) as MeshStandardMaterial;
   if (material.wireframe || 'isShaderMaterial' in material || stretch.count <= 0) return undefined;
   const ownLooks = isPlain(worn);
-  // A changed shader may read a vertex as it stands in the mesh's own frame: such a pool keeps that frame.
+  // Custom shaders may read vertex positions in the mesh's own coordinates. Their pools keep these, and so cannot have
+  // instances.
   if (!ownLooks && instancesOf(mesh)) return undefined;
   const attributes = ownLooks ? plainAttributes(worn, mesh) : Object.keys(mesh.geometry.attributes).sort();
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
@@ -147,7 +154,7 @@ function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Sh
   };
 }
 
-/** Whether the mesh still wears what it wore. Asked for every mesh of every frame. */
+/** Whether the mesh still has the same materials, geometry and settings. Called for every mesh in every frame. */
 export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrder, shares }: Member): boolean {
   if (mesh.material !== worn || mesh.geometry !== geometry) return false;
   if (mesh.receiveShadow !== receiveShadow || mesh.renderOrder !== renderOrder) return false;
@@ -155,13 +162,16 @@ export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrde
     const { material, slot } = share;
     if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
     if (material.map !== share.map || clarityOf(material) !== share.clarity) return false;
-    // Drawing a clear, two-sided material counts as a change of it.
+    // three.js raises the version of a transparent two-sided material whenever it draws it.
     if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
   }
   return true;
 }
 
-/** A material marked as changed may only need another program: when shadows go off, all are marked at once. */
+/**
+ * A raised version may only mean that the material needs another shader program. For example, all materials are marked
+ * as changed when shadows are switched off.
+ */
 function isStillAlike(mesh: Mesh, share: Share): boolean {
   if (shareOf(mesh, share.worn, share.slot, share.stretch)?.poolKey !== share.poolKey) return false;
   share.version = share.material.version;

@@ -14,11 +14,14 @@ import { createShapeStore, type Stored } from './shape-store';
 import type { Room, Source } from './shapes';
 import { createSight, type Seen, type Sight } from './sight';
 
-/** A part of the scene that stands still: all that is drawn of it shows in the same frames. */
+/** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
 export type StillPart = { shownIn: number; isWaiting: boolean };
-/** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
+/** What a pool reads in every frame of a mesh that it draws. `bounds` is in scene coordinates. */
 export type Drawn = {
-  /** Of what stands still, its part tells it. */
+  /**
+   * The last frame in which the mesh was visible. Static parts have one number for all their meshes: use
+   * `lastShownFrameOf`.
+   */
   shownIn: number;
   part: StillPart | undefined;
   casts: boolean;
@@ -32,36 +35,40 @@ export type Pool = ReturnType<typeof createPool>;
 
 export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownIn : shownIn);
 
-/** The rows of a texture that every phone allows. */
+/** Every phone supports textures with this number of rows. */
 const MAX_PIECES = 2048;
 const FIRST_PIECES = 32;
 const sun = createSight();
-/** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
+/**
+ * three.js uses its own depth material for individual meshes, too. If pools shared it, every change between the two
+ * would look up the shader program again.
+ */
 const depthOfPools = new MeshDepthMaterial();
 
 const looksFor = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
 
 /**
- * Many meshes in one draw. With `ownLooks` each piece keeps its colour, glow and finish, and `sample` gives the rest;
- * without, all look as `sample` does. It makes room for what is `expected`.
+ * Draws many meshes with one draw call. With `ownLooks`, each piece has its own colour, glow and finish, and the rest
+ * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
  */
 export function createPool(sample: Material, ownLooks: boolean, expected?: Room) {
   const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
   const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : twinOf(sample);
-  const mesh = new BatchedMesh(FIRST_PIECES, 0, 0, material); // the store sees to its shapes
+  const mesh = new BatchedMesh(FIRST_PIECES, 0, 0, material); // the shape store allocates the geometry
   Object.assign(mesh, {
     name: 'Pooled meshes',
     frustumCulled: false,
     perObjectFrustumCulled: false,
     sortObjects: false,
-    boundingSphere: new Sphere(), // nobody asks for it
+    boundingSphere: new Sphere(), // not used, but three.js would compute it
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : depthOfPools; // its picture cuts holes
+  // its texture cuts holes into the shadow
+  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : depthOfPools;
   const store = createShapeStore(mesh, expected);
   const shapes = new Map<string, Shape>();
-  /** In the order of their numbers, in which they are drawn. */
+  /** Sorted by id, which is the order in which they are drawn. */
   const pieces: Piece[] = [];
   let lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;
@@ -98,17 +105,20 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
   const pool = {
     mesh,
     ownLooks,
-    /** Whether its program is made. Until then it draws nothing. */
+    /** Whether the shader program is compiled. Until then, the pool draws nothing. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
 
-    /** It grows only while nobody watches: all that it holds would be copied, and sent to the graphics card anew. */
+    /**
+     * Whether the pool has room for another piece. It may grow only while nothing is on screen yet, because growing
+     * copies all its contents and uploads them again.
+     */
     takes(shapeKey: string, needed: Room, isWatched: boolean): boolean {
       if (pieces.length >= MAX_PIECES) return false;
       return !isWatched || shapes.has(shapeKey) || store.fits(needed);
     },
 
-    /** Pieces with one `shapeKey` share one copy of the shape. */
+    /** Pieces with the same `shapeKey` share one copy of the shape. */
     add(drawn: Drawn, shapeKey: string, source: Source): Piece {
       const shape = shapes.get(shapeKey) ?? { ...store.add(source), users: 0 };
       shape.users++;
@@ -129,7 +139,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       store.remove(piece.shape);
     },
 
-    /** Lists what the picture of a frame shows, after all that belongs to the frame has been named. */
+    /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
     list(next: number, view: Sight): void {
       frame = next;
       const { picture } = lists;
@@ -145,7 +155,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       }
     },
 
-    /** Takes over what the piece's material looks like now. */
+    /** Copies the current look of the piece's material. */
     paint({ id }: Piece, worn: Material, receiveShadow: boolean): void {
       if (!ownLooks) return;
       const data = looks.value.image.data as Float32Array;

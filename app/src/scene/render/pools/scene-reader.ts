@@ -3,20 +3,20 @@ import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
 import type { Member } from './members';
 import type { StillPart } from './pool';
 
-/** Of what stands still, each mesh is looked at again after so many frames, and each whole part after so many. */
+/** Frames after which a mesh in a static part is checked again, and after which a whole part is read again. */
 const FRAMES = { mesh: 16, part: 120 };
 
-/** A part of the scene that stands still, as it was last read. */
+/** A static part of the scene as it was last read. */
 type Reading = StillPart & {
   readIn: number;
   changes: number;
-  /** All that was looked at, and whether it showed. */
+  /** All objects of the part, and whether each one was visible. */
   seen: Object3D[];
   shown: boolean[];
   pooled: Member[];
   lights: Object3D[];
   levels: LOD[];
-  /** The few in it that move all the same. */
+  /** Objects in the part that move nevertheless. */
   movers: Object3D[];
   left: Object3D[];
   done: Object3D[];
@@ -24,31 +24,34 @@ type Reading = StillPart & {
 };
 
 export type SceneReaderOptions = {
-  /** The mesh's record when a pool draws it in this frame, and as long as the still part shows in which it stands. */
+  /**
+   * Returns the mesh's record if a pool draws the mesh in this frame. Within a static part, the pool then draws it in
+   * all frames in which the part is visible.
+   */
   takeMesh(mesh: Mesh, part?: StillPart): Member | undefined;
-  /** True when a pool draws these lamps in this frame. */
+  /** Returns true if a pool draws these lamps in this frame. */
   takeLights(lamps: Object3D): boolean;
-  /** So many meshes have had to wait in this frame. */
+  /** Number of meshes that have had to wait for a pool in this frame. */
   waiting(): number;
 };
 
 /**
- * Sorts what a scene shows into what pools draw and what is left to the renderer. What stands still is read as a whole:
- * later frames only compare whether each of its objects shows.
+ * Separates what pools draw in a scene from what three.js must draw. Static parts are read once. Later frames only
+ * check whether the same objects are visible.
  */
 export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReaderOptions) {
   const readings = new WeakMap<Object3D, Reading>();
-  /** The one that is being written. */
+  /** The static part that is being read. */
   let reading: Reading | undefined;
   let frame = 0;
-  /** One part that has not changed is read again in a frame. */
+  /** At most one unchanged part is read again in each frame. */
   let mayRead = false;
   let readAllIn = 0;
   let eye: Camera;
 
-  // Written over in every frame
+  // Rewritten in every frame
   const left = createList();
-  /** What pools draw, in case something that holds it is left to the renderer. */
+  /** Objects that pools draw. Needed if three.js turns out to draw one of their parents. */
   const done = createList();
   const covered = createList();
 
@@ -61,11 +64,12 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
   const moverCount = () => (reading ? reading.movers.length : 0);
 
   function sort(object: Object3D): void {
-    const { type } = object; // asked first: most objects are groups, and a property that one lacks takes long to miss
+    // checked first, because most objects are groups, and testing for missing properties is slow
+    const { type } = object;
     const leftBefore = left.count;
     const doneBefore = done.count;
     const moversBefore = moverCount();
-    let isLeft = type === 'Group' && object.renderOrder !== 0; // it orders all that it holds
+    let isLeft = type === 'Group' && object.renderOrder !== 0; // its renderOrder applies to everything below it
     if (!isLeft) {
       if (type === 'LOD' && (object as LOD).autoUpdate) {
         (object as LOD).update(eye);
@@ -82,7 +86,7 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
         isLeft = left.count > leftBefore || moverCount() > moversBefore || !isPooled(object);
     }
     if (isLeft) {
-      left.count = leftBefore; // the renderer finds them below this one
+      left.count = leftBefore; // three.js draws them as descendants of this object
       left.add(object);
       for (let at = doneBefore; at < done.count; at++) covered.add(done.items[at]);
       done.count = doneBefore;
@@ -137,7 +141,7 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
     into.readIn = into.shownIn = frame;
   }
 
-  /** False when the part has changed and must be read. */
+  /** Uses the results of the last read again. Returns false if the part has changed and must be read. */
   function repeat(known: Reading): boolean {
     const { seen, shown, pooled } = known;
     for (const level of known.levels) level.update(eye);
@@ -153,9 +157,9 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
   }
 
   return {
-    /** What is left to the renderer, which finds the rest at or below these. */
+    /** Objects that three.js must draw, with everything below them. */
     left,
-    /** What pools draw although the renderer comes by. */
+    /** Objects below those that pools draw. They must be hidden while three.js renders. */
     covered,
     begin(camera: Camera, next: number): void {
       eye = camera;
@@ -163,7 +167,9 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
       mayRead = true;
       left.count = covered.count = 0;
     },
-    /** The next frame looks at everything: what was left to the renderer may be pooled now. */
+    /**
+     * Makes the next frame read all parts again, because meshes that were drawn individually may now fit into a pool.
+     */
     readAllNext(): void {
       readAllIn = frame + 1;
     },
@@ -193,7 +199,7 @@ const createReading = (): Reading => ({
   covered: [],
 });
 
-/** A list that is written over in every frame; `count` of its items count. */
+/** A list that is reused in every frame. Only its first `count` items are valid. */
 function createList() {
   const list = {
     items: [] as Object3D[],

@@ -2,13 +2,15 @@ import { BufferAttribute, BufferGeometry, type Mesh, type TypedArray } from 'thr
 import { copyShape, type Room, roomOf, type Source, type Stretch } from './shapes';
 import { createSpace } from './space';
 
-/** A shape's places. Until it has been copied there, `rest` does the next bit of that. */
+/** Where a shape is stored. While it is being copied there, each `pendingCopy.next()` copies another part. */
 export type Stored = { vertices: Stretch; corners: Stretch; rest: Iterator<void> | undefined };
 
-/** For what comes later: an aircraft in full detail. More would take long to send when a new pool first shows. */
+/**
+ * Room for later shapes, such as a detailed aircraft. With more, the first upload of a new pool would take too long.
+ */
 const SPARE: Room = { vertices: 20_000, corners: 90_000 };
 
-/** Keeps many shapes in the one geometry of `mesh`, and makes room for what is `expected`. */
+/** Stores many shapes in the geometry of `mesh`. `expectedSize` is allocated from the start. */
 export function createShapeStore(mesh: Mesh, expected?: Room) {
   const spaces = { vertices: createSpace(), corners: createSpace() };
 
@@ -20,7 +22,7 @@ export function createShapeStore(mesh: Mesh, expected?: Room) {
     return space.size();
   }
 
-  /** Copies all that is stored, and the graphics card gets it anew. */
+  /** Replaces the geometry with a larger one. Copies all shapes and uploads them again. */
   function grow(needed: Room, { geometry, attributes }: Source): void {
     const before = mesh.geometry;
     const vertices = extend('vertices', needed);
@@ -56,6 +58,6 @@ export function createShapeStore(mesh: Mesh, expected?: Room) {
 function listOf(numbers: TypedArray, itemSize: number, before?: { array: TypedArray } | null): BufferAttribute {
   if (before) numbers.set(before.array);
   const list = new BufferAttribute(numbers, itemSize);
-  // The first upload sends all, and would leave what has been written until then to be sent again.
+  // The first upload sends the whole list. Without this, everything written until then would be sent a second time.
   return list.onUpload(list.clearUpdateRanges);
 }

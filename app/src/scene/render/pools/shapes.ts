@@ -9,14 +9,17 @@ import {
   type Mesh,
 } from 'three';
 
-/** The stretch of a mesh's geometry that one material draws: corners of its index, or vertices where it has none. */
+/** Consecutive elements of a geometry's index, or vertices if it has no index. */
 export type Stretch = { start: number; count: number };
-/** What a pool takes in of a mesh, which may wear another geometry before all of this one has been copied. */
+/**
+ * A shape that a pool copies. `geometry` is kept here, because the mesh may get another one before the copy is
+ * complete.
+ */
 export type Source = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; stretch: Stretch };
-/** How much room shapes take. */
+/** Numbers of vertices and index elements. */
 export type Room = { vertices: number; corners: number };
 
-/** Vertices or corners that are copied at once: memory that is used for the first time is slow. */
+/** Vertices or index elements that are copied in one step. Writing to newly allocated memory is slow. */
 const BIT = 1024;
 
 const placement = new Matrix4();
@@ -32,8 +35,9 @@ export function roomOf(mesh: Mesh, { count }: Stretch): Room {
 }
 
 /**
- * Copies a shape bit by bit to where `vertices` and `corners` start. There it has the one form that all shapes of a pool
- * have: indexed, and with all instances put in place. `geometryNow` may be another one for each bit.
+ * Copies a shape in small steps to the positions `vertices` and `indices` of a pool's geometry. There all shapes are
+ * indexed, and each instance has vertices of its own. `getTarget` returns that geometry, which may be replaced between
+ * two steps.
  */
 export function* copyShape(
   { mesh, geometry, attributes: names, stretch: { start, count } }: Source,
@@ -63,7 +67,7 @@ export function* copyShape(
   }
 }
 
-/** A part of the list, to be written and then sent to the graphics card. */
+/** Returns part of a list for writing, and marks it for upload. */
 function open(list: BufferAttribute, first: number, count: number) {
   const { itemSize } = list;
   list.addUpdateRange(first * itemSize, count * itemSize);

@@ -1,11 +1,14 @@
 import { type Camera, Frustum, Matrix4, type Sphere } from 'three';
 
-/** Whether something lies in a camera's view, and which view that was. */
+/** Whether an object was in the camera's view, and the number of the view for which this was tested. */
 export type Seen = { is: boolean; in: number };
 export const NEVER_LOOKED_AT = -1;
 export type Sight = ReturnType<typeof createSight>;
 
-/** A camera's view. While the camera stands, it is asked only for what has moved: thousands of things mostly stand. */
+/**
+ * Tests whether objects are in a camera's view. Results stay valid until the camera or the object moves, because most
+ * objects are static.
+ */
 export function createSight() {
   const toClip = new Matrix4();
   const next = new Matrix4();
@@ -18,7 +21,7 @@ export function createSight() {
       frustum.setFromProjectionMatrix(toClip.copy(next));
       view++;
     },
-    /** Answers from what is `known`, and keeps it up to date. */
+    /** Tests again if `cached` is from another view, and updates it. */
     sees(bounds: Sphere, known: Seen): boolean {
       if (known.in !== view) {
         known.is = frustum.intersectsSphere(bounds);

@@ -1,11 +1,14 @@
 import type { Stretch } from './shapes';
 
-/** Shares out a row of places. What is given back takes others in again, together with what is free beside it. */
+/** Allocates ranges of a buffer. Freed ranges are merged with free neighbours and reused. */
 export function createSpace() {
-  const gaps: Stretch[] = []; // in order
+  const gaps: Stretch[] = []; // sorted by start
   let size = 0;
 
-  /** The smallest that is large enough: a small shape must not take the place of an aircraft that comes again. */
+  /**
+   * Returns the smallest gap that is large enough. Large gaps are kept for large shapes, such as an aircraft that
+   * returns.
+   */
   function gapFor(count: number): Stretch | undefined {
     let best: Stretch | undefined;
     for (const gap of gaps) if (gap.count >= count && !(best && best.count <= gap.count)) best = gap;
@@ -26,7 +29,7 @@ export function createSpace() {
   return {
     free,
     fits: (count: number): boolean => gapFor(count) !== undefined,
-    /** Only what fits. */
+    /** Call this only if `fits(count)` is true. */
     take(count: number): Stretch {
       const gap = gapFor(count)!;
       const taken = { start: gap.start, count };
@@ -36,7 +39,7 @@ export function createSpace() {
       return taken;
     },
     size: () => size,
-    /** Where the last thing ends. */
+    /** End of the last allocated range. */
     end(): number {
       const last = gaps.at(-1);
       return last && last.start + last.count === size ? last.start : size;
