@@ -94,7 +94,7 @@ test('where pictures take long, each is shown once it is drawn, and the next beg
     fps: null,
     render: (now) => done.push(now),
     beside: {
-      untilDrawn: () => new Promise<void>((resolve) => drawn.push(resolve)),
+      waitUntilDrawn: () => new Promise<void>((resolve) => drawn.push(resolve)),
       show: () => done.push('shown'),
     },
   });

@@ -1,5 +1,5 @@
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
-import type { BesideCanvas } from '../render/beside-canvas';
+import type { OffscreenFrame } from '../render/beside-canvas';
 
 const MIN_FPS = 15;
 /** Display timestamps may come a hair before their slot. */
@@ -13,7 +13,7 @@ export type FrameSchedulerOptions = {
    * Where a picture takes long and is drawn beside the canvas. It is shown once it is done, and the next one begins in a
    * later display frame: pictures that queue would hold up whatever else the page shows.
    */
-  beside?: BesideCanvas | undefined;
+  beside?: OffscreenFrame | undefined;
   document?: Document;
   events?: EventTarget;
   request?: (callback: FrameRequestCallback) => number;
@@ -77,13 +77,13 @@ export function createFrameScheduler({
     ask(); // in every display frame, so that whoever copies the canvas can come right after
   }
 
-  function awaitPicture({ show, untilDrawn }: BesideCanvas): void {
+  function awaitPicture({ show, waitUntilDrawn }: OffscreenFrame): void {
     if (isCanvasEmpty) show(); // however long it takes: the screen would flash
     isCanvasEmpty = false;
     const begun = { isDone: false };
     picture = begun;
     const end = () => void (begun.isDone = true); // of this one alone: `hurry` may have called for the next
-    untilDrawn().then(end, end);
+    waitUntilDrawn().then(end, end);
   }
 
   function onVisibility(): void {

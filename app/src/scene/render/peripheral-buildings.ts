@@ -34,10 +34,10 @@ type Entry = {
 
 const INTERVAL_MS = 200;
 const PROXIES_PER_UPDATE = 2;
-const USUAL_HEIGHT_M = 10;
+const DEFAULT_HEIGHT_M = 10;
 const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
 const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
-const CORE_REACH_M = 220;
+const CORE_RADIUS_M = 220;
 /**
  * Each state begins (`enter`) and ends (`leave`) at different limits, so that no building flickers between two states.
  */
@@ -78,29 +78,30 @@ export function createPeripheralBuildingLod({
     lastUpdate = now;
     lastProfile = current;
 
-    const seenM = current.detailCulling === false ? undefined : current.surroundingsDistance;
+    const maxDistanceM = current.detailCulling === false ? undefined : current.surroundingsDistance;
     const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
-    let built = 0;
+    let proxyCount = 0;
     stats.full = stats.simple = stats.hidden = 0;
     for (const entry of entries) {
-      let wanted: DetailState = seenM && !entry.focused ? wantedState(entry, seenM, pixelsAtOneMetre) : 'full';
-      if (wanted !== 'full' && !entry.groups) {
-        if (built < PROXIES_PER_UPDATE) {
+      let state: DetailState =
+        maxDistanceM && !entry.focused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
+      if (state !== 'full' && !entry.groups) {
+        if (proxyCount < PROXIES_PER_UPDATE) {
           entry.groups = addProxy(entry, material);
-          built += 1;
+          proxyCount += 1;
         } else {
-          wanted = 'full'; // a later update adds its block
+          state = 'full'; // a later update adds its block
         }
       }
-      show(entry, wanted);
-      stats[wanted] += 1;
+      applyState(entry, state);
+      stats[state] += 1;
     }
   }
 
-  function wantedState({ centre, extent, state }: Entry, seenM: number, pixelsAtOneMetre: number): DetailState {
+  function chooseState({ centre, extent, state }: Entry, maxDistanceM: number, pixelsAtOneMetre: number): DetailState {
     const offset = Math.hypot(centre.x - focus.x, centre.z - focus.z);
     const hiddenBeyond = HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
-    if (offset > seenM * hiddenBeyond + extent / 2) return 'hidden';
+    if (offset > maxDistanceM * hiddenBeyond + extent / 2) return 'hidden';
 
     const distance = Math.max(1, camera.position.distanceTo(centre));
     const pixels = (extent * pixelsAtOneMetre) / distance;
@@ -127,16 +128,16 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
   for (const feature of features) {
     const { id, kind, points, center } = feature;
     const object = objects.get(id);
-    const peripheral =
+    const isPeripheral =
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
-      !core.some((part) => distance(part.center, center) <= CORE_REACH_M);
-    if (!peripheral || !points?.length || !center || !object?.children.length || wearsFacade(object)) continue;
-    const height = feature.height ?? USUAL_HEIGHT_M;
+      !core.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
+    if (!isPeripheral || !points?.length || !center || !object?.children.length || hasFacade(object)) continue;
+    const height = feature.height ?? DEFAULT_HEIGHT_M;
     entries.push({
       object,
       feature,
-      extent: Math.max(spanOf(points, 0), spanOf(points, 1), height),
+      extent: Math.max(extentAlong(points, 0), extentAlong(points, 1), height),
       centre: new Vector3(center[0], height / 2, center[1]),
       state: 'full',
       focused: false,
@@ -145,13 +146,13 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
   return entries;
 }
 
-function spanOf(points: readonly (readonly number[])[], axis: 0 | 1): number {
+function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): number {
   const values = points.map((point) => point[axis]!);
   return Math.max(...values) - Math.min(...values);
 }
 
 /** Whether a building has a generated facade. Such buildings already have simple shapes for when they are far away. */
-function wearsFacade(object: Object3D): boolean {
+function hasFacade(object: Object3D): boolean {
   let found = false;
   object.traverse((part) => {
     const { material } = part as Partial<Mesh>;
@@ -170,7 +171,7 @@ function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): {
   for (const part of feature.parts ?? [feature]) {
     const points = part.points ?? feature.points!;
     if (points.length < 3) continue;
-    const top = Math.max(2, part.height ?? feature.height ?? USUAL_HEIGHT_M);
+    const top = Math.max(2, part.height ?? feature.height ?? DEFAULT_HEIGHT_M);
     const block = new Mesh(buildPrismGeometry(points, 0, top), material);
     block.userData['featureId'] = feature.id;
     proxy.add(block);
@@ -179,7 +180,7 @@ function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): {
   return { detail, proxy };
 }
 
-function show(entry: Entry, state: DetailState): void {
+function applyState(entry: Entry, state: DetailState): void {
   if (entry.state === state) return;
   entry.state = state;
   entry.groups!.detail.visible = state === 'full';

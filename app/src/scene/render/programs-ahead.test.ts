@@ -14,12 +14,12 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
 import {
+  initializePrograms,
   prepareForPreview,
   prepareHidden,
   prepareLaterLights,
   preparePrograms,
-  readPrograms,
-  untilDrawn,
+  waitUntilDrawn,
 } from './programs-ahead';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -122,7 +122,7 @@ test('the first picture waits for no more than its own programs', async () => {
   const { scene } = context;
   program.getUniforms.mockImplementation(() => expect(signals).toEqual([]));
   await preparePrograms([{ objects: [walls[2]], scene }], context);
-  await readPrograms(context.renderer);
+  await initializePrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   compiled.length = 0;
   await prepareHidden(context);
@@ -149,7 +149,7 @@ test('a start that loses its graphics waits for them, and leaves the page time t
   const { context, graphics } = open('12:00');
   graphics.isLost = true;
   const isDrawn = vi.fn();
-  untilDrawn(context.renderer).then(isDrawn);
+  waitUntilDrawn(context.renderer).then(isDrawn);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(isDrawn).not.toHaveBeenCalled();
   graphics.isLost = false;

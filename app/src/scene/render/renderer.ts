@@ -22,17 +22,17 @@ import { type ScenePoint, solveCameraFraming } from '../camera/framing';
 import { createSceneControls, type SceneControls } from '../camera/orbit-controls';
 import type { RenderProfile } from '../contracts/render-profile';
 import { installToneCurve } from '../environment/tone-mapping';
-import { type BesideCanvas, drawBesideCanvas } from './beside-canvas';
+import { type OffscreenFrame, renderOffscreen } from './beside-canvas';
 
 /** The haze of a clear day, until the weather is known. */
-const HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
+const CLEAR_HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
 const EXPOSURE = 1.15;
 const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
 /**
  * `far` and `maxDistance` are multiples of the camera's distance in the first view, so that the whole airport stays
  * visible.
  */
-const REACH = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
+const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
 /** The camera always stays above the horizon and never looks exactly straight down. */
 const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
 const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
@@ -40,7 +40,7 @@ const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 1
 export type SceneStage = {
   renderer: WebGLRenderer;
   /** Set only without a graphics card. */
-  beside: BesideCanvas | undefined;
+  offscreenFrame: OffscreenFrame | undefined;
   scene: Scene;
   camera: PerspectiveCamera;
   controls: SceneControls;
@@ -64,14 +64,14 @@ export type SceneStageOptions = {
  */
 export function createSceneStage({ canvas, profileFor, framingPoints }: SceneStageOptions): SceneStage {
   const viewport = measureViewport(canvas);
-  const isSoftware = isDrawnInSoftware(canvas.ownerDocument);
-  const renderer = createRenderer(canvas, profileFor(viewport), isSoftware);
+  const isSoftwareRendered = isDrawnInSoftware(canvas.ownerDocument);
+  const renderer = createRenderer(canvas, profileFor(viewport), isSoftwareRendered);
   renderer.setSize(viewport.width, viewport.height, false);
-  const beside = isSoftware ? drawBesideCanvas(renderer) : undefined;
+  const offscreenFrame = isSoftwareRendered ? renderOffscreen(renderer) : undefined;
 
   const scene = new Scene();
-  scene.background = new Color(HAZE.color);
-  scene.fog = new Fog(HAZE.color, HAZE.nearM, HAZE.farM);
+  scene.background = new Color(CLEAR_HAZE.color);
+  scene.fog = new Fog(CLEAR_HAZE.color, CLEAR_HAZE.nearM, CLEAR_HAZE.farM);
 
   const aspect = viewport.width / viewport.height;
   const framing = solveCameraFraming(framingPoints, { aspect, fov: LENS.fovDeg });
@@ -79,7 +79,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     LENS.fovDeg,
     aspect,
     LENS.nearM,
-    Math.max(LENS.farM, framing.distance * REACH.far),
+    Math.max(LENS.farM, framing.distance * VIEW_DISTANCE.far),
   );
   camera.position.set(...framing.position);
   const controls = createSceneControls(camera, canvas);
@@ -89,7 +89,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     enableDamping: true,
     dampingFactor: 0.08,
     minDistance: 90,
-    maxDistance: Math.max(REACH.minMaxDistanceM, framing.distance * REACH.maxDistance),
+    maxDistance: Math.max(VIEW_DISTANCE.minMaxDistanceM, framing.distance * VIEW_DISTANCE.maxDistance),
     minPolarAngle: POLAR_ANGLES.min,
     maxPolarAngle: POLAR_ANGLES.max,
     mouseButtons: { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN },
@@ -102,14 +102,14 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
   const ambient = new HemisphereLight(0xd7e7fc, 0x8e9399, 1.6);
   const sun = createSun();
   scene.add(ambient, sun, sun.target);
-  return { renderer, beside, scene, camera, controls, ambient, sun, viewport, framingPoints };
+  return { renderer, offscreenFrame, scene, camera, controls, ambient, sun, viewport, framingPoints };
 }
 
 /**
  * Draws transparent two-sided materials in one pass. By default, three.js draws their back and front separately, and
  * looks up both shader programs again in every frame.
  */
-export function drawGlassOnce(root: Object3D): void {
+export function drawTransparentOnce(root: Object3D): void {
   root.traverse((object) => {
     const { material } = object as Partial<Mesh>;
     for (const entry of Array.isArray(material) ? material : material ? [material] : []) {
@@ -121,11 +121,11 @@ export function drawGlassOnce(root: Object3D): void {
 function createRenderer(
   canvas: HTMLCanvasElement,
   { pixelRatio, shadows }: Pick<RenderProfile, 'pixelRatio' | 'shadows'>,
-  isSoftware: boolean,
+  isSoftwareRendered: boolean,
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: !isSoftware, // without a graphics card, it would take longer than all the rest
+    antialias: !isSoftwareRendered, // without a graphics card, it would take longer than all the rest
     logarithmicDepthBuffer: true, // the scene reaches from aircraft wheels to the hills behind the city
     powerPreference: 'default',
   });
@@ -137,8 +137,8 @@ function createRenderer(
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
-  leaveOutDarkLights();
-  if (isSoftware) askShadowsOnce();
+  skipDarkLights();
+  if (isSoftwareRendered) sampleShadowsOnce();
   renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
@@ -150,7 +150,7 @@ function createRenderer(
  * Stops at the first dark spotlight, because `putDarkSpotsLast` sorts them. Leaves out shadows and textures of
  * spotlights, which this scene does not have.
  */
-const LIT_SPOTS = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
+const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
 		getSpotLightInfo( spotLights[ i ], geometryPosition, directLight );
 		RE_Direct( directLight, geometryPosition, geometryNormal, geometryViewDir, geometryClearcoatNormal, material, reflectedLight );
@@ -160,12 +160,13 @@ const LIT_SPOTS = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
  * Makes shaders skip lights that add nothing to a pixel. At night, most lights are dark or reach no farther than one
  * gate.
  */
-function leaveOutDarkLights(): void {
-  const everySpot = /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
+function skipDarkLights(): void {
+  const spotlightLoop =
+    /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
   const shade = '\t\tRE_Direct( directLight,';
   const shadeIfLit = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
   ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin
-    .replace(everySpot, LIT_SPOTS)
+    .replace(spotlightLoop, LIT_SPOTS_LOOP)
     .replaceAll(shade, shadeIfLit);
 }
 
@@ -173,10 +174,10 @@ function leaveOutDarkLights(): void {
  * Reads the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
  * the frame's time, and a single one has soft edges, too.
  */
-function askShadowsOnce(): void {
-  const fiveTimes = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
+function sampleShadowsOnce(): void {
+  const fiveReads = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
   ShaderChunk.shadowmap_pars_fragment = ShaderChunk.shadowmap_pars_fragment.replace(
-    fiveTimes,
+    fiveReads,
     'shadow = texture( shadowMap, shadowCoord.xyz );',
   );
 }

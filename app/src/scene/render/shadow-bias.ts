@@ -7,12 +7,12 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import type { SceneModel } from '../contracts/scene-model';
-import { architectureMeshes } from './shadow-casters';
-import { type AnyMaterial, originalMaterial, type StandIn, standInFor } from './stand-in';
+import { visitArchitectureMeshes } from './shadow-casters';
+import { type AnyMaterial, createMaterialProxy, type MaterialProxy, originalMaterial } from './stand-in';
 
 /** Materials that three.js lights with its own shaders, which contain `SHADOW_STEP`. */
-const LIT_KINDS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
-const OPAQUE = 0.95;
+const LIT_MATERIALS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
+const MIN_OPACITY = 0.95;
 const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
 
 const PROGRAM_KEY = '|airport-architecture-receiver-v1';
@@ -49,68 +49,69 @@ const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_B
  */
 export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
   const bias = { value: 0 };
-  const proxies = new Map<Material, StandIn>();
-  const worn = new Set<Material>();
+  const proxies = new Map<Material, MaterialProxy>();
+  const usedMaterials = new Set<Material>();
   /** Objects that are still to be checked in this round. */
-  const open: Object3D[] = [];
+  const pendingObjects: Object3D[] = [];
   let compiledVariants = 0;
-  let made = 0;
-  let disposed = false;
+  let proxyCount = 0;
+  let isDisposed = false;
 
-  function compile(this: StandIn, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
+  function compile(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
-    if (disposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
+    if (isDisposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
     if (!shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
     compiledVariants += 1;
   }
 
-  function programKey(this: StandIn): string {
-    return this.wrapped.customProgramCacheKey() + (disposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
+  function programKey(this: MaterialProxy): string {
+    return this.wrapped.customProgramCacheKey() + (isDisposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
   }
 
-  function proxyOf(material: Material): Material {
+  function findOrCreateProxy(material: Material): Material {
     const wrapped = originalMaterial(material) as AnyMaterial;
-    const known = proxies.get(wrapped);
-    if (known) return known;
+    const existingProxy = proxies.get(wrapped);
+    if (existingProxy) return existingProxy;
     if (!isEligible(wrapped)) return material;
 
-    const proxy = standInFor(wrapped);
+    const proxy = createMaterialProxy(wrapped);
     proxy.onBeforeCompile = compile as Material['onBeforeCompile'];
     proxy.customProgramCacheKey = programKey;
-    const follow = () => proxy.dispose();
-    wrapped.addEventListener('dispose', follow);
+    const disposeProxy = () => proxy.dispose();
+    wrapped.addEventListener('dispose', disposeProxy);
     proxy.addEventListener('dispose', () => {
-      wrapped.removeEventListener('dispose', follow);
+      wrapped.removeEventListener('dispose', disposeProxy);
       if (proxies.get(wrapped) === proxy) proxies.delete(wrapped);
     });
     proxies.set(wrapped, proxy);
-    made += 1;
+    proxyCount += 1;
     return proxy;
   }
 
   function beginRound({ buildings, gates }: SceneModel['groups']): void {
-    worn.clear();
-    open.length = 0;
-    if (buildings) open.push(buildings);
-    if (gates) open.push(gates);
+    usedMaterials.clear();
+    pendingObjects.length = 0;
+    if (buildings) pendingObjects.push(buildings);
+    if (gates) pendingObjects.push(gates);
   }
 
-  function look(object: Object3D): void {
-    for (const child of object.children) open.push(child);
+  function checkObject(object: Object3D): void {
+    for (const child of object.children) pendingObjects.push(child);
     const mesh = object as Mesh;
     if (!mesh.isMesh) return;
-    dress(mesh, proxyOf);
-    if (Array.isArray(mesh.material)) for (const material of mesh.material) worn.add(material);
-    else worn.add(mesh.material);
+    replaceMaterials(mesh, findOrCreateProxy);
+    if (Array.isArray(mesh.material)) for (const material of mesh.material) usedMaterials.add(material);
+    else usedMaterials.add(mesh.material);
   }
 
-  function refresh(looks: number): void {
-    if (disposed) return;
-    if (open.length === 0 || looks === Infinity) beginRound(model.groups);
-    for (; looks > 0 && open.length > 0; looks--) look(open.pop()!);
-    if (open.length === 0) for (const proxy of proxies.values()) if (!worn.has(proxy)) proxy.dispose();
+  function refresh(maxChecks: number): void {
+    if (isDisposed) return;
+    if (pendingObjects.length === 0 || maxChecks === Infinity) beginRound(model.groups);
+    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) checkObject(pendingObjects.pop()!);
+    if (pendingObjects.length === 0)
+      for (const proxy of proxies.values()) if (!usedMaterials.has(proxy)) proxy.dispose();
   }
 
   refresh(Infinity);
@@ -125,28 +126,28 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
       const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
       bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, chosen by eye
     },
-    state: () => ({ materials: made, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
+    state: () => ({ materials: proxyCount, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
     dispose(): void {
-      if (disposed) return;
-      disposed = true;
-      architectureMeshes(model, (mesh) => dress(mesh, originalMaterial));
+      if (isDisposed) return;
+      isDisposed = true;
+      visitArchitectureMeshes(model, (mesh) => replaceMaterials(mesh, originalMaterial));
       for (const proxy of proxies.values()) proxy.dispose();
       bias.value = 0;
     },
   };
 }
 
-function dress(mesh: Mesh, materialFor: (material: Material) => Material): void {
+function replaceMaterials(mesh: Mesh, getReplacement: (material: Material) => Material): void {
   const { material } = mesh;
-  if (!Array.isArray(material)) mesh.material = materialFor(material);
-  else if (material.some((entry) => materialFor(entry) !== entry)) mesh.material = material.map(materialFor);
+  if (!Array.isArray(material)) mesh.material = getReplacement(material);
+  else if (material.some((entry) => getReplacement(entry) !== entry)) mesh.material = material.map(getReplacement);
 }
 
 function isEligible(material: AnyMaterial): boolean {
   return (
     !material.transparent &&
-    material.opacity > OPAQUE &&
-    LIT_KINDS.some((kind) => material[kind] === true) &&
+    material.opacity > MIN_OPACITY &&
+    LIT_MATERIALS.some((kind) => material[kind] === true) &&
     HOOKS.every((hook) => material[hook] === Material.prototype[hook])
   );
 }

@@ -15,10 +15,11 @@ const FILTERS = { soft: PCFShadowMap, hard: BasicShadowMap } satisfies Record<Sh
 type ShadowRenderer = Pick<WebGLRenderer, 'shadowMap'>;
 
 /** Stored by renderer, because `shadowMap` is replaced when a lost graphics context is restored. */
-const applied = new WeakMap<ShadowRenderer, ShadowProfile>();
+const appliedProfiles = new WeakMap<ShadowRenderer, ShadowProfile>();
 
 /** Returns the shadow profile that was last applied to the renderer. */
-export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined => applied.get(renderer);
+export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined =>
+  appliedProfiles.get(renderer);
 
 /** Returns whether the scene must be drawn again. */
 export function applyShadowProfile(
@@ -27,13 +28,13 @@ export function applyShadowProfile(
   profile: Pick<RenderProfile, 'shadows'> & { shadowProfile?: ShadowProfile },
 ): boolean {
   const { shadowMap } = renderer;
-  const wanted = profile.shadowProfile ?? shadowProfileFor(profile.shadows ? 'quality' : 'auto', 2);
-  const filter = FILTERS[wanted.style];
+  const newProfile = profile.shadowProfile ?? shadowProfileFor(profile.shadows ? 'quality' : 'auto', 2);
+  const filter = FILTERS[newProfile.style];
   const typeChanged = shadowMap.enabled !== profile.shadows || shadowMap.type !== filter;
-  const sizeChanged = applied.get(renderer)?.mapSize !== wanted.mapSize;
+  const sizeChanged = appliedProfiles.get(renderer)?.mapSize !== newProfile.mapSize;
   shadowMap.enabled = profile.shadows;
   shadowMap.type = filter;
-  applied.set(renderer, wanted);
+  appliedProfiles.set(renderer, newProfile);
   if (!typeChanged && !sizeChanged) return false;
 
   scene.traverse((object) => {
@@ -46,7 +47,7 @@ export function applyShadowProfile(
       light.shadow.map = null;
       light.shadow.mapPass = null;
     }
-    if (light.isDirectionalLight) light.shadow.mapSize.setScalar(wanted.mapSize);
+    if (light.isDirectionalLight) light.shadow.mapSize.setScalar(newProfile.mapSize);
     light.shadow.needsUpdate = true;
   });
   return true;

@@ -8,8 +8,8 @@ import { freezeMatrices } from '../contracts/frozen-matrices';
 import { withTimeout } from '../contracts/load-status';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';
-import { preparePrograms, readPrograms, untilDrawn } from '../render/programs-ahead';
-import { drawGlassOnce } from '../render/renderer';
+import { initializePrograms, preparePrograms, waitUntilDrawn } from '../render/programs-ahead';
+import { drawTransparentOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
 const SETTLE = { sliceMs: 30, maxMs: 10_000 };
@@ -27,7 +27,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups; // bridges move within their meshes
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
-  drawGlassOnce(scene);
+  drawTransparentOnce(scene);
   const countParked = () => layers.traffic?.parked.size;
   let parkedBefore: number | undefined;
   do {
@@ -47,12 +47,12 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     timeout: COMPILE_MS,
     message: '畫面準備逾時，請重新載入。',
   });
-  await readPrograms(context.renderer); // however long the graphics card is at work
+  await initializePrograms(context.renderer); // however long the graphics card is at work
   scene.add(createGhostLooks(context.aircraftGroup)); // for `prepareHidden`, and for other lights
   await drawInParts(context);
   const drawWhole = () => {
     renderScene();
-    return untilDrawn(context.renderer); // pictures that queue would halt the page at the next new program
+    return waitUntilDrawn(context.renderer); // pictures that queue would halt the page at the next new program
   };
   await drawWhole();
   if (!isPageVisible()) return;
@@ -81,7 +81,7 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   await inSlices(() => layers.distantBlocks?.settle() ?? true);
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
   layers.environment?.update(1); // after a second, new walls get the material that takes shadows
-  await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
+  await inSlices(() => pools.fillPools(camera, SETTLE.sliceMs));
 }
 
 /** What the renderer would draw now, among it all pools. */
@@ -119,7 +119,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
     while (!isWhole) {
       sun.shadow.needsUpdate = true;
       renderer.render(scene, camera);
-      await untilDrawn(renderer); // a new program's first question waits for all that was drawn before
+      await waitUntilDrawn(renderer); // a new program's first question waits for all that was drawn before
     }
   } finally {
     scene.onBeforeRender = gather;

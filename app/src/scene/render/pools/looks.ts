@@ -1,13 +1,13 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
 import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
 import { isShaderPatched } from '../plain-meshes';
-import { type AnyMaterial, originalMaterial, standInFor } from '../stand-in';
+import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../stand-in';
 
 /** Numbers that a pool stores for each piece: colour and roughness, glow and metalness, opacity. */
 export const LOOK_FLOATS = 12;
 
 /** Material properties that are the same for all pieces of a pool. */
-const SHARED = [
+const SHARED_PROPERTIES = [
   'side',
   'shadowSide',
   'flatShading',
@@ -24,7 +24,7 @@ const SHARED = [
   'polygonOffsetUnits',
   'vertexColors',
 ] as const;
-const OTHER_MAPS = [
+const UNSUPPORTED_MAPS = [
   'alphaMap',
   'aoMap',
   'bumpMap',
@@ -40,21 +40,21 @@ const OTHER_MAPS = [
  * Whether transparent objects with this material can be drawn in any order, because they hide nothing: window panes,
  * and objects that fade out in a single pass.
  */
-export const isSeenThrough = (material: Material): boolean =>
+export const hidesNothing = (material: Material): boolean =>
   material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
 /**
  * Whether the material is a standard one whose shader reads nothing of the mesh but its position in the scene. Pools
  * can draw meshes with such materials together, even if their colours differ.
  */
-export function isPlain(material: Material): material is MeshStandardMaterial {
-  const own = originalMaterial(material) as MeshStandardMaterial;
+export function isPlainMaterial(material: Material): material is MeshStandardMaterial {
+  const original = originalMaterial(material) as MeshStandardMaterial;
   return (
-    own.type === 'MeshStandardMaterial' &&
-    (!isShaderPatched(own) || readsOnlyScenePosition(own)) &&
-    !own.clippingPlanes &&
-    !own.stencilWrite &&
-    OTHER_MAPS.every((name) => !own[name])
+    original.type === 'MeshStandardMaterial' &&
+    (!isShaderPatched(original) || readsOnlyScenePosition(original)) &&
+    !original.clippingPlanes &&
+    !original.stencilWrite &&
+    UNSUPPORTED_MAPS.every((name) => !original[name])
   );
 }
 
@@ -66,7 +66,7 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     material.emissiveMap?.id,
     readsOnlyScenePosition(originalMaterial(material)) && material.customProgramCacheKey(),
     material.transparent,
-    ...SHARED.map((name) => material[name]),
+    ...SHARED_PROPERTIES.map((name) => material[name]),
   ].join();
 
 /** Names of the vertex attributes that a plain material reads. */
@@ -79,36 +79,36 @@ export function plainAttributes(
 }
 
 /** Added to the roughness of pieces that receive no shadows. This is how the shader recognizes them. */
-const UNSHADED = 2;
+const NO_SHADOWS = 2;
 
 /** Writes the look of a piece into `looks`. Returns true if it has changed. */
 export function writeLook(
   material: MeshStandardMaterial,
   receiveShadow: boolean,
   looks: Float32Array,
-  at: number,
+  start: number,
 ): boolean {
   const { color, emissive, emissiveIntensity: glow } = material;
   look[0] = color.r;
   look[1] = color.g;
   look[2] = color.b;
-  look[3] = material.roughness + (receiveShadow ? 0 : UNSHADED);
+  look[3] = material.roughness + (receiveShadow ? 0 : NO_SHADOWS);
   look[4] = emissive.r * glow;
   look[5] = emissive.g * glow;
   look[6] = emissive.b * glow;
   look[7] = material.metalness;
   look[8] = material.opacity;
   for (let part = 0; part < LOOK_FLOATS; part++) {
-    if (looks[at + part] === look[part]) continue;
-    looks.set(look, at);
+    if (looks[start + part] === look[part]) continue;
+    looks.set(look, start);
     return true;
   }
   return false;
 }
 const look = new Float32Array(LOOK_FLOATS);
 
-const TAKES_SHADOWS = `(vPoolSurface.a < ${UNSHADED.toFixed(1)})`;
-const ROUGHNESS = `(vPoolSurface.a - (${TAKES_SHADOWS} ? 0.0 : ${UNSHADED.toFixed(1)}))`;
+const RECEIVES_SHADOWS = `(vPoolSurface.a < ${NO_SHADOWS.toFixed(1)})`;
+const ROUGHNESS = `(vPoolSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.toFixed(1)}))`;
 const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
 const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
 
@@ -117,16 +117,15 @@ const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
  */
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
   const { map, emissiveMap } = sample;
-  const glowsAsPainted = map !== null && map === emissiveMap; // then one texture lookup is enough
-  const material = new MeshStandardMaterial({ map, emissiveMap: glowsAsPainted ? null : emissiveMap });
-  for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
+  const sharesTexture = map !== null && map === emissiveMap; // then one texture lookup is enough
+  const material = new MeshStandardMaterial({ map, emissiveMap: sharesTexture ? null : emissiveMap });
+  for (const name of SHARED_PROPERTIES) Object.assign(material, { [name]: sample[name] });
   const { transparent } = sample;
   if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
   const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
   // by the receiver bias for roofs, or by the mesh's builder
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
-  material.customProgramCacheKey = () =>
-    `pooled-looks-${glowsAsPainted}-${isPatched && sample.customProgramCacheKey()}`;
+  material.customProgramCacheKey = () => `pooled-looks-${sharesTexture}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
     if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
@@ -140,11 +139,14 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
     );
     shader.fragmentShader = (varyings + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
       .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
-      .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${TAKES_SHADOWS}`)
+      .replace(
+        '#include <lights_pars_begin>',
+        `#include <lights_pars_begin>\n#define receiveShadow ${RECEIVES_SHADOWS}`,
+      )
       .replace(/(?<!float )\broughness\b/g, ROUGHNESS)
       .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
       .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
-    if (glowsAsPainted)
+    if (sharesTexture)
       shader.fragmentShader = shader.fragmentShader.replace(
         '#include <emissivemap_fragment>',
         'totalEmissiveRadiance *= sampledDiffuseColor.rgb;',
@@ -157,8 +159,8 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
  * Creates a material that draws exactly like `sample`. If a pool used `sample` itself, three.js would change its shader
  * program in every frame that also draws individual meshes with it.
  */
-export function twinOf(sample: Material): Material {
-  const twin = standInFor(originalMaterial(sample) as AnyMaterial);
+export function createTwinMaterial(sample: Material): Material {
+  const twin = createMaterialProxy(originalMaterial(sample) as AnyMaterial);
   twin.onBeforeCompile = (shader, renderer) => sample.onBeforeCompile(shader, renderer);
   twin.customProgramCacheKey = () => sample.customProgramCacheKey();
   return twin;

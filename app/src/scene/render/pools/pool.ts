@@ -8,54 +8,55 @@ import {
   RGBAFormat,
   Sphere,
 } from 'three';
-import { createDrawList, type Listed } from './draw-list';
-import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
-import { createShapeStore, type Stored } from './shape-store';
-import type { Room, Source } from './shapes';
-import { createSight, type Seen, type Sight } from './sight';
+import { createDrawList, type DrawItem } from './draw-list';
+import { createPoolMaterial, createTwinMaterial, LOOK_FLOATS, writeLook } from './looks';
+import { createShapeStore, type StoredShape } from './shape-store';
+import type { ShapeSize, ShapeSource } from './shapes';
+import { type CameraView, createCameraView, type VisibilityTest } from './sight';
 
 /** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
-export type StillPart = { shownIn: number; isWaiting: boolean };
+export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
 /** What a pool reads in every frame of a mesh that it draws. `bounds` is in scene coordinates. */
-export type Drawn = {
+export type PooledMesh = {
   /**
    * The last frame in which the mesh was visible. Static parts have one number for all their meshes: use
    * `lastShownFrameOf`.
    */
-  shownIn: number;
-  part: StillPart | undefined;
-  casts: boolean;
+  lastShownFrame: number;
+  part: StaticPart | undefined;
+  castsShadow: boolean;
   bounds: Sphere;
-  inPicture: Seen;
-  inSun: Seen;
+  cameraVisibility: VisibilityTest;
+  sunVisibility: VisibilityTest;
 };
-type Shape = Stored & { users: number };
-export type Piece = Listed & { pool: Pool; shapeKey: string; shape: Shape; drawn: Drawn };
+type PooledShape = StoredShape & { pieceCount: number };
+export type Piece = DrawItem & { pool: Pool; shapeKey: string; shape: PooledShape; pooledMesh: PooledMesh };
 export type Pool = ReturnType<typeof createPool>;
 
-export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownIn : shownIn);
+export const lastShownFrameOf = ({ part, lastShownFrame }: PooledMesh): number =>
+  part ? part.lastShownFrame : lastShownFrame;
 
 /** Every phone supports textures with this number of rows. */
 const MAX_PIECES = 2048;
-const FIRST_PIECES = 32;
-const sun = createSight();
+const INITIAL_PIECES = 32;
+const sunView = createCameraView();
 /**
  * three.js uses its own depth material for individual meshes, too. If pools shared it, every change between the two
  * would look up the shader program again.
  */
-const depthOfPools = new MeshDepthMaterial();
+const poolDepthMaterial = new MeshDepthMaterial();
 
-const looksFor = (rows: number) =>
+const createLooksTexture = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
 
 /**
  * Draws many meshes with one draw call. With `ownLooks`, each piece has its own colour, glow and finish, and the rest
  * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
  */
-export function createPool(sample: Material, ownLooks: boolean, expected?: Room) {
-  const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
-  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : twinOf(sample);
-  const mesh = new BatchedMesh(FIRST_PIECES, 0, 0, material); // the shape store allocates the geometry
+export function createPool(sample: Material, ownLooks: boolean, expectedSize?: ShapeSize) {
+  const looks = { value: createLooksTexture(ownLooks ? INITIAL_PIECES : 1) };
+  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : createTwinMaterial(sample);
+  const mesh = new BatchedMesh(INITIAL_PIECES, 0, 0, material); // the shape store allocates the geometry
   Object.assign(mesh, {
     name: 'Pooled meshes',
     frustumCulled: false,
@@ -65,22 +66,27 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
   // its texture cuts holes into the shadow
-  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : depthOfPools;
-  const store = createShapeStore(mesh, expected);
-  const shapes = new Map<string, Shape>();
+  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : poolDepthMaterial;
+  const store = createShapeStore(mesh, expectedSize);
+  const shapes = new Map<string, PooledShape>();
   /** Sorted by id, which is the order in which they are drawn. */
   const pieces: Piece[] = [];
-  let lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
+  let drawLists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;
 
-  mesh.onBeforeRender = () => lists.picture.use();
+  mesh.onBeforeRender = () => drawLists.picture.use();
   mesh.onBeforeShadow = (_renderer, _scene, _camera, shadowCamera) => {
-    sun.lookThrough(shadowCamera);
-    const { shadows } = lists;
+    sunView.setCamera(shadowCamera);
+    const { shadows } = drawLists;
     shadows.begin();
     for (const piece of pieces) {
-      const { drawn } = piece;
-      if (drawn.casts && shownIn(drawn) === frame && sun.sees(drawn.bounds, drawn.inSun)) shadows.add(piece);
+      const { pooledMesh } = piece;
+      if (
+        pooledMesh.castsShadow &&
+        lastShownFrameOf(pooledMesh) === frame &&
+        sunView.contains(pooledMesh.bounds, pooledMesh.sunVisibility)
+      )
+        shadows.add(piece);
     }
     shadows.use();
   };
@@ -89,17 +95,17 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
     disposeLists();
-    lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
+    drawLists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
     if (!ownLooks) return;
-    const before = looks.value;
-    looks.value = looksFor(mesh.maxInstanceCount);
-    (looks.value.image.data as Float32Array).set(before.image.data as Float32Array);
-    before.dispose();
+    const previousLooks = looks.value;
+    looks.value = createLooksTexture(mesh.maxInstanceCount);
+    (looks.value.image.data as Float32Array).set(previousLooks.image.data as Float32Array);
+    previousLooks.dispose();
   }
 
   function disposeLists(): void {
-    lists.picture.dispose();
-    lists.shadows.dispose();
+    drawLists.picture.dispose();
+    drawLists.shadows.dispose();
   }
 
   const pool = {
@@ -113,20 +119,20 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
      * Whether the pool has room for another piece. It may grow only while nothing is on screen yet, because growing
      * copies all its contents and uploads them again.
      */
-    takes(shapeKey: string, needed: Room, isWatched: boolean): boolean {
+    hasRoomFor(shapeKey: string, size: ShapeSize, isOnScreen: boolean): boolean {
       if (pieces.length >= MAX_PIECES) return false;
-      return !isWatched || shapes.has(shapeKey) || store.fits(needed);
+      return !isOnScreen || shapes.has(shapeKey) || store.fits(size);
     },
 
     /** Pieces with the same `shapeKey` share one copy of the shape. */
-    add(drawn: Drawn, shapeKey: string, source: Source): Piece {
-      const shape = shapes.get(shapeKey) ?? { ...store.add(source), users: 0 };
-      shape.users++;
+    add(pooledMesh: PooledMesh, shapeKey: string, source: ShapeSource): Piece {
+      const shape = shapes.get(shapeKey) ?? { ...store.add(source), pieceCount: 0 };
+      shape.pieceCount++;
       shapes.set(shapeKey, shape);
       makeRoomForPiece();
       looks.value.needsUpdate = true;
       const id = mesh.addInstance(0);
-      const piece = { pool, id, range: shape.corners, shapeKey, shape, drawn };
+      const piece = { pool, id, range: shape.indices, shapeKey, shape, pooledMesh };
       pieces.splice(pieces.findLastIndex((other) => other.id < id) + 1, 0, piece);
       return piece;
     },
@@ -134,32 +140,32 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     remove(piece: Piece): void {
       pieces.splice(pieces.indexOf(piece), 1);
       mesh.deleteInstance(piece.id);
-      if (--piece.shape.users > 0) return;
+      if (--piece.shape.pieceCount > 0) return;
       shapes.delete(piece.shapeKey);
       store.remove(piece.shape);
     },
 
     /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
-    list(next: number, view: Sight): void {
-      frame = next;
-      const { picture } = lists;
+    listVisiblePieces(nextFrame: number, view: CameraView): void {
+      frame = nextFrame;
+      const { picture } = drawLists;
       picture.begin();
       mesh.visible = mesh.castShadow = false;
       for (const piece of pieces) {
-        const { drawn } = piece;
-        if (shownIn(drawn) !== frame) continue;
-        if (drawn.casts) mesh.visible = mesh.castShadow = true;
-        if (!view.sees(drawn.bounds, drawn.inPicture)) continue;
+        const { pooledMesh } = piece;
+        if (lastShownFrameOf(pooledMesh) !== frame) continue;
+        if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true;
+        if (!view.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
         mesh.visible = true;
         picture.add(piece);
       }
     },
 
     /** Copies the current look of the piece's material. */
-    paint({ id }: Piece, worn: Material, receiveShadow: boolean): void {
+    updateLook({ id }: Piece, pieceMaterial: Material, receiveShadow: boolean): void {
       if (!ownLooks) return;
       const data = looks.value.image.data as Float32Array;
-      if (writeLook(worn as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
+      if (writeLook(pieceMaterial as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
         looks.value.needsUpdate = true;
     },
 

@@ -1,63 +1,68 @@
 import { BufferAttribute, BufferGeometry, type Mesh, type TypedArray } from 'three';
-import { copyShape, type Room, roomOf, type Source, type Stretch } from './shapes';
-import { createSpace } from './space';
+import { copyShape, type ElementRange, measureShape, type ShapeSize, type ShapeSource } from './shapes';
+import { createRangeAllocator } from './space';
 
 /** Where a shape is stored. While it is being copied there, each `pendingCopy.next()` copies another part. */
-export type Stored = { vertices: Stretch; corners: Stretch; rest: Iterator<void> | undefined };
+export type StoredShape = { vertices: ElementRange; indices: ElementRange; pendingCopy: Iterator<void> | undefined };
 
 /**
  * Room for later shapes, such as a detailed aircraft. With more, the first upload of a new pool would take too long.
  */
-const SPARE: Room = { vertices: 20_000, corners: 90_000 };
+const SPARE_SIZE: ShapeSize = { vertices: 20_000, indices: 90_000 };
 
 /** Stores many shapes in the geometry of `mesh`. `expectedSize` is allocated from the start. */
-export function createShapeStore(mesh: Mesh, expected?: Room) {
-  const spaces = { vertices: createSpace(), corners: createSpace() };
+export function createShapeStore(mesh: Mesh, expectedSize?: ShapeSize) {
+  const allocators = { vertices: createRangeAllocator(), indices: createRangeAllocator() };
 
-  const fits = ({ vertices, corners }: Room): boolean => spaces.vertices.fits(vertices) && spaces.corners.fits(corners);
+  const fits = ({ vertices, indices }: ShapeSize): boolean =>
+    allocators.vertices.fits(vertices) && allocators.indices.fits(indices);
 
-  function extend(kind: keyof Room, needed: Room): number {
-    const space = spaces[kind];
-    space.extend(Math.max(space.end() + needed[kind], expected?.[kind] ?? 0) + SPARE[kind]);
+  function extendAllocator(kind: keyof ShapeSize, needed: ShapeSize): number {
+    const space = allocators[kind];
+    space.extendTo(Math.max(space.usedEnd() + needed[kind], expectedSize?.[kind] ?? 0) + SPARE_SIZE[kind]);
     return space.size();
   }
 
   /** Replaces the geometry with a larger one. Copies all shapes and uploads them again. */
-  function grow(needed: Room, { geometry, attributes }: Source): void {
+  function growGeometry(needed: ShapeSize, { geometry, attributes }: ShapeSource): void {
     const before = mesh.geometry;
-    const vertices = extend('vertices', needed);
-    const corners = extend('corners', needed);
+    const vertices = extendAllocator('vertices', needed);
+    const corners = extendAllocator('indices', needed);
     mesh.geometry = new BufferGeometry();
     for (const name of attributes) {
       const { itemSize } = geometry.attributes[name];
       const numbers = new Float32Array(vertices * itemSize);
-      mesh.geometry.setAttribute(name, listOf(numbers, itemSize, before.attributes[name]));
+      mesh.geometry.setAttribute(name, createGrownAttribute(numbers, itemSize, before.attributes[name]));
     }
     const order = vertices > 0xffff ? new Uint32Array(corners) : new Uint16Array(corners);
-    mesh.geometry.setIndex(listOf(order, 1, before.index));
+    mesh.geometry.setIndex(createGrownAttribute(order, 1, before.index));
     before.dispose();
   }
 
   return {
     fits,
-    add(source: Source): Stored {
-      const needed = roomOf(source.mesh, source.stretch);
-      if (!fits(needed)) grow(needed, source);
-      const vertices = spaces.vertices.take(needed.vertices);
-      const corners = spaces.corners.take(needed.corners);
-      const places = { vertices: vertices.start, corners: corners.start };
-      return { vertices, corners, rest: copyShape(source, () => mesh.geometry, places) };
+    add(source: ShapeSource): StoredShape {
+      const needed = measureShape(source.mesh, source.range);
+      if (!fits(needed)) growGeometry(needed, source);
+      const vertices = allocators.vertices.allocate(needed.vertices);
+      const indices = allocators.indices.allocate(needed.indices);
+      const places = { vertices: vertices.start, indices: indices.start };
+      return { vertices, indices, pendingCopy: copyShape(source, () => mesh.geometry, places) };
     },
-    remove({ vertices, corners }: Stored): void {
-      spaces.vertices.free(vertices);
-      spaces.corners.free(corners);
+    remove({ vertices, indices }: StoredShape): void {
+      allocators.vertices.free(vertices);
+      allocators.indices.free(indices);
     },
   };
 }
 
-function listOf(numbers: TypedArray, itemSize: number, before?: { array: TypedArray } | null): BufferAttribute {
-  if (before) numbers.set(before.array);
-  const list = new BufferAttribute(numbers, itemSize);
+function createGrownAttribute(
+  numbers: TypedArray,
+  itemSize: number,
+  previous?: { array: TypedArray } | null,
+): BufferAttribute {
+  if (previous) numbers.set(previous.array);
+  const attribute = new BufferAttribute(numbers, itemSize);
   // The first upload sends the whole list. Without this, everything written until then would be sent a second time.
-  return list.onUpload(list.clearUpdateRanges);
+  return attribute.onUpload(attribute.clearUpdateRanges);
 }

@@ -10,28 +10,28 @@ import {
 } from 'three';
 
 /** Consecutive elements of a geometry's index, or vertices if it has no index. */
-export type Stretch = { start: number; count: number };
+export type ElementRange = { start: number; count: number };
 /**
  * A shape that a pool copies. `geometry` is kept here, because the mesh may get another one before the copy is
  * complete.
  */
-export type Source = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; stretch: Stretch };
+export type ShapeSource = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; range: ElementRange };
 /** Numbers of vertices and index elements. */
-export type Room = { vertices: number; corners: number };
+export type ShapeSize = { vertices: number; indices: number };
 
 /** Vertices or index elements that are copied in one step. Writing to newly allocated memory is slow. */
-const BIT = 1024;
+const COPY_STEP = 1024;
 
-const placement = new Matrix4();
-const turning = new Matrix3();
+const instanceMatrix = new Matrix4();
+const normalMatrix = new Matrix3();
 
 export const instancesOf = (mesh: Mesh): InstancedMesh | undefined =>
   (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
 
-export function roomOf(mesh: Mesh, { count }: Stretch): Room {
+export function measureShape(mesh: Mesh, { count }: ElementRange): ShapeSize {
   const copies = instancesOf(mesh)?.count ?? 1;
   const { index, attributes } = mesh.geometry;
-  return { vertices: copies * (index ? attributes['position'].count : count), corners: copies * count };
+  return { vertices: copies * (index ? attributes['position'].count : count), indices: copies * count };
 }
 
 /**
@@ -40,26 +40,34 @@ export function roomOf(mesh: Mesh, { count }: Stretch): Room {
  * two steps.
  */
 export function* copyShape(
-  { mesh, geometry, attributes: names, stretch: { start, count } }: Source,
-  geometryNow: () => BufferGeometry,
-  { vertices, corners }: Room,
+  { mesh, geometry, attributes: names, range: { start, count } }: ShapeSource,
+  getTarget: () => BufferGeometry,
+  { vertices, indices }: ShapeSize,
 ): Generator<void> {
   const { attributes, index } = geometry;
   const instances = instancesOf(mesh);
-  const copied = index ? attributes['position'].count : count;
+  const vertexCount = index ? attributes['position'].count : count;
   const first = index ? 0 : start;
-  for (let copy = 0; copy < (instances?.count ?? 1); copy++) {
-    const firstVertex = vertices + copy * copied;
+  for (let instance = 0; instance < (instances?.count ?? 1); instance++) {
+    const firstVertex = vertices + instance * vertexCount;
     for (const name of names)
-      for (let from = 0; from < copied; from += BIT) {
-        const list = geometryNow().attributes[name] as BufferAttribute;
-        const numbers = open(list, firstVertex + from, Math.min(BIT, copied - from)) as Float32Array;
+      for (let from = 0; from < vertexCount; from += COPY_STEP) {
+        const list = getTarget().attributes[name] as BufferAttribute;
+        const numbers = openForWriting(
+          list,
+          firstVertex + from,
+          Math.min(COPY_STEP, vertexCount - from),
+        ) as Float32Array;
         readInto(numbers, attributes[name], first + from);
-        if (instances) put(name, numbers, instances, copy);
+        if (instances) applyInstanceMatrix(name, numbers, instances, instance);
         yield;
       }
-    for (let from = 0; from < count; from += BIT) {
-      const order = open(geometryNow().index!, corners + copy * count + from, Math.min(BIT, count - from));
+    for (let from = 0; from < count; from += COPY_STEP) {
+      const order = openForWriting(
+        getTarget().index!,
+        indices + instance * count + from,
+        Math.min(COPY_STEP, count - from),
+      );
       for (let at = 0; at < order.length; at++)
         order[at] = firstVertex + (index ? index.array[start + from + at] : from + at);
       yield;
@@ -68,7 +76,7 @@ export function* copyShape(
 }
 
 /** Returns part of a list for writing, and marks it for upload. */
-function open(list: BufferAttribute, first: number, count: number) {
+function openForWriting(list: BufferAttribute, first: number, count: number) {
   const { itemSize } = list;
   list.addUpdateRange(first * itemSize, count * itemSize);
   list.needsUpdate = true;
@@ -88,8 +96,9 @@ function readInto(numbers: Float32Array, source: BufferAttribute | InterleavedBu
   for (let at = 0; at < numbers.length; at++) numbers[at] = Math.max(numbers[at] * unit, -1);
 }
 
-function put(name: string, numbers: Float32Array, instances: InstancedMesh, copy: number): void {
-  instances.getMatrixAt(copy, placement);
-  if (name === 'position') new BufferAttribute(numbers, 3).applyMatrix4(placement);
-  if (name === 'normal') new BufferAttribute(numbers, 3).applyNormalMatrix(turning.getNormalMatrix(placement));
+function applyInstanceMatrix(name: string, numbers: Float32Array, instances: InstancedMesh, instance: number): void {
+  instances.getMatrixAt(instance, instanceMatrix);
+  if (name === 'position') new BufferAttribute(numbers, 3).applyMatrix4(instanceMatrix);
+  if (name === 'normal')
+    new BufferAttribute(numbers, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
 }
