@@ -1,5 +1,5 @@
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
-import type { OffscreenFrame } from '../render/beside-canvas';
+import type { OffscreenFrame } from '../render/offscreen-frame';
 
 const MIN_FPS = 15;
 /** Display timestamps may come a hair before their slot. */

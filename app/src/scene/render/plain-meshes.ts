@@ -1,6 +1,6 @@
 import { InstancedMesh, type Material, type Mesh, Object3D } from 'three';
 import { hasShaderPatch } from '../blocks/geometry/shader-patch';
-import { originalMaterial } from './stand-in';
+import { originalMaterial } from './material-proxy';
 
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
 

@@ -82,7 +82,7 @@ export function createSceneRender({
     try {
       drawFrame();
     } finally {
-      layers.drawPools?.showAgain();
+      layers.drawPools?.restoreScene();
       fog.near = near;
       fog.far = far;
     }

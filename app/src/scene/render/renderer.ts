@@ -22,7 +22,7 @@ import { type ScenePoint, solveCameraFraming } from '../camera/framing';
 import { createSceneControls, type SceneControls } from '../camera/orbit-controls';
 import type { RenderProfile } from '../contracts/render-profile';
 import { installToneCurve } from '../environment/tone-mapping';
-import { type OffscreenFrame, renderOffscreen } from './beside-canvas';
+import { type OffscreenFrame, renderOffscreen } from './offscreen-frame';
 
 /** The haze of a clear day, until the weather is known. */
 const CLEAR_HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };

@@ -7,8 +7,8 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import type { SceneModel } from '../contracts/scene-model';
+import { type AnyMaterial, createMaterialProxy, type MaterialProxy, originalMaterial } from './material-proxy';
 import { visitArchitectureMeshes } from './shadow-casters';
-import { type AnyMaterial, createMaterialProxy, type MaterialProxy, originalMaterial } from './stand-in';
 
 /** Materials that three.js lights with its own shaders, which contain `SHADOW_STEP`. */
 const LIT_MATERIALS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];

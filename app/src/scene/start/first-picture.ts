@@ -88,7 +88,7 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
 function listDrawn({ renderer, scene, camera, layers }: SceneContext): Object3D[] {
   scene.onBeforeRender(renderer, scene, camera, undefined as never, undefined as never, undefined as never);
   const drawn = [...scene.children];
-  layers.drawPools?.showAgain();
+  layers.drawPools?.restoreScene();
   return drawn;
 }
 

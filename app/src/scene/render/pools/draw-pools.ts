@@ -10,13 +10,13 @@ import {
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { initializePrograms } from '../programs-ahead';
+import { createCameraView, NOT_TESTED } from './camera-view';
 import { putDarkSpotsLast } from './light-order';
 import { describeMember, hasSameLook, isPoolable, type Member, revisionOf, type Section } from './members';
 import { createPool, lastShownFrameOf, type Pool, type StaticPart } from './pool';
 import { createSceneReader } from './scene-reader';
 import type { StoredShape } from './shape-store';
 import { instancesOf, measureShape, type ShapeSize } from './shapes';
-import { createCameraView, NOT_TESTED } from './sight';
 
 /**
  * Maximum time for adding meshes to pools in one frame, milliseconds. The remaining meshes are drawn individually until
@@ -34,12 +34,12 @@ export type DrawPools = ReturnType<typeof createDrawPools>;
  * that no pool draws.
  */
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
-  const root = new Group();
-  root.name = 'Draw pools';
-  root.updateMatrixWorld = () => {}; // pools never move
+  const poolGroup = new Group();
+  poolGroup.name = 'Draw pools';
+  poolGroup.updateMatrixWorld = () => {}; // pools never move
   const lights = createSoftLightPool();
-  root.add(lights.points);
-  scene.add(root);
+  poolGroup.add(lights.points);
+  scene.add(poolGroup);
 
   const members = new WeakMap<Object3D, Member>();
   const pooledMembers = new Set<Member>();
@@ -64,9 +64,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   let compilesPools = false;
 
   function removeFromPools(member: Member): void {
-    for (const share of member.sections) {
-      share.piece?.pool.remove(share.piece);
-      delete share.piece;
+    for (const section of member.sections) {
+      section.piece?.pool.remove(section.piece);
+      delete section.piece;
     }
     member.isPooled = false;
     if (member.part) member.part.hasWaitingMeshes = true;
@@ -75,18 +75,18 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     delete member.changedMember;
   }
 
-  function findOrCreatePool(member: Member, share: Section): Pool {
+  function findOrCreatePool(member: Member, section: Section): Pool {
     const { mesh } = member;
-    const { poolKey, assignedMaterial, hasOwnLook, range } = share;
+    const { poolKey, assignedMaterial, hasOwnLook, range } = section;
     const poolsOfKey = pools.get(poolKey) ?? [];
-    const [shapeKey, size] = [shapeKeyOf(member, share), measureShape(mesh, range)];
+    const [shapeKey, size] = [shapeKeyOf(member, section), measureShape(mesh, range)];
     const openPool = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, size, isOnScreen));
     if (openPool) return openPool;
     const pool = createPool(assignedMaterial, hasOwnLook, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
     if (!hasOwnLook) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pools.set(poolKey, [...poolsOfKey, pool]);
-    root.add(pool.mesh);
+    poolGroup.add(pool.mesh);
     if (firstMeshIds.has(poolKey)) reader.rereadAllParts();
     if (compilesPools) {
       pool.isReady = false;
@@ -138,10 +138,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function addToPools(member: Member): void {
     const { mesh } = member;
     temporaryGeometries.add(mesh.geometry);
-    for (const share of member.sections) {
-      const { attributes, range } = share;
+    for (const section of member.sections) {
+      const { attributes, range } = section;
       const source = { mesh, geometry: mesh.geometry, attributes, range };
-      share.piece = findOrCreatePool(member, share).add(member, shapeKeyOf(member, share), source);
+      section.piece = findOrCreatePool(member, section).add(member, shapeKeyOf(member, section), source);
     }
     member.isPooled = true;
     pooledMembers.add(member);
@@ -157,9 +157,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       const member = describeMember(mesh, 0);
       members.set(mesh, member);
       if (!isPoolable(member)) return;
-      for (const share of member.sections) {
-        const { poolKey, range } = share;
-        const key = `${poolKey} ${shapeKeyOf(member, share)}`;
+      for (const section of member.sections) {
+        const { poolKey, range } = section;
+        const key = `${poolKey} ${shapeKeyOf(member, section)}`;
         if (countedShapes.has(key)) continue;
         countedShapes.add(key);
         const { vertices, indices } = measureShape(mesh, range);
@@ -295,7 +295,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     cameraView.setCamera(camera);
     lights.begin();
     reader.begin(camera, frame);
-    for (const child of scene.children) if (child.visible && child !== root) reader.read(child);
+    for (const child of scene.children) if (child.visible && child !== poolGroup) reader.read(child);
     lights.end();
     for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
@@ -310,14 +310,16 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     compilesPools = 'compileAsync' in renderer;
     updatePools(camera, POOLING_BUDGET_MS);
     for (const pool of poolsToCompile.splice(0))
-      compilePool(pool, renderer, camera).catch((cause) => console.warn('A pool comes with a halt', cause));
-    const { left, covered } = reader;
-    for (let at = 0; at < covered.count; at++) covered.items[at].visible = false;
-    left.add(root);
-    left.items.length = left.count;
-    putDarkSpotsLast(left.items);
+      compilePool(pool, renderer, camera).catch((cause) =>
+        console.warn('A pool comes with a halt', cause),
+      );
+    const { unpooled, toHide } = reader;
+    for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;
+    unpooled.add(poolGroup);
+    unpooled.items.length = unpooled.count;
+    putDarkSpotsLast(unpooled.items);
     sceneChildren = scene.children;
-    scene.children = left.items;
+    scene.children = unpooled.items;
   };
   scene.onAfterRender = restoreScene;
 
@@ -326,12 +328,12 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (!sceneChildren) return;
     scene.children = sceneChildren;
     sceneChildren = undefined;
-    const { covered } = reader;
-    for (let at = 0; at < covered.count; at++) covered.items[at].visible = true;
+    const { toHide } = reader;
+    for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = true;
   }
 
   return {
-    showAgain: restoreScene,
+    restoreScene,
     /** Adds visible meshes to pools for up to `budgetMs`, without drawing. Returns true when there are none left. */
     fillPools(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();

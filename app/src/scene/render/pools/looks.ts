@@ -1,7 +1,7 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
 import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
+import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../material-proxy';
 import { isShaderPatched } from '../plain-meshes';
-import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../stand-in';
 
 /** Numbers that a pool stores for each piece: colour and roughness, glow and metalness, opacity. */
 export const LOOK_FLOATS = 12;
@@ -40,7 +40,7 @@ const UNSUPPORTED_MAPS = [
  * Whether transparent objects with this material can be drawn in any order, because they hide nothing: window panes,
  * and objects that fade out in a single pass.
  */
-export const hidesNothing = (material: Material): boolean =>
+export const canDrawInAnyOrder = (material: Material): boolean =>
   material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
 /**

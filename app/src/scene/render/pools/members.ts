@@ -7,21 +7,21 @@ import {
   type MeshStandardMaterial,
   Sphere,
 } from 'three';
+import { originalMaterial } from '../material-proxy';
 import { usesStandardRendering } from '../plain-meshes';
-import { originalMaterial } from '../stand-in';
-import { hidesNothing, isPlainMaterial, plainAttributes, plainLookKey } from './looks';
+import { NOT_TESTED } from './camera-view';
+import { canDrawInAnyOrder, isPlainMaterial, plainAttributes, plainLookKey } from './looks';
 import type { Piece, PooledMesh } from './pool';
 import { type ElementRange, instancesOf } from './shapes';
-import { NOT_TESTED } from './sight';
 
 /** Larger meshes are drawn individually: copying them would cost memory and time, and save only one draw call. */
 const MAX_VERTICES = 40_000;
 
-/** Transparent materials must be drawn in order of distance, and therefore individually, unless they hide nothing. */
+/** Sorted materials must be drawn in order of distance, and therefore individually. */
 type Transparency = 'solid' | 'hides nothing' | 'in order';
 
 const transparencyOf = (material: Material): Transparency =>
-  material.transparent ? (hidesNothing(material) ? 'hides nothing' : 'in order') : 'solid';
+  material.transparent ? (canDrawInAnyOrder(material) ? 'hides nothing' : 'in order') : 'solid';
 
 /** The part of a mesh that is drawn with one material, and the pool that can draw it. */
 export type Section = {
@@ -121,12 +121,15 @@ function findSections(mesh: Mesh): Section[] {
   const { drawRange } = geometry;
   const end = Math.min(geometry.index?.count ?? vertices, drawRange.start + drawRange.count);
   const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: end, materialIndex: -1 }];
-  const shares = groups.map(({ start, count, materialIndex: slot = 0 }) => {
+  const sections = groups.map(({ start, count, materialIndex: index = 0 }) => {
     const from = Math.max(start, drawRange.start);
-    const worn = Array.isArray(material) ? material[slot] : material;
-    return worn && describeSection(mesh, worn, slot, { start: from, count: Math.min(start + count, end) - from });
+    const assignedMaterial = Array.isArray(material) ? material[index] : material;
+    return (
+      assignedMaterial &&
+      describeSection(mesh, assignedMaterial, index, { start: from, count: Math.min(start + count, end) - from })
+    );
   });
-  return shares.every((share) => share !== undefined) ? shares : [];
+  return sections.every((section) => section !== undefined) ? sections : [];
 }
 
 function describeSection(
@@ -173,12 +176,13 @@ export function hasSameLook({
 }: Member): boolean {
   if (mesh.material !== assignedMaterial || mesh.geometry !== geometry) return false;
   if (mesh.receiveShadow !== receiveShadow || mesh.renderOrder !== renderOrder) return false;
-  for (const share of sections) {
-    const { material, materialIndex } = share;
-    if (materialIndex >= 0 && (assignedMaterial as Material[])[materialIndex] !== share.assignedMaterial) return false;
-    if (material.map !== share.map || transparencyOf(material) !== share.transparency) return false;
+  for (const section of sections) {
+    const { material, materialIndex } = section;
+    if (materialIndex >= 0 && (assignedMaterial as Material[])[materialIndex] !== section.assignedMaterial)
+      return false;
+    if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
     // three.js raises the version of a transparent two-sided material whenever it draws it.
-    if (!material.transparent && material.version !== share.version && !hasSamePoolKey(mesh, share)) return false;
+    if (!material.transparent && material.version !== section.version && !hasSamePoolKey(mesh, section)) return false;
   }
   return true;
 }
@@ -187,10 +191,12 @@ export function hasSameLook({
  * A raised version may only mean that the material needs another shader program. For example, all materials are marked
  * as changed when shadows are switched off.
  */
-function hasSamePoolKey(mesh: Mesh, share: Section): boolean {
-  if (describeSection(mesh, share.assignedMaterial, share.materialIndex, share.range)?.poolKey !== share.poolKey)
+function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
+  if (
+    describeSection(mesh, section.assignedMaterial, section.materialIndex, section.range)?.poolKey !== section.poolKey
+  )
     return false;
-  share.version = share.material.version;
+  section.version = section.material.version;
   return true;
 }
 

@@ -8,11 +8,11 @@ import {
   RGBAFormat,
   Sphere,
 } from 'three';
+import { type CameraView, createCameraView, type VisibilityTest } from './camera-view';
 import { createDrawList, type DrawItem } from './draw-list';
 import { createPoolMaterial, createTwinMaterial, LOOK_FLOATS, writeLook } from './looks';
 import { createShapeStore, type StoredShape } from './shape-store';
 import type { ShapeSize, ShapeSource } from './shapes';
-import { type CameraView, createCameraView, type VisibilityTest } from './sight';
 
 /** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
 export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };

@@ -118,11 +118,11 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     if (isOld) canReread = false;
     const isOutdated =
       isOld || record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < rereadAllFrom;
-    if (isOutdated || !reuseRecord(record)) read(object, record, changeCount);
+    if (isOutdated || !reuseRecord(record)) readStaticObjects(object, record, changeCount);
     for (const mover of record.movingObjects) readObject(mover);
   }
 
-  function read(object: Object3D, record: PartRecord, changeCount: number): void {
+  function readStaticObjects(object: Object3D, record: PartRecord, changeCount: number): void {
     const { objects, wereVisible, pooledMembers, lights, levels, movingObjects } = record;
     for (const member of pooledMembers) if (member.part === record) member.part = undefined;
     for (const list of [objects, wereVisible, pooledMembers, lights, levels, movingObjects]) list.length = 0;
@@ -159,12 +159,12 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   return {
     /** Objects that three.js must draw, with everything below them. */
-    left: unpooled,
+    unpooled,
     /** Objects below those that pools draw. They must be hidden while three.js renders. */
-    covered: toHide,
-    begin(camera: Camera, next: number): void {
+    toHide,
+    begin(camera: Camera, currentFrame: number): void {
       viewCamera = camera;
-      frame = next;
+      frame = currentFrame;
       canReread = true;
       unpooled.count = toHide.count = 0;
     },

@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, type Mesh, type TypedArray } from 'three';
+import { createRangeAllocator } from './range-allocator';
 import { copyShape, type ElementRange, measureShape, type ShapeSize, type ShapeSource } from './shapes';
-import { createRangeAllocator } from './space';
 
 /** Where a shape is stored. While it is being copied there, each `pendingCopy.next()` copies another part. */
 export type StoredShape = { vertices: ElementRange; indices: ElementRange; pendingCopy: Iterator<void> | undefined };
