@@ -311,7 +311,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     updatePools(camera, POOLING_BUDGET_MS);
     for (const pool of poolsToCompile.splice(0))
       compilePool(pool, renderer, camera).catch((cause) =>
-        console.warn('A pool comes with a halt', cause),
+        console.warn('Could not compile a shader program in advance', cause),
       );
     const { unpooled, toHide } = reader;
     for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;

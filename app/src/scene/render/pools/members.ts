@@ -18,10 +18,10 @@ import { type ElementRange, instancesOf } from './shapes';
 const MAX_VERTICES = 40_000;
 
 /** Sorted materials must be drawn in order of distance, and therefore individually. */
-type Transparency = 'solid' | 'hides nothing' | 'in order';
+type Transparency = 'opaque' | 'unsorted' | 'sorted';
 
 const transparencyOf = (material: Material): Transparency =>
-  material.transparent ? (canDrawInAnyOrder(material) ? 'hides nothing' : 'in order') : 'solid';
+  material.transparent ? (canDrawInAnyOrder(material) ? 'unsorted' : 'sorted') : 'opaque';
 
 /** The part of a mesh that is drawn with one material, and the pool that can draw it. */
 export type Section = {
@@ -202,6 +202,6 @@ function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
 
 export function isPoolable({ sections }: Member): boolean {
   for (const { material, hasOwnLook, transparency } of sections)
-    if (!material.visible || transparency === 'in order' || (transparency !== 'solid' && !hasOwnLook)) return false;
+    if (!material.visible || transparency === 'sorted' || (transparency !== 'opaque' && !hasOwnLook)) return false;
   return sections.length > 0;
 }
