@@ -2,7 +2,7 @@ import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import type { ReadyTag } from '../../core/capabilities';
 import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
-/** Some rows are only where something is ready. */
+/** A row with `needs` appears only at airports where that layer is ready. */
 type AirportRow = CheckRow & { needs?: ReadyTag };
 
 const OBJECT_ROWS: AirportRow[] = [

@@ -6,7 +6,7 @@ const KINDS = [
   { kind: 'arrival', label: '即將降落', iconName: 'arrival', waiting: '等待進場觀測…' },
   { kind: 'boarding', label: '登機廣播', iconName: 'announce', waiting: '等待登機資料…' },
 ] as const;
-/** An airport that announces nothing counts its aircraft on the ground there. */
+/** Airports without announcements show their number of aircraft on the ground instead. */
 const GROUND_ICON = 'parking';
 
 const announces = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[icao].ready.includes('announcements');
@@ -48,7 +48,7 @@ export function renderOperationsBar(airport: PageAirport): string {
     </section>`;
 }
 
-/** What is being announced at this moment; the sound goes on when the panel is closed. */
+/** Renders the panel for the current boarding announcement. The sound continues when the panel is closed. */
 export const renderBoardingAnnouncement = (airport: PageAirport): string => {
   const sounds = announces(airport)
     ? '<audio id="boarding-audio" src="/static/audio/boarding-chime.mp3" preload="none"></audio><audio id="boarding-voice" preload="none"></audio>'

@@ -5,8 +5,8 @@ import { detailOperatorBadges } from '../labels/operator-badges';
 export type DetailShellOptions = { document?: Document; Observer?: typeof MutationObserver };
 
 /**
- * Puts the detail card into a frame whose heading stays in place while the card scrolls. The features go on filling
- * the card itself; the frame repeats its heading and names the railway to which the selected thing belongs.
+ * Puts the detail card into a frame whose heading stays in place while the card scrolls. Other code still fills the
+ * card itself. The frame copies the card's heading and names the railway of the selected station or train.
  */
 export function wrapDetailShell({
   document = globalThis.document,
@@ -79,7 +79,7 @@ export function wrapDetailShell({
   };
 }
 
-/** Moves the settings button into the tool bar and turns the settings dialog into a page of its own. */
+/** Moves the settings button into the tool bar, and makes the settings dialog cover the whole page. */
 export function placeSettingsButton({
   document = globalThis.document,
 }: {

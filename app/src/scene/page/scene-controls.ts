@@ -7,7 +7,10 @@ const tool = (id: string, name: string, content: string, attributes = '') =>
 const panelTool = (id: string, name: string, content: string, panel: string) =>
   tool(id, name, content, `aria-controls="${panel}"`);
 
-/** Way home, what is on view, and the local time and weather. The share button joins at the end. */
+/**
+ * Renders the link to the home page, the name of the current view, the local time and the weather. The share button is
+ * added later.
+ */
 export const renderTopBar = ({ name }: { name: string }): string => `<header class="topbar">
       <a class="airport-back glass" href="/" title="返回機場列表" aria-label="返回機場列表">${icon('back')}</a>
       <div class="topbar-place glass">
@@ -18,7 +21,7 @@ export const renderTopBar = ({ name }: { name: string }): string => `<header cla
       <button type="button" id="open-settings" class="settings-trigger glass" title="設定" aria-label="設定">${icon('settings')}</button>
     </header>`;
 
-/** Layers that a page creates later put their own buttons beside the flight list's. */
+/** Renders the tool bar. Layers that are created later add their buttons next to the flight list's. */
 export function renderToolBar({ icao }: PageAirport): string {
   const { ready, apm } = SCENE_CAPABILITIES[icao];
   return `<nav class="scene-tools glass" aria-label="場景工具">
@@ -33,7 +36,9 @@ export function renderToolBar({ icao }: PageAirport): string {
     </nav>`;
 }
 
-/** Notes on what the scene shows that is not the present moment. They move below an open tool panel. */
+/**
+ * Renders the messages about missing parts of the scene and about light previews. They move below an open tool panel.
+ */
 export const renderSceneStatus = (): string => `<div class="scene-status">
       <div id="scene-load-status" class="scene-load-status glass" role="status" hidden></div>
       <div id="lighting-preview-status" class="lighting-preview-status glass" role="status" hidden>

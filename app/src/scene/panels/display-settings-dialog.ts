@@ -34,7 +34,10 @@ export type DisplaySettingsDialogOptions = {
   settings?: DisplaySettings;
 };
 
-/** Binds the display mode, the sound switches and the opening of the settings; nothing where a page has none. */
+/**
+ * Binds the display modes, the sound switches and the button that opens the settings. Returns undefined on pages
+ * without settings.
+ */
 export function bindDisplaySettings({
   document = globalThis.document,
   events = window,
@@ -90,7 +93,8 @@ export function bindDisplaySettings({
   });
   document.getElementById('close-settings')?.addEventListener('click', () => modal?.close());
   modal?.addEventListener('click', (event) => {
-    if (event.target === modal && !isInside(modal.getBoundingClientRect(), event)) modal.close(); // its backdrop
+    // a click on the backdrop
+    if (event.target === modal && !isInside(modal.getBoundingClientRect(), event)) modal.close();
   });
 
   return {
@@ -118,4 +122,4 @@ function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: Qual
 const isInside = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: MouseEvent): boolean =>
   clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
 
-bindDisplaySettings(); // a page that loads this module has its settings already
+bindDisplaySettings(); // the page already contains its settings when it loads this module

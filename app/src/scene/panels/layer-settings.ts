@@ -1,13 +1,13 @@
 import type { AirportCode, ScenarioName } from '../../core/capabilities';
 import { bindTabList } from '../../runtime/page/tab-list';
 
-/** Label category to shown; a missing one counts as shown. */
+/** Whether the labels of each category are visible. Categories that are missing are visible. */
 export type LabelState = Record<string, boolean>;
 
 export type LayerSettingsOptions = {
   airport?: AirportCode;
   storage?: () => Storage;
-  /** The scenario shown now. */
+  /** The initial scenario, if none is stored. */
   scenario?: ScenarioName;
   scenarios?: readonly ScenarioName[];
   onScenario(scenario: ScenarioName): void;
@@ -18,10 +18,10 @@ export type LayerSettingsOptions = {
 
 const VERSION = 1;
 
-/** What the device keeps for one airport. */
+/** The settings that the device stores for one airport. */
 export type SceneLayerSettings = {
   version: typeof VERSION;
-  /** Switch to shown. */
+  /** Whether the objects of each switch are visible. */
   objects: Record<string, boolean>;
   labels: LabelState;
   tab: string;
@@ -30,12 +30,13 @@ export type SceneLayerSettings = {
 type Stored = Partial<Record<keyof SceneLayerSettings, unknown>>;
 
 const LIGHTING = 'lighting-visible';
-/** Switches of layers that are no group of the scene model; their id is their key. */
+/** Ids of the switches for layers outside the scene model. They are also the keys in the stored settings. */
 const LAYER_SWITCHES = ['parking-inferred-toggle', 'metro-visible', 'apm-visible', 'national-rail-visible', LIGHTING];
 
 /**
- * Binds the layer panel and brings back what was shown when the airport was last open. The scene follows each switch by
- * its change event. The answer is read by the labels at every frame and changes in place.
+ * Binds the layer panel and restores the airport's stored settings. The switches' `change` events update the scene.
+ * Returns the visible label categories; this object is updated in place, because the label layout reads it in every
+ * frame.
  */
 export function bindLayerSettings({
   airport = (document.body.dataset['airport'] as AirportCode) || 'RCTP',
@@ -127,7 +128,7 @@ export function bindLayerSettings({
 
   const lighting = objects.get(LIGHTING);
   lighting?.addEventListener('change', () => onLighting(lighting.checked));
-  // The scene learns what was restored; only then do changes count as the user's.
+  // Dispatched before `save` is registered, so that restored settings do not count as changes by the user.
   for (const control of new Set([...restored, ...(lighting ? [lighting] : [])]))
     control.dispatchEvent(new Event('change', { bubbles: true }));
   for (const control of objects.values()) control.addEventListener('change', save);
@@ -166,7 +167,7 @@ function collectObjectSwitches(): Switches {
   return switches;
 }
 
-/** Answers those for which something was stored. */
+/** Applies the stored values and returns the switches that had one. */
 function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
   const values = (stored ?? {}) as Record<string, unknown>;
   const restored = [];
@@ -179,7 +180,7 @@ function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
   return restored;
 }
 
-/** Another version of the app may have written it, or something else entirely: that counts as nothing. */
+/** Returns an empty object if the text is invalid or was stored by an incompatible version of the app. */
 function parseSettings(text: string | null): Stored {
   try {
     const settings = JSON.parse(text ?? 'null') as Stored | null;

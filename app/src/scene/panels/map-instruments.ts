@@ -2,11 +2,11 @@ import { MathUtils } from 'three';
 import { setTopView } from '../camera/motion';
 import type { SceneContext } from '../start/scene-context';
 
-const BAR_PX = 70; // about as long as it shall be
+const BAR_PX = 70; // preferred length of the scale bar
 const STEPS = [1, 2, 5, 10];
-const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // of the distance
+const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // as a share of the camera's distance
 
-/** The round number of metres for a scale bar that is to stand for about so many. */
+/** Returns the round number of metres that is closest to `wantedM`. */
 export function scaleBarLength(wantedM: number): number {
   const power = 10 ** Math.floor(Math.log10(wantedM));
   let best = power;
@@ -17,7 +17,10 @@ export function scaleBarLength(wantedM: number): number {
   return best;
 }
 
-/** Turns the compass, sizes the scale bar and lights the button of the top view, for the view at that distance from its target. */
+/**
+ * Returns a function that updates the compass, the scale bar and the top-view button for the camera's distance from its
+ * target.
+ */
 export function createMapInstruments({
   data,
   camera,
@@ -34,7 +37,7 @@ export function createMapInstruments({
   let lastLength = 0;
   let lastWidth = Number.NaN;
 
-  /** On its way the camera passes other angles, and the button already tells where it goes. */
+  /** Ignores automatic camera movements. They pass other angles, and the button already shows the final view. */
   function noteTopView(distanceM: number): void {
     if (session.cameraTween || intro.active || overview.transitioning) return;
     const fromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;

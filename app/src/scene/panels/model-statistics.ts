@@ -3,7 +3,7 @@ import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { countBuildings } from './count-in-text';
 
-/** What the data alone tell. The surroundings are counted when they stand. */
+/** Returns the statistics that are known from the data alone. The surroundings are added when they are built. */
 export function firstStatistics(inputs: SceneInputs): string {
   const { figures, bridges = '座空橋模型', note } = inputs.traits.words ?? {};
   if (figures) return figures(inputs);
@@ -12,13 +12,13 @@ export function firstStatistics(inputs: SceneInputs): string {
 }
 
 type Stage = {
-  /** Whether that stands of which the stage tells. */
+  /** Whether the part of the model that this stage describes has been built. */
   stands(context: SceneContext): unknown;
-  /** Corrects and extends the texts as they are, once. */
+  /** Adds to the texts or corrects them. Called once. */
   tell(texts: ModelTexts, context: SceneContext): void;
 };
 
-/** In the order in which they are told; some parts of a model join long after the first. */
+/** Sorted as in the text. Some parts of a model are built long after the first ones. */
 export const STATISTICS_STAGES: readonly Stage[] = [
   {
     stands: ({ model }) => model.surroundings || model.city,

@@ -1,6 +1,6 @@
 const SMALL_SCREEN = '(max-width: 720px)';
 
-/** Style variable to the panels whose height it tells; the first one on the page counts. */
+/** CSS variables, each with the panels whose height it may contain. The first panel that the page has is used. */
 const INSETS: Readonly<Record<string, readonly string[]>> = {
   '--small-detail-occupied': ['.app-map-detail-shell', '#detail'],
   '--small-announcement-occupied': ['#boarding-announcement'],
@@ -12,7 +12,7 @@ export type PanelInsetOptions = {
   matchMedia?: (query: string) => Pick<MediaQueryList, 'matches' | 'addEventListener' | 'removeEventListener'>;
 };
 
-/** Tells the styles of small screens how much open panels cover at the bottom, so that the other controls make room. */
+/** Writes the heights of open panels into CSS variables on small screens, so that other controls make room for them. */
 export function bindSmallScreenPanelInsets({
   document = globalThis.document,
   ResizeObserver = globalThis.ResizeObserver,

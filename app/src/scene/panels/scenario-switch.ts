@@ -25,7 +25,7 @@ function markScenario(scenario: ScenarioName): void {
 
 type ScenarioOptions = { closeDetail(): void; refreshHighlight(): void };
 
-/** Shows the airport as it stands, or as it is planned. */
+/** Returns a function that shows the airport in its current state or as it is planned. */
 export function createScenarioSwitch(
   { capabilities, session, model, featureIndex }: SteeredScene,
   { closeDetail, refreshHighlight }: ScenarioOptions,

@@ -49,10 +49,10 @@ const KAOHSIUNG_TIMETABLES = [
   { line: 'R', title: '高捷紅橘線各站時刻表（列車位置為推估）' },
   { line: 'C', title: '高雄輕軌時刻表（列車位置為推估）' },
 ];
-/** The airport's own flight boards say nothing where the flights come from the transport exchange. */
+/** Flight boards of Kaohsiung's airport. They are no source if the flights come from the transport data exchange. */
 const FLIGHT_BOARDS: readonly string[] = [EXTERNAL_PAGES.kaohsiungFlights, EXTERNAL_PAGES.kaohsiungOpenData];
 
-/** Every source of a scene once: first what its data name, then what its models and services were made from. */
+/** Returns each source of a scene once: first those that its data name, then those of its models and services. */
 export function sceneSourceLinks(
   inputs: SceneInputs,
   surroundings: TaoyuanSurroundingsInputs | undefined,
@@ -96,7 +96,7 @@ function timetableSources(timetable: unknown): SourceLink[] {
   });
 }
 
-/** A source whose address leads nowhere safe is left out. */
+/** Leaves out sources with unsafe addresses. */
 export const sourceLinksMarkup = (links: readonly SourceLink[]): string => links.map(sourceLinkMarkup).join('');
 
 function sourceLinkMarkup({ title, url, date, license }: SourceLink): string {

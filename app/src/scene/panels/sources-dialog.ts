@@ -11,14 +11,14 @@ const textsOf = (dialog: HTMLElement): ModelTexts => ({
   note: dialog.querySelector<HTMLElement>('.model-note')!,
 });
 
-/** Once the data are there: the sources, the first figures and the texts that only the data know. */
+/** Fills the dialog when the data are loaded: sources, first statistics, and the airport's own introduction. */
 export function describeSceneInputs(inputs: SceneInputs): void {
   const { traits, arriving } = inputs;
   const { statistics, introduction } = textsOf(dialogOf());
   statistics.textContent = firstStatistics(inputs);
   const own = traits.words?.introduction?.(inputs);
   if (own) introduction.textContent = own;
-  // Only Taoyuan waits for sources that come late.
+  // Only Taoyuan has sources that are loaded late.
   void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
@@ -27,7 +27,7 @@ export function describeSceneInputs(inputs: SceneInputs): void {
 }
 
 export type SourcesDialog = {
-  /** Writes the figures and notes again, after something joined the model. */
+  /** Updates the statistics and notes after a part was added to the model. */
   refresh(): void;
 };
 

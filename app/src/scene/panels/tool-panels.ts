@@ -2,7 +2,7 @@ import { createLayoutReader } from '../../runtime/page/after-layout';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 
-/** Parts of the page that leave more or less room when they grow, shrink or disappear. */
+/** Elements that leave more or less room for tool panels when they grow, shrink or disappear. */
 const toolPanelObstacles = [
   '#operations-bar',
   '.scene-hud',
@@ -14,14 +14,14 @@ const toolPanelObstacles = [
 const PANELS = sceneToolPanelIds.map((id) => `#${id}`).join();
 const OBSTACLES = toolPanelObstacles.join();
 const WATCHED = `${PANELS}, ${OBSTACLES}`;
-/** A panel ends above the highest of these. */
+/** Tool panels end above the highest of these elements. */
 const BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
 
 const GAP_PX = 12;
 const EDGE_PX = { right: 14, bottom: 16 };
 const MAX_SIZE_PX = { width: 330, height: 480 };
 
-/** Everything of a panel but its heading goes into a body that scrolls, also what is added or written anew later. */
+/** Moves everything in a panel except its heading into a scrolling element, including content that is added later. */
 export function wrapToolPanelBody(
   panel: HTMLElement,
   {
@@ -36,7 +36,7 @@ export function wrapToolPanelBody(
     const heading = panel.querySelector(':scope > .panel-heading');
     if (!heading) return;
     if (body.parentNode !== panel) {
-      body.replaceChildren(); // the panel was written anew: what it held before must not come back
+      body.replaceChildren(); // the panel was rendered again, so its previous content must not return
       panel.append(body);
     }
     for (const child of [...panel.childNodes]) if (child !== heading && child !== body) body.append(child);
@@ -55,7 +55,7 @@ export function wrapToolPanelBody(
   };
 }
 
-/** Keeps the panels of the tool bar beside it and clear of all other controls, whatever size the page has. */
+/** Places the tool bar's panels next to it and clear of all other controls, in windows of any size. */
 export function layoutToolPanels(): void {
   const tools = document.querySelector<HTMLElement>('.scene-tools');
   if (!tools) return;
@@ -66,7 +66,7 @@ export function layoutToolPanels(): void {
   const listening = new AbortController();
 
   const { ask: schedule, dispose: stopReading } = createLayoutReader(measure);
-  const sizes = new ResizeObserver(measure); // the page has just been laid out
+  const sizes = new ResizeObserver(measure); // can measure immediately, because the page has just been laid out
   const changes = new MutationObserver((records) => {
     for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
     schedule();
@@ -117,11 +117,12 @@ export function layoutToolPanels(): void {
       write('--app-tool-status-top', Math.max(...open.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX);
     }
     markButtons(tools!, panels.keys());
-    changes.takeRecords(); // what was written here is no reason to measure again
+    changes.takeRecords(); // changes that were made here need no new measurement
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
-  if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 }); // the app fills the screen
+  // the app always fills the screen
+  if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 });
 
   adopt();
   for (const element of [tools, status, ...document.querySelectorAll('#locate-me, #compass, .topbar')]) {
@@ -153,7 +154,7 @@ export function layoutToolPanels(): void {
 
 const clamp = (pixels: number, largest: number) => Math.max(0, Math.min(largest, pixels));
 
-/** Without the part that a keyboard covers. */
+/** Returns the visible part of the window, without the part that a keyboard covers. */
 function visibleArea(): { left: number; top: number; width: number; height: number } {
   const view = window.visualViewport;
   return view
@@ -175,7 +176,7 @@ const findButton = (tools: HTMLElement, panel: HTMLElement) =>
 /** Moves the focus into a panel that was opened by keyboard, because the Tab key reaches it only after all other controls. */
 function enterOpenedPanel({ target, detail }: MouseEvent): void {
   const button = (target as Element).closest('[aria-controls]');
-  if (detail > 0 || !button || button !== document.activeElement) return; // a pointer, or a click by script
+  if (detail > 0 || !button || button !== document.activeElement) return; // clicked with a pointer or by a script
   const panel = document.getElementById(button.getAttribute('aria-controls')!);
   if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();
 }
@@ -185,7 +186,7 @@ function returnFocus(tools: HTMLElement, panel: HTMLElement): void {
   if (panel.hidden && panel.contains(document.activeElement)) findButton(tools, panel)?.focus({ preventScroll: true });
 }
 
-/** The button of an open panel looks pressed. */
+/** Marks the buttons of open panels as expanded. */
 function markButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   for (const panel of panels) {
     const button = findButton(tools, panel);
@@ -194,7 +195,7 @@ function markButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   }
 }
 
-/** A measure for the style sheets. */
+/** Sets a CSS variable if its value has changed. */
 function write(name: string, pixels: number): void {
   const { style } = document.documentElement;
   const value = `${pixels}px`;

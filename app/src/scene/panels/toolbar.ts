@@ -9,7 +9,7 @@ import { showToast } from './toast';
 
 const onClick = (id: string, action: () => void) => document.getElementById(id)?.addEventListener('click', action);
 
-/** Panels, layers, scenarios, full screen, flight list, model export and clock. */
+/** Binds the tool bar's buttons, layer and scenario switches, the model download and the clock. */
 export function bindSceneToolbar(context: SceneContext): void {
   const { layers, selection, capabilities } = context;
   onClick('layers-button', () => {
@@ -46,7 +46,7 @@ function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): vo
   }
 }
 
-/** The app fills the screen anyway. */
+/** The app always fills the screen, so it has no such button. */
 function bindFullScreen(): void {
   const button = document.getElementById('fullscreen');
   if (currentRuntime()?.native) {
@@ -85,10 +85,10 @@ function bindClock({ layers }: SceneContext): void {
     clock.textContent = taipeiClockFormat.format(environment.now());
   };
   tick();
-  createForegroundInterval(tick, 1000); // it ends by itself when the page is left
+  createForegroundInterval(tick, 1000); // stops when the page is left
 }
 
-/** The switch for the airport's wall, in the weather panel, and a word on what the wall is. */
+/** Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the sources. */
 export function addPerimeterWallSwitch({ model }: SceneContext): void {
   const wall = model.perimeterWall;
   if (!wall) return;

@@ -35,7 +35,11 @@ export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
 type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
 
 const USUAL_INTERVAL_MS = 100;
-/** A visible mesh is hidden only 10 % beyond its limit, so that it does not flicker. */
+/**
+ * Distances between which the limits for context buildings and roadside objects grow from their shortest (`full`
+ * trimming) to their normal values (`none`). Compared with the camera's height above the ground or its distance from
+ * the focus, whichever is larger.
+ */
 const HYSTERESIS = 0.1;
 const NEAR_FACTOR = 1.35;
 /**

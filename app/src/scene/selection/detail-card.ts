@@ -15,7 +15,7 @@ const isRoadContext = ({ road_context }: SceneFeature) => road_context;
 const isCityLandmark = ({ city_landmark }: SceneFeature) => city_landmark;
 const always = () => true;
 
-/** The first rule that applies names what kind of thing a card tells of. */
+/** Text above a card's heading that names the kind of feature. The first rule that applies is used. */
 const EYEBROWS: readonly TextRule[] = [
   [({ rail_system }) => rail_system === 'THSR', '高鐵'],
   [({ rail_system }) => rail_system, '臺鐵'],
@@ -44,7 +44,7 @@ const TAGS: readonly TextRule[] = [
 const textFor = (rules: readonly TextRule[], feature: SceneFeature) =>
   escapeHtml(rules.find(([applies]) => applies(feature))![1]);
 
-/** The button that every card begins with. */
+/** The close button that every card begins with. */
 export const detailCloseButton = (): string =>
   `<button type="button" id="close-detail" class="detail-close small-icon" aria-label="關閉資訊">${ctaIcon('close')}</button>`;
 
@@ -76,7 +76,7 @@ export type FeatureCard = {
   name: string;
   visual: VisualDescription | undefined;
   facts: readonly Fact[];
-  /** The live sound of a control tower; empty for everything else. */
+  /** Markup of the control tower's live sound. Empty for all other features. */
   towerMarkup: string;
 };
 
@@ -93,7 +93,7 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
 
 type ButtonLook = { icon?: string; className?: string /** An attribute by which it is known, too. */; mark?: string };
 
-/** Follows the card's thing, and ends that; `createDetailCard` keeps it in step. */
+/** Renders a button that starts or stops following the card's entity. `createDetailCard` keeps it up to date. */
 export const followButton = (
   id: string,
   offer: string,
@@ -101,7 +101,7 @@ export const followButton = (
 ): string =>
   `<button type="button" id="${id}" class="${className}" ${mark} data-follow="${offer}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${offer}</span></button>`;
 
-/** Takes the camera to the card's thing. */
+/** Renders a button that moves the camera to the card's entity. */
 export const locateButton = (
   id: string,
   text: string,
@@ -111,17 +111,20 @@ export const locateButton = (
 
 export type DetailCard = ReturnType<typeof createDetailCard>;
 
-/** The page's card while it tells of the chosen thing. Others may write into the same element, which ends that. */
+/**
+ * Shows the selected entity in the page's detail card. Other code may replace the card's content, and `isIntact` is
+ * then false.
+ */
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
   let written: string | undefined;
-  /** What its buttons say, as far as that changes. */
+  /** State that the buttons show. */
   let shown = { isFollowed: false, isSeen: false, isWritten: false };
 
   const isKept = () => detail?.hasAttribute('data-thing') === true;
 
   return {
-    /** It still holds what was written last, be it hidden or not. */
+    /** Whether the card still contains what was written last. It may be hidden. */
     get isKept() {
       return isKept();
     },
@@ -140,7 +143,7 @@ export function createDetailCard() {
       };
     },
     show: showDetail,
-    /** Focus, scroll position and what its reader has unfolded stay. */
+    /** Updates the card's content, but keeps focus, scroll position and expanded details. */
     write({ markup, className, refresh }: EntityCard): void {
       if (!detail) return;
       if (markup !== written) {
@@ -153,7 +156,7 @@ export function createDetailCard() {
       }
       refresh?.(detail);
     },
-    /** Called every frame, it touches the page only when something has changed. */
+    /** Called in every frame. Changes the page only if the state has changed. */
     syncFollow(isFollowed: boolean, isSeen: boolean): void {
       if (!detail || (shown.isWritten && shown.isFollowed === isFollowed && shown.isSeen === isSeen)) return;
       shown = { isFollowed, isSeen, isWritten: true };
@@ -170,18 +173,21 @@ export function createDetailCard() {
 
 export const isCardShown = (): boolean => document.getElementById('detail')?.hidden === false;
 
-/** Leaves nothing of the last card in the page's detail element, and answers with that element. */
+/** Empties the page's detail card and returns its element. */
 function resetDetailCard(): HTMLElement | null {
   const detail = document.getElementById('detail');
   if (!detail) return null;
-  detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
+  detail.classList.remove('flight-detail', 'is-collapsed'); // only the cards of flights can be collapsed
   delete detail.dataset['thing'];
   detail.replaceChildren();
   detail.scrollTop = 0;
   return detail;
 }
 
-/** Puts a card into the page's detail element; the buttons that it does not have are left out. */
+/**
+ * Fills the page's detail card. `buttons` contains click handlers by element id. Ids that the card does not have are
+ * ignored.
+ */
 export function fillDetail(markup: string, buttons: Readonly<Record<string, () => void>>): void {
   const detail = resetDetailCard();
   if (!detail) return;

@@ -114,7 +114,8 @@ export function createEntitySelection({
     const isAgain = isSameEntity(selected, entity) && card.isKept;
     if (isAgain) card.show();
     if (!isAgain || !selected?.keepsCard?.()) take(entity);
-    if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName()); // otherwise the camera stays
+    // without a position, the camera does not move there
+    if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName());
     goTo(entity);
     syncFollow();
   }

@@ -6,7 +6,7 @@ import type { VisualDescription } from '../contracts/scene-model';
 export type Fact = readonly [label: string, value: string];
 export type FactSource = {
   airport: AirportCode;
-  /** The other features, among which a stand finds its gates. */
+  /** All features of the airport, for finding the gates that belong to a stand. */
   features: Iterable<SceneFeature>;
   visual: VisualDescription | undefined;
 };
@@ -23,7 +23,7 @@ const about = (value: number | undefined) => (value === undefined ? UNKNOWN : `�
 const BOARDING: Partial<Record<string, string>> = { bus: '接駁車至遠端機坪', unconfirmed: '一樓登機位置，配位未確認' };
 const PARKING: Partial<Record<string, string>> = { 'multi-storey': '立體停車場', covered: '停車棚' };
 
-/** The first rule that applies gives the rows of a feature's card. */
+/** Rows of a feature's card. The first rule that applies is used. */
 const RULES: readonly FactRule[] = [
   {
     applies: isKind('stand'),
@@ -92,7 +92,7 @@ const RULES: readonly FactRule[] = [
   },
 ];
 
-/** What the card of a feature tells in rows. Estimates say that they are some. */
+/** Returns the rows of a feature's card. Estimated heights are marked as estimates. */
 export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] {
   const { airport, visual } = source;
   const height = isHeight(visual?.height) ? visual.height : feature.height;

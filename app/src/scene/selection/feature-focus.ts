@@ -12,15 +12,18 @@ const BY_KIND_M: Partial<Record<string, number>> = {
   river: 9000,
 };
 const T3_M = 1000;
-/** These say themselves from how far they are looked at; else it is this far. */
+/** Used if a feature of this kind has no `focus_distance`. */
 const SELF_SIZED_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
 const ROAD_CONTEXT_M = 1800;
 const LANDMARK_M = 90;
-const LANDMARK_FILL = 0.6; // of the view's width
-/** From so far a tower is seen from foot to top. On an upright screen its card takes nearly half the height. */
+const LANDMARK_FILL = 0.6; // share of the view's width
+/**
+ * Camera distance from which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright
+ * windows, because the card covers nearly half of their height.
+ */
 const DIAGONALS_AWAY = { upright: 2.7, wide: 1.65 };
 
-/** From how far the camera looks at a feature, metres. */
+/** Returns the distance from which the camera looks at a feature, metres. */
 export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
   const { id, kind, focus_distance, road_context, city_landmark } = feature;
   if (kind === 'river' || kind === 'parking') return BY_KIND_M[kind]!;
@@ -36,7 +39,7 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
   return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? USUAL_M);
 }
 
-/** Along x (0) or z (1), over the outline and all parts. */
+/** Returns the extent of a feature with all its parts along x (0) or z (1), metres. */
 function extentOf({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
   let min = Infinity;
   let max = -Infinity;

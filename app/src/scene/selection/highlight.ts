@@ -4,21 +4,25 @@ import { isShown } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const AFTER_THE_SCENE = 10;
-// Logarithmic depth knows no polygon offset, and a pooled mesh is rounded otherwise than its copy: without this, blotches.
+// Moves the tint slightly towards the camera, because `polygonOffset` has no effect on a logarithmic depth buffer.
+// Otherwise the tint would be blotchy where a pooled mesh and its copy are rounded differently.
 const IN_FRONT = /* glsl */ `
 #ifdef USE_LOGARITHMIC_DEPTH_BUFFER
   gl_FragDepth -= 0.00002;
 #endif`;
 
 export type SelectionHighlight = {
-  /** Tints what is visible of the object now; nothing clears the tint. */
+  /** Tints the visible parts of an object. Undefined removes the tint. */
   highlightSelection(object: Object3D | undefined): void;
   clearSelectionHighlight(): void;
-  /** Looks again at what is visible: near by other parts are drawn than from afar, and layers and plans are switched. */
+  /**
+   * Updates the tint when other parts have become visible: the model changes with the distance, with layers and with
+   * scenarios.
+   */
   refreshSelectionHighlight(): void;
 };
 
-/** Lays a light colour over the model that is selected, without touching the model's own materials. */
+/** Tints the selected model with a transparent copy, so that its own materials need not change. */
 export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   const group = new Group();
   group.name = 'Selected facility tint';
@@ -54,7 +58,8 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     if (parts.length === tintedParts.length && parts.every(isTinted)) return;
     tintedParts = parts;
     for (const copy of group.children) {
-      if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose(); // its places, not its shape
+      // frees the instance matrices, but not the shared geometry
+      if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
     group.clear();
     source?.updateWorldMatrix(true, true);
@@ -66,7 +71,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     const copy = mesh.clone(false);
     copy.material = material;
     copy.userData = {};
-    copy.layers.set(0); // also of what is drawn as a part of another mesh
+    copy.layers.set(0); // also for meshes that are drawn as part of a merged mesh
     copy.matrix.copy(mesh.matrixWorld);
     copy.matrixAutoUpdate = false;
     copy.castShadow = false;

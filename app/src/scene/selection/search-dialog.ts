@@ -6,14 +6,14 @@ export type SearchItem = {
   title: string;
   code: string;
   type: EntityKind;
-  /** Other words by which it is found. */
+  /** Other search words that find this item. */
   keywords?: string;
 };
 
 export type SearchDialog = {
   open(): void;
   close(): void;
-  /** After the layers changed: the results of a search under way follow. */
+  /** Updates the results of the current search. Call this when layers have changed. */
   refresh(): void;
 };
 
@@ -21,7 +21,7 @@ const MAX_RESULTS = 100;
 const SUGGESTIONS = 16;
 const OWN_SLASH = 'input, textarea, select, [contenteditable="true"]';
 
-/** Binds the page's search dialog; `items` is asked on every rendering. */
+/** Binds the page's search dialog. `items` is called whenever the results are rendered. */
 export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
   const input = document.getElementById('search') as HTMLInputElement;
@@ -36,7 +36,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     const query = queryNow();
     const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
     const isNamed = ({ title }: SearchItem) => Number(searchForm(title) === query);
-    found.sort((a, b) => isNamed(b) - isNamed(a)); // 台北101 before its mall
+    found.sort((a, b) => isNamed(b) - isNamed(a)); // for example, Taipei 101 before its shopping mall
     shown = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
     count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
 
@@ -74,9 +74,9 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   });
   input.addEventListener('input', render);
   input.addEventListener('keydown', (event) => {
-    if (event.isComposing) return; // Enter and Escape belong to the input method
+    if (event.isComposing) return; // the input method handles Enter and Escape
     if (event.key === 'Escape') {
-      event.preventDefault(); // the browser would only empty the field
+      event.preventDefault(); // otherwise the browser would only clear the field
       event.stopPropagation();
       close();
     }

@@ -14,25 +14,25 @@ import { createSelectionHighlight } from './highlight';
 
 export type SelectionOperations = {
   selectFeature(id: string): void;
-  /** The camera alone goes there. */
+  /** Moves the camera to a feature without selecting it. */
   focusFeature(id: string): void;
   closeDetail(): void;
   closeNationalRailBoard(): void;
-  /** After a layer was shown or hidden. */
+  /** Updates the tint after a layer was shown or hidden. */
   refreshSelectionHighlight(): void;
   addMapLabel(id: string, markup: string, type: string, position: Vector3, extraClasses?: string): void;
   setScenario(scenario: ScenarioName): void;
 };
 
-const HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // where to look at one that does not say
+const HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // used if a feature has no `focus_height`
 
-/** Where the camera looks at a feature. */
+/** Returns the point of a feature that the camera looks at. */
 const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature) =>
   new Vector3(x, focus_height ?? HEIGHTS_M[kind] ?? 0, z);
 
 /**
- * The mapped features as things that can be chosen, with their cards, their tint and their labels. `stopMarkup` tells
- * what a bus stop's card has beside its name.
+ * Makes the mapped features selectable, with their cards, tint and labels. `stopMarkup` returns the content of a bus
+ * stop's card.
  */
 export function createSelection(
   context: SteeredScene,
@@ -58,7 +58,7 @@ export function createSelection(
     const board = session.railBoard;
     session.railBoard = null;
     board?.controller.close();
-    board?.container.remove(); // the card may stay open, and gets another one when somebody looks again
+    board?.container.remove(); // the card may stay open, and gets a new board when the page becomes visible again
   }
 
   function closeDetail(): void {
@@ -110,7 +110,7 @@ export function createSelection(
     const place = focusPoint(feature);
     let markup: string | undefined;
 
-    /** What plays or counts down in the card is made once it is on the page. */
+    /** Adds the live parts once the card is on the page: a station's departures or the control tower's sound. */
     function furnish(): void {
       if (feature!.rail_system) context.openStationBoard?.(feature!);
       if (hasTowerSound(feature!)) session.towerPlayer = createTowerPlayer(feature!);
@@ -160,7 +160,7 @@ export function createSelection(
     element.className = `map-label ${type} ${extraClasses}`.trimEnd();
     element.tabIndex = -1;
     element.innerHTML = markup;
-    element.style.display = 'none'; // until the first pass has found its place
+    element.style.display = 'none'; // until the label layout has placed it
     element.addEventListener('click', () => selectFeature(id));
     document.getElementById('labels')?.append(element);
     context.mapLabels.push({ id, type, element, position });

@@ -14,18 +14,20 @@ import type { SceneContext } from './scene-context';
 
 const SETTLE = { sliceMs: 30, maxMs: 10_000 };
 const COMPILE_MS = 15_000;
-/** A few pools hold more than all other objects together. */
+/** Limits for what is drawn in one step. A few pools contain more vertices than all other objects together. */
 const DRAWN_AT_ONCE = { objects: 24, vertices: 300_000 };
 
-/** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
+/** Compiles and draws everything that the first seconds show, while the loading screen still covers it. */
 export async function prepareFirstPicture({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
   const { scene, camera, controls, model, layers, intro } = context;
   controls.update();
   layers.environment?.update(0);
   controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
-  scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
-  const { terrain, airfield, roads, buildings, gates, bus } = model.groups; // bridges move within their meshes
+  // otherwise everything below them would be updated in every frame
+  scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false;
+  // gates can be frozen, because their boarding bridges move within the meshes
+  const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);
   const countParked = () => layers.traffic?.parked.size;
@@ -34,39 +36,42 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     parkedBefore = countParked();
     await finishInSlices(frameLoop.prepareInSlices());
     await layers.traffic?.syncStands();
-  } while (countParked() !== parkedBefore); // who has come since is served, too
+  } while (countParked() !== parkedBefore); // aircraft that have arrived meanwhile need ground services, too
   await settleDetail(context);
-  // Tunnels show through the ground, and fade into the haze with it.
+  // Tunnels are drawn over the ground, and fade into the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
     overlay ? { objects: [overlay], scene: Object.assign(overlay, { fog: scene.fog }) } : [],
   );
-  // Whatever of these shows later is drawn by itself until a pool takes it in. A new program would halt that frame.
+  // Objects that appear later in these groups are drawn individually until they are in a pool. Their shader programs
+  // must be ready by then, because compiling one would block that frame.
   const soonShown = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
   const lit = [{ objects: [...listDrawn(context), ...soonShown], scene }, ...overlays];
   await withTimeout(preparePrograms(lit, context), {
     timeout: COMPILE_MS,
     message: '畫面準備逾時，請重新載入。',
   });
-  await initializePrograms(context.renderer); // however long the graphics card is at work
-  scene.add(createGhostLooks(context.aircraftGroup)); // for `prepareHidden`, and for other lights
+  await initializePrograms(context.renderer); // has no timeout, because the graphics card may still be busy
+  scene.add(createGhostLooks(context.aircraftGroup)); // so that their shader programs are compiled later, too
   await drawInParts(context);
   const drawWhole = () => {
     renderScene();
-    return waitUntilDrawn(context.renderer); // pictures that queue would halt the page at the next new program
+    // otherwise frames would queue, and the next new shader program would have to wait for them
+    return waitUntilDrawn(context.renderer);
   };
   await drawWhole();
   if (!isPageVisible()) return;
   intro.start(performance.now());
   camera.updateMatrixWorld();
-  while (layers.distantBlocks?.settle() === false) await yieldToMain(); // from so high, more is far away
+  // seen from this height, more buildings are far away
+  while (layers.distantBlocks?.settle() === false) await yieldToMain();
   await drawWhole();
   intro.finish();
   await drawWhole();
 }
 
 /**
- * Far buildings and aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later
- * ones.
+ * Simplifies distant buildings and aircraft, and adds meshes to pools. Otherwise this would happen during the first
+ * seconds and make them less smooth.
  */
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
@@ -80,11 +85,11 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   layers.culling?.update(performance.now());
   await inSlices(() => layers.distantBlocks?.settle() ?? true);
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
-  layers.environment?.update(1); // after a second, new walls get the material that takes shadows
+  layers.environment?.update(1); // lets a second pass, so that new walls get the material that receives shadows
   await inSlices(() => pools.fillPools(camera, SETTLE.sliceMs));
 }
 
-/** What the renderer would draw now, among it all pools. */
+/** Returns the objects that three.js would draw now, including all pools. */
 function listDrawn({ renderer, scene, camera, layers }: SceneContext): Object3D[] {
   scene.onBeforeRender(renderer, scene, camera, undefined as never, undefined as never, undefined as never);
   const drawn = [...scene.children];
@@ -93,11 +98,11 @@ function listDrawn({ renderer, scene, camera, layers }: SceneContext): Object3D[
 }
 
 /**
- * Draws the picture's objects a few at a time. What is drawn for the first time hands its shapes and textures to the
- * graphics card, and all of them at once would hold up the page.
+ * Draws the scene's objects a few at a time. The first draw of an object uploads its geometry and textures, and
+ * uploading all at once would block the main thread.
  */
 async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Promise<void> {
-  const gather = scene.onBeforeRender; // the scene's children are a list of what is drawn from then on
+  const gather = scene.onBeforeRender; // replaces the scene's children with the objects to draw
   const seen = new Set<Object3D>();
   let isWhole = false;
   scene.onBeforeRender = (...hooked) => {
@@ -113,18 +118,20 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
       seen.add(part);
     }
     isWhole = next.length === 0;
-    scene.children = parts.filter((part) => next.includes(part) || holdsLight(part)); // each program is for so many lights
+    // lights always stay, because shader programs depend on their number
+    scene.children = parts.filter((part) => next.includes(part) || holdsLight(part));
   };
   try {
     while (!isWhole) {
       sun.shadow.needsUpdate = true;
       renderer.render(scene, camera);
-      await waitUntilDrawn(renderer); // a new program's first question waits for all that was drawn before
+      // a new program cannot be initialized before everything that was drawn earlier is finished
+      await waitUntilDrawn(renderer);
     }
   } finally {
     scene.onBeforeRender = gather;
   }
-  sun.shadow.needsUpdate = true; // until now it was cast by a few
+  sun.shadow.needsUpdate = true; // so far, only some objects have cast shadows
 }
 
 const CONTAINERS = ['Group', 'Object3D'];

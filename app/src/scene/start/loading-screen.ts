@@ -8,7 +8,7 @@ export type LoadingBackgroundOptions = {
   reducedMotion?: MediaQueryList;
 };
 
-/** Slowly fades from one picture of the loading screen to the next while the user waits. */
+/** Fades slowly from one picture of the loading screen to the next. */
 export function bindLoadingBackground(
   screen: HTMLElement | null,
   {
@@ -24,7 +24,7 @@ export function bindLoadingBackground(
   const failed = new Set<number>();
   let current = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let step = 0; // raised to abandon the step in progress
+  let step = 0; // incremented to cancel the current step
   let disposed = false;
 
   const isGone = () =>

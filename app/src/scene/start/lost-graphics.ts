@@ -4,8 +4,8 @@ import { NO_GRAPHICS, showErrorPanel } from './error-panel';
 const RETURNS_WITHIN_MS = 10_000;
 
 /**
- * Phones take the graphics context from an app in the background, and give it back when somebody looks again. When it
- * stays away, the page says so: labels and panels would go on over an empty picture.
+ * Phones take the graphics context from apps in the background, and restore it when the app is visible again. If it is
+ * not restored in time, shows an error, because labels and panels would continue over an empty scene.
  */
 export function watchForLostGraphics(canvas: HTMLCanvasElement): void {
   let isLost = false;

@@ -7,7 +7,7 @@ import { showErrorPanel } from './error-panel';
 
 const SCENE_TIMEOUT = '場景程式載入逾時，請重試。';
 
-/** What the boot of an airport page calls, in the order in which it calls it. The page's entry connects them. */
+/** The steps that start an airport page, in this order. The page's entry module provides them. */
 export type AirportPageSteps = {
   syncSystemBars(): void;
   wrapDetailShell(): { dispose(): void } | undefined;
@@ -17,7 +17,7 @@ export type AirportPageSteps = {
   markLoadingStatuses(): void;
   loadAppConfig(): Promise<AppConfig>;
   installSceneRuntime(airport: string, config: AppConfig): Promise<unknown>;
-  /** The page's controls that need the runtime: settings, storage notes, music, tool panels, hand-offs. */
+  /** Binds the controls that need the runtime: settings, storage notes, music, tool panels, hand-offs. */
   bindPageControls(airport: string, config: AppConfig): void;
   rendererContractFor(airport: string, config: AppConfig): string;
   installSelectSheets(): void;
@@ -35,8 +35,8 @@ export type AirportPageOptions = {
 };
 
 /**
- * Takes an airport page from its markup to the moment when its scene module runs. Every step that waits has its own
- * time-out and sentence, and every failure ends in the error panel. Never rejects.
+ * Starts an airport page, up to the moment when its scene module runs. Every step that waits has a timeout and an error
+ * message of its own, and every failure opens the error panel. Never rejects.
  */
 export async function bootAirportPage({
   steps,
@@ -66,7 +66,7 @@ export async function bootAirportPage({
     document,
     events,
     onReady: () => settle((request) => maps.markOpened(request)),
-    // Only a scene that was tried can tell that the package is bad.
+    // Only a scene that was loaded can show that its map package is faulty.
     onError: () => settle(async (request) => sceneRequested && maps.rollback(request)),
   });
 
@@ -140,7 +140,7 @@ export type SceneReadinessOptions = {
   onError?: (detail: unknown) => void;
 };
 
-/** The first word about the scene is the last: it is ready, or it failed. */
+/** Calls `onReady` or `onError` once, for the first event that says whether the scene is ready or has failed. */
 function trackSceneReadiness({
   document = globalThis.document,
   events = window,
@@ -187,7 +187,7 @@ export type EntryOverlayOptions = {
   token?: string;
 };
 
-/** The native shell's own layer over the loading page: it offers the way back while the page cannot yet. */
+/** Shows the native app's overlay, whose back button works while the page is still loading. */
 function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.now()}` }: EntryOverlayOptions): {
   ready: Promise<void>;
   dispose(): void;
@@ -217,7 +217,7 @@ function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.n
     });
     if (!active) return release();
     await show();
-    if (!active) await hide(); // the page was done before the layer had come up
+    if (!active) await hide(); // the page was ready before the overlay appeared
   })().catch(ignore);
 
   return { ready, dispose };

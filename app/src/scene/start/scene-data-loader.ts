@@ -5,7 +5,7 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
 
 const DEFAULT_TIMEOUT_MS = 12_000;
-const FINAL_STATUSES = [400, 401, 403, 404]; // asking again, or an old copy, would not be right
+const FINAL_STATUSES = [400, 401, 403, 404]; // with these, neither another request nor a stored copy would be right
 
 const API_FILES = ['/api/airport', '/api/metro/network'];
 
@@ -20,7 +20,10 @@ export type SceneDataLoaderOptions = {
   base?: string;
 };
 
-/** Loads scene files, each under its own time limit; where allowed, a saved copy stands in for a failed request. */
+/**
+ * Returns a function that loads scene files, each with a time limit. If a request fails, it returns the stored copy
+ * where this is allowed.
+ */
 export function createSceneDataLoader({
   airport,
   profile,
@@ -43,7 +46,7 @@ export function createSceneDataLoader({
     const stopped = new Promise<never>((_, reject) => {
       stop = reject;
     });
-    stopped.catch(() => {}); // the race below reports it
+    stopped.catch(() => {}); // Promise.race reports the error
     const callerAborted = () => {
       request.abort();
       stop(signal?.reason ?? new DOMException('Aborted', 'AbortError'));
@@ -63,7 +66,7 @@ export function createSceneDataLoader({
         throw new Error(`場景資料暫時無法載入（HTTP ${response.status}）`);
       }
       const value: unknown = await response.json();
-      await yieldToMain(); // reading a city takes long enough without what others do with it
+      await yieldToMain(); // parsing the data of a city takes long enough for one task
       return value;
     }
 
@@ -95,7 +98,7 @@ export function createSceneDataLoader({
 
 type CacheKeyOptions = { airport: string; scope?: string; base?: string };
 
-/** The key under which a scene file may be saved, or null. */
+/** Returns the key for storing a scene file, or null if it must not be stored. */
 export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
   if (!AIRPORT_CODES.includes(airport as AirportCode)) return null;
   const page = new URL(base ?? 'https://localhost');

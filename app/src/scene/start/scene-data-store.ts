@@ -11,13 +11,16 @@ export type SceneJsonCacheEntry = { schema: string; key: string; value: unknown;
 type EntryMetadata = { key: string; bytes: number; at: number };
 
 export type SceneJsonCache = {
-  /** The saved copy, or null; never rejects. */
+  /** Returns the stored copy, or null. Never rejects. */
   get(key: string): Promise<SceneJsonCacheEntry | null>;
-  /** True once saved; never rejects. */
+  /** Returns true if the entry was stored. Never rejects. */
   put(key: string, entry: SceneJsonCacheEntry): Promise<boolean>;
 };
 
-/** Saved scene files, the least recently written leave first. A browser without the store simply keeps none. */
+/**
+ * Stores scene files. If there are too many, the ones that were written first are deleted. Stores nothing in browsers
+ * without IndexedDB.
+ */
 export function openSceneJsonCache({
   indexedDB = globalThis.indexedDB,
 }: {
@@ -46,7 +49,7 @@ export function openSceneJsonCache({
         };
         request.onerror = request.onblocked = giveUp;
       } catch {
-        giveUp(); // no indexed store in this browser
+        giveUp(); // the browser has no IndexedDB
       }
     });
     return opening;
@@ -66,7 +69,7 @@ export function openSceneJsonCache({
         request.onsuccess = () => answer(request.result ?? null);
         request.onerror = () => answer(null);
       } catch {
-        answer(null); // the database closed meanwhile
+        answer(null); // the database was closed meanwhile
       }
     });
   }
@@ -98,7 +101,7 @@ export function openSceneJsonCache({
           }
         };
       } catch {
-        answer(false); // the database closed meanwhile
+        answer(false); // the database was closed meanwhile
       }
     });
   }
@@ -106,7 +109,7 @@ export function openSceneJsonCache({
   return { get, put };
 }
 
-/** The oldest entries beyond both limits, never the one just written. */
+/** Returns the oldest entries that exceed the limits, but never the one that was just written. */
 export function entriesToDrop(all: readonly EntryMetadata[], written: string): string[] {
   let count = all.length;
   let total = all.reduce((sum, { bytes }) => sum + bytes, 0);
@@ -125,6 +128,6 @@ function jsonBytes(entry: SceneJsonCacheEntry): number {
   try {
     return 2 * JSON.stringify(entry).length;
   } catch {
-    return Number.POSITIVE_INFINITY; // it cannot be turned into JSON, so it cannot be saved
+    return Number.POSITIVE_INFINITY; // cannot be converted to JSON, and therefore cannot be stored
   }
 }

@@ -21,7 +21,7 @@ const REQUIRED_MS = 15_000;
 const BUS_MS = 3_000;
 const TOWER_SOUND_MS = 5_000;
 
-/** A page loads only its own airport. */
+/** Imported on demand, so that a page loads only its own airport. */
 const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<OwnInputs> }>> = {
   taoyuan: () => import('../../airports/taoyuan/airport'),
   songshan: () => import('../../airports/songshan/airport'),
@@ -30,7 +30,7 @@ const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<OwnInp
 };
 type OwnInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & TaichungInputs>;
 
-/** Everything that was loaded for one airport's scene. What another airport needs is absent. */
+/** Everything that was loaded for an airport's scene. What only other airports need is missing. */
 export type SceneInputs = SharedInputs &
   Omit<OwnInputs, 'arriving'> & {
     airport: AirportCode;
@@ -40,10 +40,10 @@ export type SceneInputs = SharedInputs &
     busStops: BusStopFeature[];
     buildingReview: BuildingReview | undefined;
     towerSound: Awaited<ReturnType<typeof loadTowerSound>>;
-    /** Under way while the airport is built; they never reject. */
+    /** Requests that continue while the airport is built. They never reject. */
     arriving: TaoyuanInputs['arriving'] & { nationalRail: Promise<NationalRailInputs | undefined> };
   };
-/** What arrives late is built in and then let go, as it is large. */
+/** The inputs without `arriving`. Those are large, and are released after they have been added to the scene. */
 export type LastingInputs = Omit<SceneInputs, 'arriving'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
 export type TaoyuanSurroundingsInputs = NonNullable<Awaited<TaoyuanInputs['arriving']['taoyuanSurroundings']>>;
@@ -54,7 +54,7 @@ export type SceneInputOptions = {
   status: Pick<SceneLoadStatus, 'missingSurroundings'>;
 };
 
-/** Asks for everything at once, then waits for what the scene cannot do without. */
+/** Requests everything at once, and waits for what the scene requires. */
 export async function loadSceneInputs({ capabilities, load, status }: SceneInputOptions): Promise<SceneInputs> {
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
@@ -100,7 +100,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   return inputs;
 }
 
-/** Every feature by its id. A bus stop takes the place of a mapped feature with the same id. */
+/** Returns all features by id. A bus stop replaces a mapped feature with the same id. */
 export function indexSceneFeatures({ data, busStops }: SceneInputs): Map<string, SceneFeature> {
   const index = new Map([...data.features, ...busStops].map((feature) => [feature.id, feature]));
   const tower = data.city_landmarks?.find(({ kind }) => kind === 'bamboo_tower');
@@ -127,7 +127,7 @@ async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
   return { buildNationalRailInSlices, data, ...board, ...labels };
 }
 
-/** Stops and coaches are welcome, but nobody waits long for them and nobody misses them. */
+/** Returns an empty network if it cannot be loaded soon. The scene works without stops and coaches. */
 async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Promise<BusNetwork> {
   try {
     return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_MS }));

@@ -25,12 +25,12 @@ import { applyStartView } from './start-view';
 
 const FONT_MS = 5_000;
 
-/** What a start leaves behind when it fails half-way. */
+/** What must be released or notified if the start fails. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
 
 /**
- * Takes the page from its loading screen to the running scene. Rejects with the sentence for the user; `start` then
- * holds what has to be told or released.
+ * Starts the scene and removes the loading screen. Rejects with an error message for the user. `start` is filled on the
+ * way, so that it can be released after a failure.
  */
 export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { body } = document;
@@ -90,7 +90,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     scheduler.start();
   });
 
-  context.layers.coaches?.openRoads(); // nobody waits for the coaches
+  context.layers.coaches?.openRoads(); // not awaited, because coaches may come later
   window.addEventListener('pagehide', status.dispose, { once: true });
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
@@ -102,7 +102,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
-/** Labels are measured with this font; without it they are merely less exact. */
+/** Loads the font that labels are measured with. Without it, their sizes are only less exact. */
 async function loadInterfaceFont(): Promise<void> {
   try {
     await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_MS });
@@ -111,7 +111,7 @@ async function loadInterfaceFont(): Promise<void> {
   }
 }
 
-/** What nobody waits for at the start, and no frame has the time for. */
+/** Prepares the ground services after the start. In a single frame, this would take too long. */
 async function buildLater({ layers }: SceneContext): Promise<void> {
   const steps = layers.traffic?.services?.prepareInSlices();
   if (steps) await finishInSlices(steps);
@@ -141,7 +141,7 @@ function silenceTower(context: SceneContext | undefined): void {
   if (section) section.hidden = true;
 }
 
-/** Opened from a runway's page, the app shows that runway. */
+/** Shows a runway when the app was opened from that runway's page. */
 function focusRequestedRunways({ airport, featureIndex, motion, selection }: SceneContext): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const request = (event as CustomEvent<{ airport?: string; id?: string } | null>).detail;

@@ -5,7 +5,7 @@ const isDark = ({ intensity, color: { r, g, b } }: SpotLight): boolean => intens
 const darkLights: Object3D[] = [];
 
 /**
- * Moves dark spotlights to the end, because shaders stop at the first dark one (see `LIT_SPOTS`). Spotlights below
+ * Moves dark spotlights to the end, because shaders stop at the first dark one (see `LIT_SPOTS_LOOP`). Spotlights below
  * other objects are not checked and count as lit.
  */
 export function putDarkSpotsLast(objects: Object3D[]): void {
