@@ -1,10 +1,10 @@
-import type { FollowedScene } from '../start/scene-context';
+import type { SceneBeforeMotion } from '../start/scene-context';
 
 /**
  * Returns `updateFollowStatus`: the bar that names what the camera follows, and the follow buttons of all layers.
  * It runs every frame and writes to the page only what has changed.
  */
-export function createFollowStatus(context: FollowedScene): () => void {
+export function createFollowStatus(context: SceneBeforeMotion): () => void {
   const { follow, layers } = context;
   const bar = document.getElementById('follow-status');
   const line = document.getElementById('follow-target');

@@ -8,10 +8,10 @@ import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import { applyFacilityFacades } from '../render/facility-facades';
-import type { LastingInputs } from '../start/scene-inputs';
+import type { RetainedInputs } from '../start/scene-inputs';
 import { releaseOnLeave } from './leaving';
 
-type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+type Attaching = RetainedInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
 /** What the airport itself gets besides its builder's work: facades, its city, and the features that came with it. */
 export async function attachToModel(scene: Attaching): Promise<void> {

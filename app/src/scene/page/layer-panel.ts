@@ -24,23 +24,23 @@ const OBJECT_ROWS: AirportRow[] = [
   { label: '燈光', attributes: 'id="lighting-visible"' },
 ];
 
-const label = (category: string, text: string, needs?: ReadyTag): AirportRow => ({
+const labelRow = (category: string, text: string, needs?: ReadyTag): AirportRow => ({
   label: text,
   attributes: `data-label-category="${category}"`,
   ...(needs && { needs }),
 });
 const LABEL_ROWS: AirportRow[] = [
-  label('building', '航廈與建築'),
-  label('gate', '登機門與停機位'),
-  label('runway', '跑道'),
-  label('parking', '停車場'),
-  label('bus', '客運候車區'),
-  label('flight', '航機與班表推估'),
-  label('TRA', '臺鐵車站與班次'),
-  label('THSR', '高鐵車站與班次'),
-  label('metroStation', '捷運車站', 'metro'),
-  label('metroTrain', '捷運列車', 'metro'),
-  label('apm', '航廈電車 APM', 'apm'),
+  labelRow('building', '航廈與建築'),
+  labelRow('gate', '登機門與停機位'),
+  labelRow('runway', '跑道'),
+  labelRow('parking', '停車場'),
+  labelRow('bus', '客運候車區'),
+  labelRow('flight', '航機與班表推估'),
+  labelRow('TRA', '臺鐵車站與班次'),
+  labelRow('THSR', '高鐵車站與班次'),
+  labelRow('metroStation', '捷運車站', 'metro'),
+  labelRow('metroTrain', '捷運列車', 'metro'),
+  labelRow('apm', '航廈電車 APM', 'apm'),
 ];
 
 const SCENARIOS = [

@@ -27,7 +27,7 @@ export type SceneLayerSettings = {
   tab: string;
   scenario: ScenarioName;
 };
-type Stored = Partial<Record<keyof SceneLayerSettings, unknown>>;
+type StoredSettings = Partial<Record<keyof SceneLayerSettings, unknown>>;
 
 const LIGHTING = 'lighting-visible';
 /** Ids of the switches for layers outside the scene model. They are also the keys in the stored settings. */
@@ -51,103 +51,103 @@ export function bindLayerSettings({
   const key = `airport-scene-layers-v1:${airport}`;
   const objects = collectObjectSwitches();
   const categories = collectSwitches('labelCategory', '[data-label-category]');
-  const master = document.getElementById('labels-toggle') as HTMLInputElement | null;
+  const allLabelsSwitch = document.getElementById('labels-toggle') as HTMLInputElement | null;
   const tabs = [...document.querySelectorAll<HTMLElement>('[data-layer-tab]')];
   const labels: LabelState = {};
-  let tab = tabs[0];
+  let currentTab = tabs[0];
   let isReported = false;
 
-  function reportStorage(cause: unknown): void {
+  function reportStorageError(cause: unknown): void {
     console.warn('The layer settings cannot be kept', cause);
     if (!isReported) onStorageError();
     isReported = true;
   }
 
-  function read(): Stored {
+  function readSettings(): StoredSettings {
     let text: string | null = null;
     try {
       text = storage().getItem(key);
     } catch (cause) {
-      reportStorage(cause);
+      reportStorageError(cause);
     }
     return parseSettings(text);
   }
 
-  function save(): void {
+  function saveSettings(): void {
     const shown = [...objects].map(([name, { checked }]) => [name, checked]);
     const settings: SceneLayerSettings = {
       version: VERSION,
       objects: Object.fromEntries(shown),
       labels,
-      tab: tab?.dataset['layerTab'] ?? '',
+      tab: currentTab?.dataset['layerTab'] ?? '',
       scenario,
     };
     try {
       storage().setItem(key, JSON.stringify(settings));
       isReported = false;
     } catch (cause) {
-      reportStorage(cause);
+      reportStorageError(cause);
     }
   }
 
-  function followLabels(): void {
+  function updateLabels(): void {
     for (const [category, { checked }] of categories) labels[category] = checked;
     const shown = [...categories.values()].filter(({ checked }) => checked).length;
-    if (master) {
-      master.checked = shown === categories.size;
-      master.indeterminate = shown > 0 && shown < categories.size;
+    if (allLabelsSwitch) {
+      allLabelsSwitch.checked = shown === categories.size;
+      allLabelsSwitch.indeterminate = shown > 0 && shown < categories.size;
     }
     onLabels(shown > 0);
   }
 
-  const stored = read();
-  const restored = restore(objects, stored.objects);
-  restore(categories, stored.labels);
-  followLabels();
+  const stored = readSettings();
+  const restoredSwitches = restoreSwitches(objects, stored.objects);
+  restoreSwitches(categories, stored.labels);
+  updateLabels();
 
   for (const control of categories.values())
     control.addEventListener('change', () => {
-      followLabels();
-      save();
+      updateLabels();
+      saveSettings();
     });
-  master?.addEventListener('change', () => {
-    for (const control of categories.values()) control.checked = master.checked;
-    followLabels();
-    save();
+  allLabelsSwitch?.addEventListener('change', () => {
+    for (const control of categories.values()) control.checked = allLabelsSwitch.checked;
+    updateLabels();
+    saveSettings();
   });
 
-  const showTab = bindTabList(tabs, (chosen) => {
-    openTab(chosen);
-    save();
+  const markTab = bindTabList(tabs, (chosen) => {
+    selectTab(chosen);
+    saveSettings();
   });
-  function openTab(opened: HTMLElement): void {
-    tab = opened;
+  function selectTab(opened: HTMLElement): void {
+    currentTab = opened;
     for (const other of tabs) other.classList.toggle('active', other === opened);
-    showTab(opened);
+    markTab(opened);
   }
 
   const lighting = objects.get(LIGHTING);
   lighting?.addEventListener('change', () => onLighting(lighting.checked));
-  // Dispatched before `save` is registered, so that restored settings do not count as changes by the user.
-  for (const control of new Set([...restored, ...(lighting ? [lighting] : [])]))
+  // Dispatched before `saveSettings` is registered, so that restored settings do not count as changes by the user.
+  for (const control of new Set([...restoredSwitches, ...(lighting ? [lighting] : [])]))
     control.dispatchEvent(new Event('change', { bubbles: true }));
-  for (const control of objects.values()) control.addEventListener('change', save);
+  for (const control of objects.values()) control.addEventListener('change', saveSettings);
 
-  const offered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
-  if (offered(stored.scenario)) {
+  const isOffered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
+  if (isOffered(stored.scenario)) {
     scenario = stored.scenario;
     onScenario(scenario);
   }
   for (const button of document.querySelectorAll<HTMLElement>('[data-scenario]'))
     button.addEventListener('click', () => {
       const chosen = button.dataset['scenario'];
-      if (!offered(chosen)) return;
+      if (!isOffered(chosen)) return;
       scenario = chosen;
-      save();
+      saveSettings();
     });
 
   const lastTab = tabs.find(({ dataset }) => dataset['layerTab'] === stored.tab) ?? tabs[0];
-  if (lastTab) openTab(lastTab);
+  if (lastTab) selectTab(lastTab);
   return labels;
 }
 
@@ -168,7 +168,7 @@ function collectObjectSwitches(): Switches {
 }
 
 /** Applies the stored values and returns the switches that had one. */
-function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
+function restoreSwitches(switches: Switches, stored: unknown): HTMLInputElement[] {
   const values = (stored ?? {}) as Record<string, unknown>;
   const restored = [];
   for (const [name, control] of switches) {
@@ -181,9 +181,9 @@ function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
 }
 
 /** Returns an empty object if the text is invalid or was stored by an incompatible version of the app. */
-function parseSettings(text: string | null): Stored {
+function parseSettings(text: string | null): StoredSettings {
   try {
-    const settings = JSON.parse(text ?? 'null') as Stored | null;
+    const settings = JSON.parse(text ?? 'null') as StoredSettings | null;
     return settings?.version === VERSION && !Array.isArray(settings) ? settings : {};
   } catch {
     return {};

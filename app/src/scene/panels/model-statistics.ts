@@ -1,10 +1,10 @@
 import type { ModelTexts } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
-import { countBuildings } from './count-in-text';
+import { addBuildingCount } from './count-in-text';
 
 /** Returns the statistics that are known from the data alone. The surroundings are added when they are built. */
-export function firstStatistics(inputs: SceneInputs): string {
+export function initialStatistics(inputs: SceneInputs): string {
   const { figures, bridges = '座空橋模型', note } = inputs.traits.words ?? {};
   if (figures) return figures(inputs);
   const { data } = inputs;
@@ -13,33 +13,33 @@ export function firstStatistics(inputs: SceneInputs): string {
 
 type Stage = {
   /** Whether the part of the model that this stage describes has been built. */
-  stands(context: SceneContext): unknown;
+  isBuilt(context: SceneContext): unknown;
   /** Adds to the texts or corrects them. Called once. */
-  tell(texts: ModelTexts, context: SceneContext): void;
+  updateTexts(texts: ModelTexts, context: SceneContext): void;
 };
 
 /** Sorted as in the text. Some parts of a model are built long after the first ones. */
 export const STATISTICS_STAGES: readonly Stage[] = [
   {
-    stands: ({ model }) => model.surroundings || model.city,
-    tell: (texts, context) => context.traits.words?.tellSurroundings?.(texts, context),
+    isBuilt: ({ model }) => model.surroundings || model.city,
+    updateTexts: (texts, context) => context.traits.words?.tellSurroundings?.(texts, context),
   },
   {
-    stands: ({ model }) => model.parkingLighting,
-    tell: ({ statistics }) => statistics.append(' 停車場及中央聯絡道路照明依既有模型示意，燈位與亮度未實測。'),
+    isBuilt: ({ model }) => model.parkingLighting,
+    updateTexts: ({ statistics }) => statistics.append(' 停車場及中央聯絡道路照明依既有模型示意，燈位與亮度未實測。'),
   },
   {
-    stands: ({ model }) => model.airportLighting,
-    tell: ({ statistics }) => statistics.append(' 機場夜間照明依既有跑滑道與停機位模型示意，燈位與亮度未實測。'),
+    isBuilt: ({ model }) => model.airportLighting,
+    updateTexts: ({ statistics }) => statistics.append(' 機場夜間照明依既有跑滑道與停機位模型示意，燈位與亮度未實測。'),
   },
   {
-    stands: ({ contextBuildings }) => contextBuildings,
-    tell: ({ statistics }, { contextBuildings }) =>
-      countBuildings(statistics, contextBuildings!.userData['buildingCount'] ?? 0),
+    isBuilt: ({ contextBuildings }) => contextBuildings,
+    updateTexts: ({ statistics }, { contextBuildings }) =>
+      addBuildingCount(statistics, contextBuildings!.userData['buildingCount'] ?? 0),
   },
   {
-    stands: ({ model }) => model.highwayLighting?.lamps.length,
-    tell({ statistics }, { model }) {
+    isBuilt: ({ model }) => model.highwayLighting?.lamps.length,
+    updateTexts({ statistics }, { model }) {
       const { roadCount, lamps } = model.highwayLighting!;
       statistics.append(` 國道與匝道 ${roadCount} 段來源道路，補入 ${lamps.length} 座示意路燈。`);
     },

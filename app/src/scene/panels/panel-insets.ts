@@ -1,7 +1,7 @@
 const SMALL_SCREEN = '(max-width: 720px)';
 
 /** CSS variables, each with the panels whose height it may contain. The first panel that the page has is used. */
-const INSETS: Readonly<Record<string, readonly string[]>> = {
+const PANELS_BY_VARIABLE: Readonly<Record<string, readonly string[]>> = {
   '--small-detail-occupied': ['.app-map-detail-shell', '#detail'],
   '--small-announcement-occupied': ['#boarding-announcement'],
 };
@@ -19,15 +19,15 @@ export function bindSmallScreenPanelInsets({
   matchMedia = (query) => window.matchMedia(query),
 }: PanelInsetOptions = {}): { dispose(): void } {
   const { style } = document.documentElement;
-  const small = matchMedia(SMALL_SCREEN);
-  const panels = Object.entries(INSETS).map(([name, selectors]) => {
+  const smallScreen = matchMedia(SMALL_SCREEN);
+  const panels = Object.entries(PANELS_BY_VARIABLE).map(([name, selectors]) => {
     const found = selectors.map((selector) => document.querySelector<HTMLElement>(selector));
     return { name, panel: found.find((element) => element !== null) };
   });
 
   function update(): void {
     for (const { name, panel } of panels) {
-      if (!small.matches) {
+      if (!smallScreen.matches) {
         style.removeProperty(name);
         continue;
       }
@@ -36,14 +36,14 @@ export function bindSmallScreenPanelInsets({
     }
   }
 
-  const sizes = new ResizeObserver(update);
-  for (const { panel } of panels) if (panel) sizes.observe(panel);
-  small.addEventListener('change', update);
+  const resizeObserver = new ResizeObserver(update);
+  for (const { panel } of panels) if (panel) resizeObserver.observe(panel);
+  smallScreen.addEventListener('change', update);
   update();
   return {
     dispose() {
-      sizes.disconnect();
-      small.removeEventListener('change', update);
+      resizeObserver.disconnect();
+      smallScreen.removeEventListener('change', update);
       for (const { name } of panels) style.removeProperty(name);
     },
   };

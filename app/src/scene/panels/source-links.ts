@@ -41,7 +41,7 @@ const TAIPEI_BUILDINGS: SourceLink[] = [
   },
 ];
 const SONGSHAN_STATION: SourceLink = { title: '松山機場站B1連通層與各樓層資訊圖', url: REFERENCE_PAGES.taipeiMetro };
-const ALWAYS: SourceLink[] = [
+const COMMON_SOURCES: SourceLink[] = [
   { title: '交通部 TDX · 航班與公路客運資料', url: EXTERNAL_PAGES.transportExchange },
   { title: 'App 資料來源與說明', url: '/#more/sources', date: '機尾圖樣為本 App 自行繪製的示意；商標屬航空公司' },
 ];
@@ -68,7 +68,7 @@ export function sceneSourceLinks(
     ...(songshan?.rail ? [...songshan.rail.sources, SONGSHAN_STATION] : []),
     ...(surroundings?.data.sources ?? []),
     ...(kaohsiung ? kaohsiungSources(kaohsiung) : []),
-    ...ALWAYS,
+    ...COMMON_SOURCES,
   ]);
   if (flightProvider !== 'tdx') return links;
   return links.filter(({ id, url }) => id !== 'airport-fids' && !FLIGHT_BOARDS.includes(url));

@@ -1,11 +1,11 @@
 import type { ModelTexts } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
-import { firstStatistics, STATISTICS_STAGES } from './model-statistics';
+import { initialStatistics, STATISTICS_STAGES } from './model-statistics';
 import { sceneSourceLinks, sourceLinksMarkup } from './source-links';
 
-const dialogOf = () => document.getElementById('sources-dialog') as HTMLDialogElement;
-const textsOf = (dialog: HTMLElement): ModelTexts => ({
+const getDialog = () => document.getElementById('sources-dialog') as HTMLDialogElement;
+const findModelTexts = (dialog: HTMLElement): ModelTexts => ({
   statistics: dialog.querySelector<HTMLElement>('#model-stats')!,
   introduction: dialog.querySelector<HTMLElement>('p')!,
   note: dialog.querySelector<HTMLElement>('.model-note')!,
@@ -14,10 +14,10 @@ const textsOf = (dialog: HTMLElement): ModelTexts => ({
 /** Fills the dialog when the data are loaded: sources, first statistics, and the airport's own introduction. */
 export function describeSceneInputs(inputs: SceneInputs): void {
   const { traits, arriving } = inputs;
-  const { statistics, introduction } = textsOf(dialogOf());
-  statistics.textContent = firstStatistics(inputs);
-  const own = traits.words?.introduction?.(inputs);
-  if (own) introduction.textContent = own;
+  const { statistics, introduction } = findModelTexts(getDialog());
+  statistics.textContent = initialStatistics(inputs);
+  const ownIntroduction = traits.words?.introduction?.(inputs);
+  if (ownIntroduction) introduction.textContent = ownIntroduction;
   // Only Taoyuan has sources that are loaded late.
   void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
@@ -32,14 +32,14 @@ export type SourcesDialog = {
 };
 
 export function bindSourcesDialog(context: SceneContext): SourcesDialog {
-  const dialog = dialogOf();
-  const texts = textsOf(dialog);
-  let untold = STATISTICS_STAGES;
+  const dialog = getDialog();
+  const texts = findModelTexts(dialog);
+  let remainingStages = STATISTICS_STAGES;
 
   function refresh(): void {
-    const due = untold.filter(({ stands }) => stands(context));
-    untold = untold.filter((stage) => !due.includes(stage));
-    for (const { tell } of due) tell(texts, context);
+    const builtStages = remainingStages.filter(({ isBuilt }) => isBuilt(context));
+    remainingStages = remainingStages.filter((stage) => !builtStages.includes(stage));
+    for (const { updateTexts } of builtStages) updateTexts(texts, context);
   }
 
   document.getElementById('open-sources')?.addEventListener('click', () => dialog.showModal());

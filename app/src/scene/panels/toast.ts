@@ -1,5 +1,5 @@
 const SHOWN_MS = 2600;
-let hiding: ReturnType<typeof setTimeout> | undefined;
+let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Shows a short notice over the page. It replaces the previous one. */
 export function showToast(text: string): void {
@@ -7,6 +7,6 @@ export function showToast(text: string): void {
   if (!toast) return;
   toast.textContent = text;
   toast.classList.add('show');
-  clearTimeout(hiding);
-  hiding = setTimeout(() => toast.classList.remove('show'), SHOWN_MS);
+  clearTimeout(hideTimer);
+  hideTimer = setTimeout(() => toast.classList.remove('show'), SHOWN_MS);
 }

@@ -20,8 +20,8 @@ export function bindSceneToolbar(context: SceneContext): void {
     selection.closeDetail();
     layers.flightBoard?.open();
   });
-  onClick('close-layers', () => hide('layer-panel'));
-  onClick('close-flights', () => hide('flight-list'));
+  onClick('close-layers', () => hidePanel('layer-panel'));
+  onClick('close-flights', () => hidePanel('flight-list'));
   bindLayerSwitches(context);
   bindScenarioButtons(context);
   bindFullScreen();
@@ -30,7 +30,7 @@ export function bindSceneToolbar(context: SceneContext): void {
   if (new URLSearchParams(location.search).get('metro') === '1') document.getElementById('metro-button')?.click();
 }
 
-function hide(id: string): void {
+function hidePanel(id: string): void {
   const panel = document.getElementById(id);
   if (panel) panel.hidden = true;
 }
@@ -81,11 +81,11 @@ function bindClock({ layers }: SceneContext): void {
   const clock = document.getElementById('clock');
   const { environment } = layers;
   if (!clock || !environment) return;
-  const tick = () => {
+  const showTime = () => {
     clock.textContent = taipeiClockFormat.format(environment.now());
   };
-  tick();
-  createForegroundInterval(tick, 1000); // stops when the page is left
+  showTime();
+  createForegroundInterval(showTime, 1000); // stops when the page is left
 }
 
 /** Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the sources. */

@@ -100,11 +100,11 @@ export function createDistanceCulling({
     if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? USUAL_INTERVAL_MS)) return;
     lastUpdate = now;
     const hasCameraMoved = cameraChange.changed();
-    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? contextShare() : 1);
+    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextShare() : 1);
   }
 
   /** Returns 0 while the camera is low and near, and 1 when all context is drawn up to its normal distance. */
-  function contextShare(): number {
+  function computeContextShare(): number {
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CONTEXT_TRIM_M.full, CONTEXT_TRIM_M.none);

@@ -232,7 +232,7 @@ function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
   const lightScene = new Scene();
   lightScene.fog = scene.fog;
   lightScene.environment = scene.environment;
-  const visit = (object: Object3D, isShown: boolean) => {
+  const copyActiveLights = (object: Object3D, isShown: boolean) => {
     const isOn = (object.userData['runtimeLighting'] ? lamps : undefined) ?? (isShown && object.visible);
     if (object instanceof Light && isOn) {
       const light = object.clone(false);
@@ -240,16 +240,16 @@ function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
       if (light instanceof DirectionalLight) light.castShadow = sun ?? object.castShadow;
       lightScene.add(light);
     }
-    for (const child of object.children) visit(child, isOn);
+    for (const child of object.children) copyActiveLights(child, isOn);
   };
-  visit(scene, true);
+  copyActiveLights(scene, true);
   return lightScene;
 }
 
 /** Returns one object for each combination of materials and kind of mesh, because shader programs depend on both. */
 function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
   const samples = new Map<string, Object3D>();
-  const visit = (object: Object3D) => {
+  const addSample = (object: Object3D) => {
     const { material, geometry } = object as Partial<Mesh>;
     if (!material) return;
     const { isInstancedMesh, instanceColor } = object as Partial<InstancedMesh>;
@@ -257,6 +257,6 @@ function findSampleObjects(roots: readonly Object3D[]): Object3D[] {
     const colorSize = geometry?.getAttribute('color')?.itemSize;
     samples.set([object.type, isInstancedMesh, Boolean(instanceColor), colorSize, ...materialIds].join(), object);
   };
-  for (const root of roots) root.traverse(visit);
+  for (const root of roots) root.traverse(addSample);
   return [...samples.values()];
 }

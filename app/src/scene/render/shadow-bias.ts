@@ -97,7 +97,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     if (gates) pendingObjects.push(gates);
   }
 
-  function checkObject(object: Object3D): void {
+  function applyProxies(object: Object3D): void {
     for (const child of object.children) pendingObjects.push(child);
     const mesh = object as Mesh;
     if (!mesh.isMesh) return;
@@ -109,7 +109,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   function refresh(maxChecks: number): void {
     if (isDisposed) return;
     if (pendingObjects.length === 0 || maxChecks === Infinity) beginRound(model.groups);
-    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) checkObject(pendingObjects.pop()!);
+    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) applyProxies(pendingObjects.pop()!);
     if (pendingObjects.length === 0)
       for (const proxy of proxies.values()) if (!usedMaterials.has(proxy)) proxy.dispose();
   }

@@ -41,7 +41,7 @@ const TAGS: readonly TextRule[] = [
   [always, '營運設施'],
 ];
 
-const textFor = (rules: readonly TextRule[], feature: SceneFeature) =>
+const findText = (rules: readonly TextRule[], feature: SceneFeature) =>
   escapeHtml(rules.find(([applies]) => applies(feature))![1]);
 
 /** The close button that every card begins with. */
@@ -56,8 +56,8 @@ export const detailGrid = (facts: readonly Fact[]): string => {
 };
 
 const featureDetailHeader = (feature: SceneFeature, name: string): string =>
-  `<p class="eyebrow">${textFor(EYEBROWS, feature)}</p>
-  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${textFor(TAGS, feature)}</span></h2>`;
+  `<p class="eyebrow">${findText(EYEBROWS, feature)}</p>
+  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${findText(TAGS, feature)}</span></h2>`;
 
 const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
 const focusButton = (text: string) => locateButton('focus-feature', text, { className: 'primary' });
@@ -91,23 +91,33 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
   <button type="button" id="detail-source" class="button">資料來源</button></div>`;
 }
 
-type ButtonLook = { icon?: string; className?: string /** An attribute by which it is known, too. */; mark?: string };
+type ButtonOptions = {
+  icon?: string;
+  className?: string;
+  /** An additional attribute that identifies the button. */
+  attribute?: string;
+};
 
 /** Renders a button that starts or stops following the card's entity. `createDetailCard` keeps it up to date. */
 export const followButton = (
   id: string,
-  offer: string,
-  { icon = '', className = 'primary', mark = '', whileUnseen = offer }: ButtonLook & { whileUnseen?: string } = {},
+  followText: string,
+  {
+    icon = '',
+    className = 'primary',
+    attribute = '',
+    whileUnseen = followText,
+  }: ButtonOptions & { whileUnseen?: string } = {},
 ): string =>
-  `<button type="button" id="${id}" class="${className}" ${mark} data-follow="${offer}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${offer}</span></button>`;
+  `<button type="button" id="${id}" class="${className}" ${attribute} data-follow="${followText}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${followText}</span></button>`;
 
 /** Renders a button that moves the camera to the card's entity. */
 export const locateButton = (
   id: string,
   text: string,
-  { icon = '', className = 'button', mark = '' }: ButtonLook = {},
+  { icon = '', className = 'button', attribute = '' }: ButtonOptions = {},
 ): string =>
-  `<button type="button" id="${id}" class="${className}" ${mark} data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
+  `<button type="button" id="${id}" class="${className}" ${attribute} data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
 
 export type DetailCard = ReturnType<typeof createDetailCard>;
 
@@ -117,56 +127,60 @@ export type DetailCard = ReturnType<typeof createDetailCard>;
  */
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
-  let written: string | undefined;
+  let lastMarkup: string | undefined;
   /** State that the buttons show. */
-  let shown = { isFollowed: false, isSeen: false, isWritten: false };
+  let buttonState = { isFollowed: false, isSeen: false, isWritten: false };
 
-  const isKept = () => detail?.hasAttribute('data-thing') === true;
+  const isIntact = () => detail?.hasAttribute('data-thing') === true;
 
   return {
     /** Whether the card still contains what was written last. It may be hidden. */
-    get isKept() {
-      return isKept();
+    get isIntact() {
+      return isIntact();
     },
     get isOpen() {
-      return detail?.hidden === false && isKept();
+      return detail?.hidden === false && isIntact();
     },
-    open(name: string, onPress: (button: HTMLElement) => void): void {
+    open(name: string, onButtonClick: (button: HTMLElement) => void): void {
       detail = resetDetailCard();
-      written = undefined;
+      lastMarkup = undefined;
       showDetail();
       if (!detail) return;
       detail.dataset['thing'] = name;
       detail.onclick = ({ target }) => {
         const button = (target as Element).closest('button');
-        if (button && isKept() && detail?.contains(button)) onPress(button);
+        if (button && isIntact() && detail?.contains(button)) onButtonClick(button);
       };
     },
     show: showDetail,
     /** Updates the card's content, but keeps focus, scroll position and expanded details. */
-    write({ markup, className, refresh }: EntityCard): void {
+    updateContent({ markup, className, refresh }: EntityCard): void {
       if (!detail) return;
-      if (markup !== written) {
-        const unfolded = [...detail.querySelectorAll('details')].map(({ open }) => open);
-        const kept = markup.replaceAll('<details', (tag) => (unfolded.shift() ? `${tag} open` : tag));
-        morphHTML(detail, detailCloseButton() + kept);
+      if (markup !== lastMarkup) {
+        const expandedStates = [...detail.querySelectorAll('details')].map(({ open }) => open);
+        const restoredMarkup = markup.replaceAll('<details', (tag) => (expandedStates.shift() ? `${tag} open` : tag));
+        morphHTML(detail, detailCloseButton() + restoredMarkup);
         if (className) detail.classList.add(className);
-        written = markup;
-        shown.isWritten = false;
+        lastMarkup = markup;
+        buttonState.isWritten = false;
       }
       refresh?.(detail);
     },
     /** Called in every frame. Changes the page only if the state has changed. */
-    syncFollow(isFollowed: boolean, isSeen: boolean): void {
-      if (!detail || (shown.isWritten && shown.isFollowed === isFollowed && shown.isSeen === isSeen)) return;
-      shown = { isFollowed, isSeen, isWritten: true };
-      for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isSeen;
+    syncFollow(isFollowed: boolean, isVisible: boolean): void {
+      if (
+        !detail ||
+        (buttonState.isWritten && buttonState.isFollowed === isFollowed && buttonState.isSeen === isVisible)
+      )
+        return;
+      buttonState = { isFollowed, isSeen: isVisible, isWritten: true };
+      for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isVisible;
       const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
       if (!button) return;
       const { follow = '', whileUnseen = '' } = button.dataset;
-      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isSeen ? follow : whileUnseen);
+      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isVisible ? follow : whileUnseen);
       button.setAttribute('aria-pressed', String(isFollowed));
-      button.disabled = !isFollowed && !isSeen;
+      button.disabled = !isFollowed && !isVisible;
     },
   };
 }

@@ -3,10 +3,10 @@ import { addShaderPatch } from '../blocks/geometry/shader-patch';
 import { isShown } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
-const AFTER_THE_SCENE = 10;
+const RENDER_ORDER = 10;
 // Moves the tint slightly towards the camera, because `polygonOffset` has no effect on a logarithmic depth buffer.
 // Otherwise the tint would be blotchy where a pooled mesh and its copy are rounded differently.
-const IN_FRONT = /* glsl */ `
+const DEPTH_OFFSET = /* glsl */ `
 #ifdef USE_LOGARITHMIC_DEPTH_BUFFER
   gl_FragDepth -= 0.00002;
 #endif`;
@@ -37,12 +37,12 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     polygonOffsetUnits: -2,
   });
   addShaderPatch(material, 'selection-tint-in-front', (shader) => {
-    shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${IN_FRONT}`);
+    shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${DEPTH_OFFSET}`);
   });
   let source: Object3D | undefined;
   let tintedParts: readonly Mesh[] = [];
 
-  function visibleParts(): Mesh[] {
+  function findVisibleParts(): Mesh[] {
     const parts: Mesh[] = [];
     if (!source || !isShown(source)) return parts;
     source.traverseVisible((part) => {
@@ -52,7 +52,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   }
 
   function refreshSelectionHighlight(): void {
-    const parts = visibleParts();
+    const parts = findVisibleParts();
     const isTinted = (part: Mesh, index: number) =>
       part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
     if (parts.length === tintedParts.length && parts.every(isTinted)) return;
@@ -63,11 +63,11 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     }
     group.clear();
     source?.updateWorldMatrix(true, true);
-    for (const part of parts) group.add(tinted(part));
+    for (const part of parts) group.add(createTintedCopy(part));
     group.visible = parts.length > 0;
   }
 
-  function tinted(mesh: Mesh): Mesh {
+  function createTintedCopy(mesh: Mesh): Mesh {
     const copy = mesh.clone(false);
     copy.material = material;
     copy.userData = {};
@@ -76,7 +76,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     copy.matrixAutoUpdate = false;
     copy.castShadow = false;
     copy.receiveShadow = false;
-    copy.renderOrder = AFTER_THE_SCENE;
+    copy.renderOrder = RENDER_ORDER;
     return copy;
   }
 

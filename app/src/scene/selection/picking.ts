@@ -31,11 +31,11 @@ function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Rayc
   if (train && train.object.parent?.parent === nationalRail!.overlay) return train;
 
   const isUnderground = metro?.network.xray === true;
-  const metroHits = metro?.network.visible ? hitsOf(metro.pickables, raycaster) : [];
+  const metroHits = metro?.network.visible ? findHits(metro.pickables, raycaster) : [];
   const metroHit = metroHits.find(({ point }) => isUnderground || point.y >= 0);
   if (isUnderground && metroHit) return metroHit;
 
-  const [sceneHit] = hitsOf(
+  const [sceneHit] = findHits(
     [...model.selectables, aircraftGroup, ...(coaches?.pickables ?? []), ...(apm?.root.visible ? apm.pickables : [])],
     raycaster,
   );
@@ -43,7 +43,7 @@ function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Rayc
 }
 
 /** Returns the hits on visible objects, the nearest first. */
-function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersection[] {
+function findHits(objects: readonly Object3D[], raycaster: Raycaster): Intersection[] {
   const hits: Intersection[] = [];
   for (const object of objects) {
     if (isShown(object)) object.traverseVisible((part) => raycaster.intersectObject(part, false, hits));

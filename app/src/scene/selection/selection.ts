@@ -6,7 +6,7 @@ import { readUserData, type SceneEntity } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';
 import { createScenarioSwitch } from '../panels/scenario-switch';
-import type { SteeredScene } from '../start/scene-context';
+import type { SceneBeforeSelection } from '../start/scene-context';
 import { busStopCard, featureCard, placeCard } from './detail-card';
 import { featureFacts } from './feature-facts';
 import { focusDistance } from './feature-focus';
@@ -24,18 +24,18 @@ export type SelectionOperations = {
   setScenario(scenario: ScenarioName): void;
 };
 
-const HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // used if a feature has no `focus_height`
+const FOCUS_HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // used if a feature has no `focus_height`
 
 /** Returns the point of a feature that the camera looks at. */
 const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature) =>
-  new Vector3(x, focus_height ?? HEIGHTS_M[kind] ?? 0, z);
+  new Vector3(x, focus_height ?? FOCUS_HEIGHTS_M[kind] ?? 0, z);
 
 /**
  * Makes the mapped features selectable, with their cards, tint and labels. `stopMarkup` returns the content of a bus
  * stop's card.
  */
 export function createSelection(
-  context: SteeredScene,
+  context: SceneBeforeSelection,
   stopMarkup: (stop: SceneFeature) => string,
 ): SelectionOperations {
   const {
@@ -68,7 +68,7 @@ export function createSelection(
     session.towerPlayer?.refresh();
   }
 
-  function cardOf(feature: SceneFeature): string {
+  function renderCard(feature: SceneFeature): string {
     const name = featureDisplayName(model, feature);
     if (feature.kind === 'place') return placeCard(feature, name);
     if (feature.kind === 'bus') return busStopCard(feature, name, stopMarkup(feature));
@@ -96,7 +96,7 @@ export function createSelection(
       onStopFollow: motion.stopFollow,
     });
 
-  function mark(id: string, isSelected: boolean): void {
+  function markFeature(id: string, isSelected: boolean): void {
     if (isSelected) highlight.highlightSelection(model.features.get(id));
     else highlight.clearSelectionHighlight();
     for (const label of context.mapLabels) label.element.classList.toggle('selected', isSelected && label.id === id);
@@ -107,11 +107,11 @@ export function createSelection(
     const feature = featureIndex.get(id);
     if (!feature) return undefined;
     const guide = feature.transport_guide ? layers.transportGuide : undefined;
-    const place = focusPoint(feature);
+    const position = focusPoint(feature);
     let markup: string | undefined;
 
     /** Adds the live parts once the card is on the page: a station's departures or the control tower's sound. */
-    function furnish(): void {
+    function addLiveContent(): void {
       if (feature!.rail_system) context.openStationBoard?.(feature!);
       if (hasTowerSound(feature!)) session.towerPlayer = createTowerPlayer(feature!);
     }
@@ -120,15 +120,15 @@ export function createSelection(
       kind: 'feature',
       id,
       followName: () => featureDisplayName(model, feature),
-      position: () => place,
+      position: () => position,
       isGone: () => false,
       viewDistanceM: focusDistance(feature, camera.aspect),
       viewDirection: feature.focus_direction,
       card() {
         if (guide) return null;
         const isNew = markup === undefined;
-        markup ??= cardOf(feature);
-        return { markup, actions: { 'detail-source': openSources }, ...(isNew && { refresh: furnish }) };
+        markup ??= renderCard(feature);
+        return { markup, actions: { 'detail-source': openSources }, ...(isNew && { refresh: addLiveContent }) };
       },
       keepsCard() {
         session.towerPlayer?.activate();
@@ -136,7 +136,7 @@ export function createSelection(
       },
       refresh: highlight.refreshSelectionHighlight,
       onSelectionChange(isSelected) {
-        mark(id, isSelected);
+        markFeature(id, isSelected);
         if (isSelected) return void guide?.open(id);
         closeNationalRailBoard();
         session.towerPlayer?.dispose();

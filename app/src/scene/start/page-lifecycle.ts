@@ -14,15 +14,15 @@ export function bindPageLifecycle(
 ): void {
   const { renderer, camera, viewport, intro, overview, selection, session, featureIndex } = context;
   const canvas = renderer.domElement;
-  let boardOf: string | undefined;
+  let boardStationId: string | undefined;
 
-  onVisibilityChange((seen, awayS) => {
-    if (seen) {
-      const station = featureIndex.get(boardOf ?? '');
-      if (station && session.selection?.id === boardOf) context.openStationBoard?.(station);
-      return frameLoop.resume(awayS);
+  onVisibilityChange((isVisible, hiddenS) => {
+    if (isVisible) {
+      const station = featureIndex.get(boardStationId ?? '');
+      if (station && session.selection?.id === boardStationId) context.openStationBoard?.(station);
+      return frameLoop.resume(hiddenS);
     }
-    boardOf = session.railBoard?.id;
+    boardStationId = session.railBoard?.id;
     selection.closeNationalRailBoard();
     intro.finish();
   });

@@ -47,7 +47,7 @@ import type { SceneStage } from '../render/renderer';
 import type { EntitySelection } from '../selection/entity-selection';
 import type { SearchDialog, SearchItem } from '../selection/search-dialog';
 import type { SelectionOperations } from '../selection/selection';
-import type { LastingInputs } from './scene-inputs';
+import type { RetainedInputs } from './scene-inputs';
 
 /**
  * The layers of an open scene. They are added one after the other while the scene is built, and some airports lack some
@@ -112,7 +112,7 @@ export type SceneSession = {
 };
 
 /** An open airport scene, which all its features share. */
-export type SceneContext = LastingInputs &
+export type SceneContext = RetainedInputs &
   SceneStage & {
     model: SceneModel;
     aircraftGroup: Group;
@@ -148,7 +148,7 @@ export type SceneContext = LastingInputs &
   };
 
 /** The scene before its entities can be selected. */
-export type SteeredScene = Omit<SceneContext, 'selection'>;
+export type SceneBeforeSelection = Omit<SceneContext, 'selection'>;
 /** The scene before its camera can move. */
-export type StandingScene = Omit<SteeredScene, 'motion' | 'entitySelection' | 'follow'>;
-export type FollowedScene = Omit<SteeredScene, 'motion' | 'entitySelection'>;
+export type SceneBeforeCamera = Omit<SceneBeforeSelection, 'motion' | 'entitySelection' | 'follow'>;
+export type SceneBeforeMotion = Omit<SceneBeforeSelection, 'motion' | 'entitySelection'>;

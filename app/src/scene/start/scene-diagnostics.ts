@@ -14,7 +14,7 @@ export type SceneDiagnostics = {
 };
 
 /** An entity and its position in the scene, metres. */
-export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
+export type VisibleEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
@@ -23,7 +23,7 @@ declare global {
    * ways that a tap cannot hit.
    */
   var airportSceneThings:
-    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => PlacedEntity[])
+    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => VisibleEntity[])
     | undefined;
 }
 
@@ -32,7 +32,7 @@ export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, known) => placedThings(context, kinds, known);
+  globalThis.airportSceneThings = (kinds, known) => findVisibleEntities(context, kinds, known);
   globalThis.airportSceneDiagnostics = () => {
     // read each time, because it is replaced when a lost graphics context is restored
     const { render, programs, memory } = renderer.info;
@@ -51,13 +51,13 @@ export function publishSceneDiagnostics(
 }
 
 /** Returns each entity of these kinds that a tap could hit, and the `known` ones that are drawn. */
-function placedThings(
+function findVisibleEntities(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
-  known: readonly FollowTarget[] = [],
-): PlacedEntity[] {
+  knownEntities: readonly FollowTarget[] = [],
+): VisibleEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
-  const keys = new Map(known.map((key) => [`${key.kind}:${key.id}`, key]));
+  const keys = new Map(knownEntities.map((key) => [`${key.kind}:${key.id}`, key]));
   scene.traverse((object) => {
     const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
     const parts = isPoints ? geometry!.getAttribute('position').count : count;
@@ -69,8 +69,8 @@ function placedThings(
     }
   });
   return [...keys.values()].flatMap(({ kind, id }) => {
-    const thing = findEntity(entitySources, { kind, id });
-    const place = thing?.position()?.toArray();
-    return thing && place ? { kind, id, name: thing.followName(), place } : [];
+    const entity = findEntity(entitySources, { kind, id });
+    const place = entity?.position()?.toArray();
+    return entity && place ? { kind, id, name: entity.followName(), place } : [];
   });
 }

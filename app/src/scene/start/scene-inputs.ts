@@ -16,26 +16,26 @@ import { type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { requireProvider } from '../contracts/providers';
 import { loadAirportSceneData, type SceneDataLoader, type SceneFeature } from '../contracts/scene-data';
 
-const OPTIONAL_MS = 12_000;
-const REQUIRED_MS = 15_000;
-const BUS_MS = 3_000;
-const TOWER_SOUND_MS = 5_000;
+const OPTIONAL_TIMEOUT_MS = 12_000;
+const REQUIRED_TIMEOUT_MS = 15_000;
+const BUS_TIMEOUT_MS = 3_000;
+const TOWER_SOUND_TIMEOUT_MS = 5_000;
 
 /** Imported on demand, so that a page loads only its own airport. */
-const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<OwnInputs> }>> = {
+const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<AirportInputs> }>> = {
   taoyuan: () => import('../../airports/taoyuan/airport'),
   songshan: () => import('../../airports/songshan/airport'),
   kaohsiung: () => import('../../airports/kaohsiung/airport'),
   taichung: () => import('../../airports/taichung/airport'),
 };
-type OwnInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & TaichungInputs>;
+type AirportInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & TaichungInputs>;
 
 /** Everything that was loaded for an airport's scene. What only other airports need is missing. */
 export type SceneInputs = SharedInputs &
-  Omit<OwnInputs, 'arriving'> & {
+  Omit<AirportInputs, 'arriving'> & {
     airport: AirportCode;
     capabilities: SceneCapabilities;
-    traits: Airport<OwnInputs>;
+    traits: Airport<AirportInputs>;
     busNetwork: BusNetwork;
     busStops: BusStopFeature[];
     buildingReview: BuildingReview | undefined;
@@ -44,7 +44,7 @@ export type SceneInputs = SharedInputs &
     arriving: TaoyuanInputs['arriving'] & { nationalRail: Promise<NationalRailInputs | undefined> };
   };
 /** The inputs without `arriving`. Those are large, and are released after they have been added to the scene. */
-export type LastingInputs = Omit<SceneInputs, 'arriving'>;
+export type RetainedInputs = Omit<SceneInputs, 'arriving'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
 export type TaoyuanSurroundingsInputs = NonNullable<Awaited<TaoyuanInputs['arriving']['taoyuanSurroundings']>>;
 
@@ -59,23 +59,28 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
   const startedAt = performance.now();
-  const optional = <Value>(request: Promise<Value>) =>
-    withTimeout(request, { timeout: Math.max(0, OPTIONAL_MS - (performance.now() - startedAt)) }).catch((cause) => {
-      console.warn('Part of the surroundings is missing', cause);
-      status.missingSurroundings();
-      return undefined;
-    });
+  const loadOptional = <Value>(request: Promise<Value>) =>
+    withTimeout(request, { timeout: Math.max(0, OPTIONAL_TIMEOUT_MS - (performance.now() - startedAt)) }).catch(
+      (cause) => {
+        console.warn('Part of the surroundings is missing', cause);
+        status.missingSurroundings();
+        return undefined;
+      },
+    );
 
-  const nationalRail = optional(loadNationalRail(airport, load));
+  const nationalRail = loadOptional(loadNationalRail(airport, load));
   const required = Promise.all([
     loadAirportSceneData(capabilities, load),
     loadTowerSound(airport),
-    optional(load(`/static/data/context-facade-tags-${AIRPORT_FACTS[airport].reviewName}.json`)),
+    loadOptional(load(`/static/data/context-facade-tags-${AIRPORT_FACTS[airport].reviewName}.json`)),
     loadBusNetwork(airport, load),
-    openAirport().then(async ({ airport: traits }) => ({ traits, own: await traits.load({ load, optional }) })),
+    openAirport().then(async ({ airport: traits }) => ({
+      traits,
+      own: await traits.load({ load, optional: loadOptional }),
+    })),
   ]);
   const [{ data, metroData }, towerSound, review, busNetwork, { traits, own }] = await withTimeout(required, {
-    timeout: REQUIRED_MS,
+    timeout: REQUIRED_TIMEOUT_MS,
     message: '必要的機場資料載入逾時，請檢查連線後重試。',
   });
   const buildingReview = review as BuildingReview | undefined;
@@ -130,7 +135,7 @@ async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
 /** Returns an empty network if it cannot be loaded soon. The scene works without stops and coaches. */
 async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Promise<BusNetwork> {
   try {
-    return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_MS }));
+    return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_TIMEOUT_MS }));
   } catch (cause) {
     console.warn('No bus stops', cause);
     return { stops: [], sources: [] };
@@ -140,7 +145,7 @@ async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Prom
 async function loadTowerSound(airport: AirportCode) {
   if (!ATC_STREAMS[airport] || currentRuntime()?.liveMediaEnabled === false) return undefined;
   try {
-    return await withTimeout(import('../../audio/tower/preparation'), { timeout: TOWER_SOUND_MS });
+    return await withTimeout(import('../../audio/tower/preparation'), { timeout: TOWER_SOUND_TIMEOUT_MS });
   } catch (cause) {
     console.warn('No live sound from the tower', cause);
     return undefined;

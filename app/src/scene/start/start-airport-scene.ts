@@ -16,14 +16,14 @@ import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
-import { prepareFirstPicture } from './first-picture';
+import { prepareFirstFrame } from './first-picture';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
 import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
 import { applyStartView } from './start-view';
 
-const FONT_MS = 5_000;
+const FONT_TIMEOUT_MS = 5_000;
 
 /** What must be released or notified if the start fails. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
@@ -37,8 +37,10 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (body.dataset['sceneLoadState'] === 'error')
     throw new Error(body.dataset['sceneLoadMessage'] || '場景程式載入已中止，請重新載入。');
   const font = loadInterfaceFont();
-  const declared: unknown = JSON.parse(document.getElementById('scene-capabilities')?.textContent ?? 'null');
-  const capabilities = validateSceneCapabilities(declared, body.dataset['airport'] ?? '');
+  const declaredCapabilities: unknown = JSON.parse(
+    document.getElementById('scene-capabilities')?.textContent ?? 'null',
+  );
+  const capabilities = validateSceneCapabilities(declaredCapabilities, body.dataset['airport'] ?? '');
   const { airport } = capabilities;
 
   const status = createSceneLoadStatus();
@@ -55,10 +57,10 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   let context: SceneContext | undefined;
   start.towerPreparation = inputs.towerSound?.createATCPreparationSession({
     airport,
-    onReset: () => silenceTower(context),
+    onReset: () => removeTowerSound(context),
   });
   await font;
-  const build = chooseBuilder(inputs);
+  const buildAirport = chooseBuilder(inputs);
   const featureIndex = indexSceneFeatures(inputs);
   const flightCount = document.getElementById('flight-count');
   if (flightCount) flightCount.textContent = '讀取位置觀測…';
@@ -70,7 +72,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     inputs,
     stage,
     featureIndex,
-    build,
+    build: buildAirport,
     status,
     towerPreparation: start.towerPreparation,
   });
@@ -78,7 +80,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { renderScene, scheduler } = composed;
 
   await status.stage('render', '準備畫面，完成後即可操作…');
-  await prepareFirstPicture(composed);
+  await prepareFirstFrame(composed);
   await dismissLoadingOverlay(document.getElementById('loading'), () => {
     const { controls, intro } = composed.context;
     controls.enabled = true;
@@ -95,7 +97,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
-  buildLater(context)
+  prepareGroundServices(context)
     .then(() => prepareHidden(context))
     .then(() => prepareLaterLights(context))
     .catch((cause) => console.warn('Other lights will come with a halt', cause));
@@ -105,14 +107,14 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
 /** Loads the font that labels are measured with. Without it, their sizes are only less exact. */
 async function loadInterfaceFont(): Promise<void> {
   try {
-    await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_MS });
+    await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_TIMEOUT_MS });
   } catch (cause) {
     console.warn('The interface font is late', cause);
   }
 }
 
 /** Prepares the ground services after the start. In a single frame, this would take too long. */
-async function buildLater({ layers }: SceneContext): Promise<void> {
+async function prepareGroundServices({ layers }: SceneContext): Promise<void> {
   const steps = layers.traffic?.services?.prepareInSlices();
   if (steps) await finishInSlices(steps);
 }
@@ -132,7 +134,7 @@ function createStage(inputs: SceneInputs): SceneStage {
   });
 }
 
-function silenceTower(context: SceneContext | undefined): void {
+function removeTowerSound(context: SceneContext | undefined): void {
   if (context) {
     context.session.towerPlayer?.dispose();
     context.session.towerPlayer = null;

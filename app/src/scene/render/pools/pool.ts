@@ -53,9 +53,9 @@ const createLooksTexture = (rows: number) =>
  * Draws many meshes with one draw call. With `ownLooks`, each piece has its own colour, glow and finish, and the rest
  * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
  */
-export function createPool(sample: Material, ownLooks: boolean, expectedSize?: ShapeSize) {
-  const looks = { value: createLooksTexture(ownLooks ? INITIAL_PIECES : 1) };
-  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : createTwinMaterial(sample);
+export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?: ShapeSize) {
+  const looks = { value: createLooksTexture(hasOwnLooks ? INITIAL_PIECES : 1) };
+  const material = hasOwnLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : createTwinMaterial(sample);
   const mesh = new BatchedMesh(INITIAL_PIECES, 0, 0, material); // the shape store allocates the geometry
   Object.assign(mesh, {
     name: 'Pooled meshes',
@@ -71,10 +71,10 @@ export function createPool(sample: Material, ownLooks: boolean, expectedSize?: S
   const shapes = new Map<string, PooledShape>();
   /** Sorted by id, which is the order in which they are drawn. */
   const pieces: Piece[] = [];
-  let drawLists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
+  let drawLists = { frame: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;
 
-  mesh.onBeforeRender = () => drawLists.picture.use();
+  mesh.onBeforeRender = () => drawLists.frame.use();
   mesh.onBeforeShadow = (_renderer, _scene, _camera, shadowCamera) => {
     sunView.setCamera(shadowCamera);
     const { shadows } = drawLists;
@@ -95,8 +95,8 @@ export function createPool(sample: Material, ownLooks: boolean, expectedSize?: S
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
     disposeLists();
-    drawLists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
-    if (!ownLooks) return;
+    drawLists = { frame: createDrawList(mesh), shadows: createDrawList(mesh) };
+    if (!hasOwnLooks) return;
     const previousLooks = looks.value;
     looks.value = createLooksTexture(mesh.maxInstanceCount);
     (looks.value.image.data as Float32Array).set(previousLooks.image.data as Float32Array);
@@ -104,13 +104,13 @@ export function createPool(sample: Material, ownLooks: boolean, expectedSize?: S
   }
 
   function disposeLists(): void {
-    drawLists.picture.dispose();
+    drawLists.frame.dispose();
     drawLists.shadows.dispose();
   }
 
   const pool = {
     mesh,
-    ownLooks,
+    ownLooks: hasOwnLooks,
     /** Whether the shader program is compiled. Until then, the pool draws nothing. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
@@ -148,7 +148,7 @@ export function createPool(sample: Material, ownLooks: boolean, expectedSize?: S
     /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
     listVisiblePieces(nextFrame: number, view: CameraView): void {
       frame = nextFrame;
-      const { picture } = drawLists;
+      const { frame: picture } = drawLists;
       picture.begin();
       mesh.visible = mesh.castShadow = false;
       for (const piece of pieces) {
@@ -163,7 +163,7 @@ export function createPool(sample: Material, ownLooks: boolean, expectedSize?: S
 
     /** Copies the current look of the piece's material. */
     updateLook({ id }: Piece, pieceMaterial: Material, receiveShadow: boolean): void {
-      if (!ownLooks) return;
+      if (!hasOwnLooks) return;
       const data = looks.value.image.data as Float32Array;
       if (writeLook(pieceMaterial as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
         looks.value.needsUpdate = true;

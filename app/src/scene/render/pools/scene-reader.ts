@@ -57,13 +57,13 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
 
   function readObject(object: Object3D): void {
     const changeCount = currentPart ? undefined : partChangeCount(object);
-    if (changeCount === undefined) sortObject(object);
+    if (changeCount === undefined) classifyObject(object);
     else readStaticPart(object, changeCount);
   }
 
   const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
 
-  function sortObject(object: Object3D): void {
+  function classifyObject(object: Object3D): void {
     // checked first, because most objects are groups, and testing for missing properties is slow
     const { type } = object;
     const unpooledBefore = unpooled.count;
@@ -130,7 +130,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
     const [unpooledBefore, pooledBefore, toHideBefore] = [unpooled.count, pooledObjects.count, toHide.count];
     currentPart = record;
     try {
-      sortObject(object);
+      classifyObject(object);
     } finally {
       currentPart = undefined;
     }

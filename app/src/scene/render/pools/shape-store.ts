@@ -18,23 +18,23 @@ export function createShapeStore(mesh: Mesh, expectedSize?: ShapeSize) {
     allocators.vertices.fits(vertices) && allocators.indices.fits(indices);
 
   function extendAllocator(kind: keyof ShapeSize, needed: ShapeSize): number {
-    const space = allocators[kind];
-    space.extendTo(Math.max(space.usedEnd() + needed[kind], expectedSize?.[kind] ?? 0) + SPARE_SIZE[kind]);
-    return space.size();
+    const allocator = allocators[kind];
+    allocator.extendTo(Math.max(allocator.usedEnd() + needed[kind], expectedSize?.[kind] ?? 0) + SPARE_SIZE[kind]);
+    return allocator.size();
   }
 
   /** Replaces the geometry with a larger one. Copies all shapes and uploads them again. */
   function growGeometry(needed: ShapeSize, { geometry, attributes }: ShapeSource): void {
     const before = mesh.geometry;
     const vertices = extendAllocator('vertices', needed);
-    const corners = extendAllocator('indices', needed);
+    const indices = extendAllocator('indices', needed);
     mesh.geometry = new BufferGeometry();
     for (const name of attributes) {
       const { itemSize } = geometry.attributes[name];
       const numbers = new Float32Array(vertices * itemSize);
       mesh.geometry.setAttribute(name, createGrownAttribute(numbers, itemSize, before.attributes[name]));
     }
-    const order = vertices > 0xffff ? new Uint32Array(corners) : new Uint16Array(corners);
+    const order = vertices > 0xffff ? new Uint32Array(indices) : new Uint16Array(indices);
     mesh.geometry.setIndex(createGrownAttribute(order, 1, before.index));
     before.dispose();
   }
@@ -42,10 +42,10 @@ export function createShapeStore(mesh: Mesh, expectedSize?: ShapeSize) {
   return {
     fits,
     add(source: ShapeSource): StoredShape {
-      const needed = measureShape(source.mesh, source.range);
-      if (!fits(needed)) growGeometry(needed, source);
-      const vertices = allocators.vertices.allocate(needed.vertices);
-      const indices = allocators.indices.allocate(needed.indices);
+      const size = measureShape(source.mesh, source.range);
+      if (!fits(size)) growGeometry(size, source);
+      const vertices = allocators.vertices.allocate(size.vertices);
+      const indices = allocators.indices.allocate(size.indices);
       const places = { vertices: vertices.start, indices: indices.start };
       return { vertices, indices, pendingCopy: copyShape(source, () => mesh.geometry, places) };
     },

@@ -58,7 +58,7 @@ export function* copyShape(
           firstVertex + from,
           Math.min(COPY_STEP, vertexCount - from),
         ) as Float32Array;
-        readInto(numbers, attributes[name], first + from);
+        copyAttributeValues(numbers, attributes[name], first + from);
         if (instances) applyInstanceMatrix(name, numbers, instances, instance);
         yield;
       }
@@ -83,17 +83,21 @@ function openForWriting(list: BufferAttribute, first: number, count: number) {
   return list.array.subarray(first * itemSize, (first + count) * itemSize);
 }
 
-function readInto(numbers: Float32Array, source: BufferAttribute | InterleavedBufferAttribute, first: number): void {
+function copyAttributeValues(
+  target: Float32Array,
+  source: BufferAttribute | InterleavedBufferAttribute,
+  first: number,
+): void {
   const { itemSize } = source;
   if ('data' in source) {
-    for (let at = 0; at < numbers.length; at++)
-      numbers[at] = source.getComponent(first + Math.floor(at / itemSize), at % itemSize);
+    for (let at = 0; at < target.length; at++)
+      target[at] = source.getComponent(first + Math.floor(at / itemSize), at % itemSize);
     return;
   }
-  numbers.set(source.array.subarray(first * itemSize, first * itemSize + numbers.length));
+  target.set(source.array.subarray(first * itemSize, first * itemSize + target.length));
   if (!source.normalized) return;
   const unit = MathUtils.denormalize(1, source.array as Float32Array);
-  for (let at = 0; at < numbers.length; at++) numbers[at] = Math.max(numbers[at] * unit, -1);
+  for (let at = 0; at < target.length; at++) target[at] = Math.max(target[at] * unit, -1);
 }
 
 function applyInstanceMatrix(name: string, numbers: Float32Array, instances: InstancedMesh, instance: number): void {
