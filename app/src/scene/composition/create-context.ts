@@ -11,7 +11,7 @@ import type { SceneStage } from '../render/renderer';
 import { createDetailCard } from '../selection/detail-card';
 import { createEntitySelection } from '../selection/entity-selection';
 import { createSelection } from '../selection/selection';
-import type { SceneBeforeCamera, SceneContext, SceneLayers, SceneSession } from '../start/scene-context';
+import type { SceneBeforeFollow, SceneContext, SceneLayers, SceneSession } from '../start/scene-context';
 import type { RetainedInputs } from '../start/scene-inputs';
 
 type Foundation = RetainedInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerPreparation'>;
@@ -44,7 +44,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   scene.add(nightLights);
 
   const focus = controls.target;
-  const shared: SceneBeforeCamera = {
+  const shared: SceneBeforeFollow = {
     ...foundation,
     aircraftGroup,
     nightLights,

@@ -50,7 +50,7 @@ const SCENARIOS = [
 
 export function renderLayerPanel({ icao }: PageAirport): string {
   const { ready, scenarios } = SCENE_CAPABILITIES[icao];
-  const rows = (list: AirportRow[]) =>
+  const renderRows = (list: AirportRow[]) =>
     list
       .filter(({ needs }) => !needs || ready.includes(needs))
       .map(checkRow)
@@ -64,9 +64,9 @@ export function renderLayerPanel({ icao }: PageAirport): string {
         <button type="button" id="layer-objects-tab" role="tab" data-layer-tab="objects" class="active" aria-selected="true" aria-controls="layer-objects">物件</button>
         <button type="button" id="layer-labels-tab" role="tab" data-layer-tab="labels" aria-selected="false" aria-controls="layer-labels" tabindex="-1">標籤</button>
       </div>
-      <div id="layer-objects" role="tabpanel" aria-labelledby="layer-objects-tab">${rows(OBJECT_ROWS)}</div>
+      <div id="layer-objects" role="tabpanel" aria-labelledby="layer-objects-tab">${renderRows(OBJECT_ROWS)}</div>
       <div id="layer-labels" role="tabpanel" aria-labelledby="layer-labels-tab" hidden>
-        ${checkRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${rows(LABEL_ROWS)}
+        ${checkRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${renderRows(LABEL_ROWS)}
       </div>
       <h3 class="panel-caption" id="scenario-caption">${AIRPORT_PAGES[icao].scenarioCaption}</h3>
       <div class="segmented" role="group" aria-labelledby="scenario-caption">${choices}</div>

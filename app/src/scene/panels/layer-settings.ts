@@ -74,10 +74,10 @@ export function bindLayerSettings({
   }
 
   function saveSettings(): void {
-    const shown = [...objects].map(([name, { checked }]) => [name, checked]);
+    const visibility = [...objects].map(([name, { checked }]) => [name, checked]);
     const settings: SceneLayerSettings = {
       version: VERSION,
-      objects: Object.fromEntries(shown),
+      objects: Object.fromEntries(visibility),
       labels,
       tab: currentTab?.dataset['layerTab'] ?? '',
       scenario,
@@ -92,12 +92,12 @@ export function bindLayerSettings({
 
   function updateLabels(): void {
     for (const [category, { checked }] of categories) labels[category] = checked;
-    const shown = [...categories.values()].filter(({ checked }) => checked).length;
+    const visibleCount = [...categories.values()].filter(({ checked }) => checked).length;
     if (allLabelsSwitch) {
-      allLabelsSwitch.checked = shown === categories.size;
-      allLabelsSwitch.indeterminate = shown > 0 && shown < categories.size;
+      allLabelsSwitch.checked = visibleCount === categories.size;
+      allLabelsSwitch.indeterminate = visibleCount > 0 && visibleCount < categories.size;
     }
-    onLabels(shown > 0);
+    onLabels(visibleCount > 0);
   }
 
   const stored = readSettings();
@@ -172,9 +172,9 @@ function restoreSwitches(switches: Switches, stored: unknown): HTMLInputElement[
   const values = (stored ?? {}) as Record<string, unknown>;
   const restored = [];
   for (const [name, control] of switches) {
-    const shown = Object.hasOwn(values, name) ? values[name] : undefined;
-    if (typeof shown !== 'boolean') continue;
-    control.checked = shown;
+    const isVisible = Object.hasOwn(values, name) ? values[name] : undefined;
+    if (typeof isVisible !== 'boolean') continue;
+    control.checked = isVisible;
     restored.push(control);
   }
   return restored;

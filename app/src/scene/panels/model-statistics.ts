@@ -18,7 +18,7 @@ type Stage = {
   updateTexts(texts: ModelTexts, context: SceneContext): void;
 };
 
-/** Sorted as in the text. Some parts of a model are built long after the first ones. */
+/** In the order of their sentences. Some parts of a model are built long after the first ones. */
 export const STATISTICS_STAGES: readonly Stage[] = [
   {
     isBuilt: ({ model }) => model.surroundings || model.city,

@@ -206,5 +206,6 @@ export function fillDetail(markup: string, buttons: Readonly<Record<string, () =
   const detail = resetDetailCard();
   if (!detail) return;
   detail.innerHTML = markup;
-  for (const [id, press] of Object.entries(buttons)) detail.querySelector(`#${id}`)?.addEventListener('click', press);
+  for (const [id, onClick] of Object.entries(buttons))
+    detail.querySelector(`#${id}`)?.addEventListener('click', onClick);
 }

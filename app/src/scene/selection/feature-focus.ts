@@ -30,7 +30,7 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
   if (kind === 'landmark') {
     const distance = focus_distance ?? LANDMARK_M;
     if (!city_landmark) return distance;
-    const [width, depth] = [extentOf(feature, 0), extentOf(feature, 1)];
+    const [width, depth] = [measureExtent(feature, 0), measureExtent(feature, 1)];
     const wholeDistance =
       Math.hypot(width, depth, feature.height ?? 0) * DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
     return Math.max(distance, wholeDistance, width / (LANDMARK_FILL * cameraAspect));
@@ -41,7 +41,7 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
 }
 
 /** Returns the extent of a feature with all its parts along x (0) or z (1), metres. */
-function extentOf({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
+function measureExtent({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
   let min = Infinity;
   let max = -Infinity;
   const includePoint = (point: PlanPoint) => {

@@ -149,7 +149,7 @@ function trackSceneReadiness({
 }: SceneReadinessOptions) {
   let terminal: 'ready' | 'error' | null = null;
 
-  function settle(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
+  function reportOutcome(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
     if (terminal) return;
     terminal = outcome;
     dispose();
@@ -158,8 +158,8 @@ function trackSceneReadiness({
       .then(() => (outcome === 'ready' ? onReady : onError)?.(detail))
       .catch((cause) => console.error(cause));
   }
-  const onReadyEvent = (event: Event) => settle('ready', event as CustomEvent);
-  const onErrorEvent = (event: Event) => settle('error', event as CustomEvent);
+  const onReadyEvent = (event: Event) => reportOutcome('ready', event as CustomEvent);
+  const onErrorEvent = (event: Event) => reportOutcome('error', event as CustomEvent);
   const onLoadEvent = (event: Event) => {
     if ((event as CustomEvent<{ state?: string } | null>).detail?.state === 'error') onErrorEvent(event);
   };

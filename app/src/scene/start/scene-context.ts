@@ -100,7 +100,7 @@ export type SceneSession = {
   topView: boolean;
   /** Whether a change is being made by the program, not by the user. */
   runtimeChange: boolean;
-  /** Minimum distance of the camera controls before an aircraft was viewed from nearby. */
+  /** `minDistance` of the camera controls before an aircraft was viewed from nearby, to be restored afterwards. */
   savedMinDistance: number | null;
   /** Whether any category of labels is visible. */
   labelsShown: boolean;
@@ -149,6 +149,7 @@ export type SceneContext = RetainedInputs &
 
 /** The scene before its entities can be selected. */
 export type SceneBeforeSelection = Omit<SceneContext, 'selection'>;
-/** The scene before its camera can move. */
-export type SceneBeforeCamera = Omit<SceneBeforeSelection, 'motion' | 'entitySelection' | 'follow'>;
+/** The scene before its camera can follow an entity. */
+export type SceneBeforeFollow = Omit<SceneBeforeSelection, 'motion' | 'entitySelection' | 'follow'>;
+/** The scene before its camera can be moved to an entity. */
 export type SceneBeforeMotion = Omit<SceneBeforeSelection, 'motion' | 'entitySelection'>;

@@ -115,8 +115,8 @@ async function loadInterfaceFont(): Promise<void> {
 
 /** Prepares the ground services after the start. In a single frame, this would take too long. */
 async function prepareGroundServices({ layers }: SceneContext): Promise<void> {
-  const steps = layers.traffic?.services?.prepareInSlices();
-  if (steps) await finishInSlices(steps);
+  const build = layers.traffic?.services?.prepareInSlices();
+  if (build) await finishInSlices(build);
 }
 
 function createStage(inputs: SceneInputs): SceneStage {
