@@ -9,6 +9,7 @@ import {
 } from '../../runtime/settings/display-settings';
 import { getSoundSettings, type SoundKey } from '../../runtime/settings/sound-settings-store';
 import type { QualityStatus } from '../frame/quality-governor';
+import { closeOnBackdropClick } from './backdrop';
 
 const SOUND_SWITCHES: Record<string, SoundKey> = {
   'boarding-sound': 'boarding',
@@ -93,10 +94,7 @@ export function bindDisplaySettings({
     if (modalDialog && !modalDialog.open) modalDialog.showModal();
   });
   document.getElementById('close-settings')?.addEventListener('click', () => modalDialog?.close());
-  modalDialog?.addEventListener('click', (event) => {
-    // a click on the backdrop
-    if (event.target === modalDialog && !isInside(modalDialog.getBoundingClientRect(), event)) modalDialog.close();
-  });
+  if (modalDialog) closeOnBackdropClick(modalDialog);
 
   return {
     dispose() {
@@ -119,8 +117,5 @@ function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: Qual
   const rate = fps === null ? uncapped : `最高 ${fps} FPS`;
   return [label, rate, ratio, powerProtection].filter(Boolean).join(' · ');
 }
-
-const isInside = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: MouseEvent): boolean =>
-  clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
 
 bindDisplaySettings(); // the page already contains its settings when it loads this module

@@ -1,6 +1,7 @@
 import type { ModelTexts } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
+import { closeOnBackdropClick } from './backdrop';
 import { initialStatistics, STATISTICS_STAGES } from './model-statistics';
 import { sceneSourceLinks, sourceLinksMarkup } from './source-links';
 
@@ -44,11 +45,7 @@ export function bindSourcesDialog(context: SceneContext): SourcesDialog {
 
   document.getElementById('open-sources')?.addEventListener('click', () => dialog.showModal());
   document.getElementById('close-sources')?.addEventListener('click', () => dialog.close());
-  dialog.addEventListener('click', ({ target, clientX: x, clientY: y }) => {
-    const { left, top, right, bottom } = dialog.getBoundingClientRect();
-    const isInside = x >= left && x <= right && y >= top && y <= bottom;
-    if (target === dialog && !isInside) dialog.close();
-  });
+  closeOnBackdropClick(dialog);
   refresh();
   return { refresh };
 }
