@@ -58,7 +58,7 @@ export function bindLayerSettings({
   let isReported = false;
 
   function reportStorageError(cause: unknown): void {
-    console.warn('The layer settings cannot be kept', cause);
+    console.warn('Could not store the layer settings', cause);
     if (!isReported) onStorageError();
     isReported = true;
   }

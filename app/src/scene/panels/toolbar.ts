@@ -57,7 +57,7 @@ function bindFullScreen(): void {
     try {
       await (document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen());
     } catch (cause) {
-      console.warn('No full screen', cause);
+      console.warn('Could not open or close full screen', cause);
       showToast('目前瀏覽器不支援全螢幕');
     }
   });

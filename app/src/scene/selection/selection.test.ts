@@ -225,7 +225,7 @@ test.each([
   ['flight', '觀測', '觀測'],
   ['parked', undefined, '測試機場'], // the next one at the same position
 ])(
-  'an estimate is gone and a %s stands for it: card and camera go to %s, and the flight tour goes on',
+  'replaces an estimate that is gone with a %s: card and camera go to %s, and the flight tour continues',
   (kind, followed, named) => {
     const context = openTestScene([]);
     const { entitySelection, follow, layers, entitySources } = context;

@@ -60,7 +60,9 @@ export async function bootAirportPage({
   const finishLoading = (report: (airport: { airport: string }) => Promise<unknown>) => {
     overlay.dispose();
     void steps.signalLaunchFinished();
-    report({ airport }).catch((cause) => console.warn('The map package was not told how the scene fared', cause));
+    report({ airport }).catch((cause) =>
+      console.warn('Could not report to the map package whether the scene works', cause),
+    );
   };
   trackSceneReadiness({
     document,
@@ -194,7 +196,7 @@ function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.n
 } {
   let isActive = true;
   let listener: ListenerHandle | undefined;
-  const logError = (cause: unknown) => console.debug('The native loading layer is not available', cause);
+  const logError = (cause: unknown) => console.debug('The native loading overlay is not available', cause);
 
   const show = () => maps.entryLoading({ visible: true, backOnly: true, dark: true, token });
   const hide = () => maps.entryLoading({ visible: false, token }).catch(logError);

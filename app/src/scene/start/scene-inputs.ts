@@ -137,7 +137,7 @@ async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Prom
   try {
     return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_TIMEOUT_MS }));
   } catch (cause) {
-    console.warn('No bus stops', cause);
+    console.warn('Could not load the bus stops', cause);
     return { stops: [], sources: [] };
   }
 }
@@ -147,7 +147,7 @@ async function loadTowerSound(airport: AirportCode) {
   try {
     return await withTimeout(import('../../audio/tower/preparation'), { timeout: TOWER_SOUND_TIMEOUT_MS });
   } catch (cause) {
-    console.warn('No live sound from the tower', cause);
+    console.warn('Could not load the live sound of the tower', cause);
     return undefined;
   }
 }

@@ -16,7 +16,7 @@ import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
-import { prepareFirstFrame } from './first-picture';
+import { prepareFirstFrame } from './first-frame';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
@@ -100,7 +100,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   prepareGroundServices(context)
     .then(() => prepareHidden(context))
     .then(() => prepareLaterLights(context))
-    .catch((cause) => console.warn('Other lights will come with a halt', cause));
+    .catch((cause) => console.warn('Could not compile shader programs in advance', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
@@ -109,7 +109,7 @@ async function loadInterfaceFont(): Promise<void> {
   try {
     await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_TIMEOUT_MS });
   } catch (cause) {
-    console.warn('The interface font is late', cause);
+    console.warn('Could not load the interface font in time', cause);
   }
 }
 
