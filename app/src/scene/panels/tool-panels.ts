@@ -131,7 +131,7 @@ export function layoutToolPanels(): void {
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
-  // the app always fills the screen
+  // The app always fills the screen and needs no such button.
   if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 });
 
   observeNewElements();

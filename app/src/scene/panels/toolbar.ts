@@ -46,7 +46,7 @@ function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): vo
   }
 }
 
-/** The app always fills the screen, so it has no such button. */
+/** The native app always fills the screen, so it has no such button. */
 function bindFullScreen(): void {
   const button = document.getElementById('fullscreen');
   if (currentRuntime()?.native) {

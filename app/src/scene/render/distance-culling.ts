@@ -193,7 +193,7 @@ function worldBox(mesh: Mesh): Box3 {
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {
-  // an InstancedMesh has bounds around all its instances
+  // An InstancedMesh has bounds around all its instances, its geometry only around a single one.
   const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
   if (!bounded.boundingSphere) bounded.computeBoundingSphere();
   const sphere = bounded.boundingSphere;

@@ -90,7 +90,7 @@ export function createPeripheralBuildingLod({
           entry.groups = addProxy(entry, material);
           proxyCount += 1;
         } else {
-          state = 'full'; // a later update adds its block
+          state = 'full'; // a later update adds the simple block
         }
       }
       applyState(entry, state);

@@ -221,7 +221,7 @@ async function pauseUntilInitialized(renderer: Pick<WebGLRenderer, 'info' | 'get
   await Promise.all([initializePrograms(renderer), pauseUntilVisible(ms)]);
 }
 
-/** Pauses, at least until the page is visible. */
+/** Waits for `ms`, and repeats this until the page is visible. */
 async function pauseUntilVisible(ms: number): Promise<void> {
   do await new Promise((resolve) => setTimeout(resolve, ms));
   while (!isPageVisible());

@@ -132,7 +132,7 @@ function createRenderer(
   // Asking for an extension or for shader errors blocks until the GPU process has executed all earlier commands. So ask
   // for the extension now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  // only for developer tools and our browser checks, which read the errors
+  // Checks shaders only for developer tools and our browser checks, which read the errors.
   renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;

@@ -149,7 +149,7 @@ export function fitSunShadow({
     if (isFitted && sameProfile && !force) {
       const sameView =
         radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
-      // also limits redraws while the camera moves, because a map in every frame costs too much
+      // Limits redraws also while the camera moves, because a map in every frame would cost too much.
       const isDue = secondsSinceDraw >= 1 / updateHz;
       if (
         sameView &&

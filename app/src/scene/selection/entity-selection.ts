@@ -114,7 +114,7 @@ export function createEntitySelection({
     const isSelectedAgain = isSameEntity(selected, entity) && card.isIntact;
     if (isSelectedAgain) card.show();
     if (!isSelectedAgain || !selected?.keepsCard?.()) openEntity(entity);
-    // without a position, the camera does not move there
+    // Without a position, the camera stays where it is, and so does the name of the view.
     if (entity.position()) motion.nameView(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);
     updateFollowButton();

@@ -58,7 +58,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     if (parts.length === tintedParts.length && parts.every(isTinted)) return;
     tintedParts = parts;
     for (const copy of group.children) {
-      // frees the instance matrices, but not the shared geometry
+      // Frees the instance matrices, but not the shared geometry.
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
     group.clear();

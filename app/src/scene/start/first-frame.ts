@@ -24,9 +24,9 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   layers.environment?.update(0);
   controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
-  // otherwise everything below them would be updated in every frame
+  // Otherwise the matrices of everything below them would be updated in every frame.
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false;
-  // gates can be frozen, because their boarding bridges move within the meshes
+  // Gates can be frozen, because their boarding bridges move within the meshes
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);
@@ -55,14 +55,14 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   await drawInParts(context);
   const drawWholeScene = () => {
     renderScene();
-    // otherwise frames would queue, and the next new shader program would have to wait for them
+    // Otherwise frames would queue, and the next new shader program would have to wait for them.
     return waitUntilDrawn(context.renderer);
   };
   await drawWholeScene();
   if (!isPageVisible()) return;
   intro.start(performance.now());
   camera.updateMatrixWorld();
-  // seen from this height, more buildings are far away
+  // The intro starts from high up, where more buildings count as far away.
   while (layers.distantBlocks?.settle() === false) await yieldToMain();
   await drawWholeScene();
   intro.finish();
@@ -118,14 +118,14 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
       drawnObjects.add(part);
     }
     isComplete = nextObjects.length === 0;
-    // lights always stay, because shader programs depend on their number
+    // Lights always stay, because shader programs depend on their number
     scene.children = parts.filter((part) => nextObjects.includes(part) || containsLight(part));
   };
   try {
     while (!isComplete) {
       sun.shadow.needsUpdate = true;
       renderer.render(scene, camera);
-      // a new program cannot be initialized before everything that was drawn earlier is finished
+      // A new program cannot be initialized before everything that was drawn earlier is finished.
       await waitUntilDrawn(renderer);
     }
   } finally {

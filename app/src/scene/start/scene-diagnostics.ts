@@ -34,7 +34,7 @@ export function publishSceneDiagnostics(
   const { layers, renderer } = context;
   globalThis.airportSceneThings = (kinds, known) => findVisibleEntities(context, kinds, known);
   globalThis.airportSceneDiagnostics = () => {
-    // read each time, because it is replaced when a lost graphics context is restored
+    // `renderer.info` is replaced when a lost graphics context is restored, so it is read each time.
     const { render, programs, memory } = renderer.info;
     return {
       calls: render.calls,

@@ -123,7 +123,7 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
   const { transparent } = sample;
   if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
   const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
-  // by the receiver bias for roofs, or by the mesh's builder
+  // Shaders are changed by the receiver bias for roofs, and by the builders of some meshes.
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
   material.customProgramCacheKey = () => `pooled-looks-${sharesTexture}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {

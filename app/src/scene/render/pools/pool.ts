@@ -50,7 +50,7 @@ const createLooksTexture = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
 
 /**
- * Draws many meshes with one draw call. With `ownLooks`, each piece has its own colour, glow and finish, and the rest
+ * Draws many meshes with one draw call. With `hasOwnLooks`, each piece has its own colour, glow and finish, and the rest
  * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
  */
 export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?: ShapeSize) {
@@ -65,16 +65,16 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     boundingSphere: new Sphere(), // not used, but three.js would compute it
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-  // its texture cuts holes into the shadow
+  // With an alpha test, the texture cuts holes into the shadow.
   mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : poolDepthMaterial;
   const store = createShapeStore(mesh, expectedSize);
   const shapes = new Map<string, PooledShape>();
   /** Sorted by id, which is the order in which they are drawn. */
   const pieces: Piece[] = [];
-  let drawLists = { frame: createDrawList(mesh), shadows: createDrawList(mesh) };
+  let drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;
 
-  mesh.onBeforeRender = () => drawLists.frame.use();
+  mesh.onBeforeRender = () => drawLists.camera.use();
   mesh.onBeforeShadow = (_renderer, _scene, _camera, shadowCamera) => {
     sunView.setCamera(shadowCamera);
     const { shadows } = drawLists;
@@ -95,7 +95,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
     disposeLists();
-    drawLists = { frame: createDrawList(mesh), shadows: createDrawList(mesh) };
+    drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
     if (!hasOwnLooks) return;
     const previousLooks = looks.value;
     looks.value = createLooksTexture(mesh.maxInstanceCount);
@@ -104,13 +104,13 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
   }
 
   function disposeLists(): void {
-    drawLists.frame.dispose();
+    drawLists.camera.dispose();
     drawLists.shadows.dispose();
   }
 
   const pool = {
     mesh,
-    ownLooks: hasOwnLooks,
+    hasOwnLooks,
     /** Whether the shader program is compiled. Until then, the pool draws nothing. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
@@ -148,8 +148,8 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
     listVisiblePieces(nextFrame: number, view: CameraView): void {
       frame = nextFrame;
-      const { frame: picture } = drawLists;
-      picture.begin();
+      const { camera: cameraList } = drawLists;
+      cameraList.begin();
       mesh.visible = mesh.castShadow = false;
       for (const piece of pieces) {
         const { pooledMesh } = piece;
@@ -157,7 +157,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
         if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true;
         if (!view.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
         mesh.visible = true;
-        picture.add(piece);
+        cameraList.add(piece);
       }
     },
 

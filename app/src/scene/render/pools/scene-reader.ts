@@ -64,7 +64,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
 
   function classifyObject(object: Object3D): void {
-    // checked first, because most objects are groups, and testing for missing properties is slow
+    // `type` is checked first, because most objects are groups, and testing for missing properties is slow
     const { type } = object;
     const unpooledBefore = unpooled.count;
     const pooledBefore = pooledObjects.count;
@@ -160,7 +160,7 @@ export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount 
   return {
     /** Objects that three.js must draw, with everything below them. */
     unpooled,
-    /** Objects below those that pools draw. They must be hidden while three.js renders. */
+    /** Pooled objects below the `unpooled` ones. They must be hidden while three.js renders. */
     toHide,
     begin(camera: Camera, currentFrame: number): void {
       viewCamera = camera;
