@@ -4,7 +4,7 @@ import { AIRPORT_FACTS } from '../../app/src/airports/facts';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
-import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { trueCoachOf } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
@@ -52,7 +52,7 @@ const SPOILS = {
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type Opened = Awaited<ReturnType<Session['openBeside']>>;
-type Sight = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
+type Sight = { entities: Map<string, VisibleEntity>; card: string | null; lists: Record<string, number> };
 
 type AwayOptions = {
   session: Session;
@@ -157,7 +157,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     for (let second = 0; apart.length && second < SETS_OUT_S; second++) {
       await time.run(1000);
       const [laterHere, laterBeside] = await seeBoth(page, other);
-      const comesTo = (place: PlacedEntity, one: PlacedEntity | undefined) =>
+      const comesTo = (place: VisibleEntity, one: VisibleEntity | undefined) =>
         one !== undefined && metresApart(one, place) < SAME_PLACE_M;
       apart = apart.filter(({ key, thing, there }) => {
         if (!comesTo(there, laterHere.entities.get(key)) && !comesTo(thing, laterBeside.entities.get(key))) return true;
@@ -171,7 +171,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     for (const one of pages) await one.evaluate(() => window.dispatchEvent(new Event('online')));
   }
 
-  let known: PlacedEntity[] = [];
+  let known: VisibleEntity[] = [];
   for (let turn = 0; turn < turns; turn++) {
     const draw = (n: number) => chance(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;

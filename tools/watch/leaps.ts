@@ -1,4 +1,4 @@
-import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { metresApart, type Things } from './misplaced';
 
 /** What moves by so much more than its speed explains has leapt. */
@@ -10,7 +10,7 @@ const GUESSED = '推估模型';
 
 /** Tells what leaps from one look at a page to the next. */
 export function createLeapWatch() {
-  let last = new Map<string, { thing: PlacedEntity; time: number; speedMps: number }>();
+  let last = new Map<string, { thing: VisibleEntity; time: number; speedMps: number }>();
 
   /** `time`: seconds. */
   return function findLeaps(things: Things, time: number): string[] {

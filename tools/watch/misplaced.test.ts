@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
-import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { createLeapWatch } from './leaps';
 import { findMisplaced } from './misplaced';
 
-const at = (x: number, thing: Partial<PlacedEntity> = {}): PlacedEntity => ({
+const at = (x: number, thing: Partial<VisibleEntity> = {}): VisibleEntity => ({
   kind: 'bus',
   id: '1961',
   name: '1961',
   place: [x, 2, 0],
   ...thing,
 });
-const thingsOf = (...things: PlacedEntity[]) => new Map(things.map((thing) => [`${thing.kind}:${thing.id}`, thing]));
+const thingsOf = (...things: VisibleEntity[]) => new Map(things.map((thing) => [`${thing.kind}:${thing.id}`, thing]));
 const train = { kind: 'nationalTrain', id: '117', name: '自強 117' } as const;
 const parked = { kind: 'parked', id: 'CI1', name: 'CI1 · 推估模型' } as const;
 const flying = { kind: 'flight', id: 'abc123', name: 'CI1' } as const;
 
-test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]>([
+test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[]]>([
   ['nearer to its true place', at(28), at(556), []],
   ['farther from its true place', at(556), at(28), ['is 556 m from its true place, and 28 m on the page beside it']],
   ['no farther off than one may be that has halted meanwhile', at(-390), at(0), []],
@@ -47,7 +47,7 @@ test('what drives on from where it was does not leap, however long nobody looked
   ]);
 });
 
-test.each<[string, PlacedEntity[]]>([
+test.each<[string, VisibleEntity[]]>([
   ['gains speed on the runway while nobody looks', [at(0), at(28), at(299)]],
   [
     'was expected at another stand until it is heard',
@@ -55,6 +55,6 @@ test.each<[string, PlacedEntity[]]>([
   ],
 ])('an aircraft that %s does not leap', (_what, [first, second, third]) => {
   const findLeaps = createLeapWatch();
-  const look = (thing: PlacedEntity | undefined, time: number) => findLeaps(thingsOf(thing!), time);
+  const look = (thing: VisibleEntity | undefined, time: number) => findLeaps(thingsOf(thing!), time);
   expect([look(first, 0), look(second, 0.5), look(third, 5)].flat()).toEqual([]);
 });

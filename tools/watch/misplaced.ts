@@ -1,6 +1,6 @@
 import { distanceToSegment, type PlanPoint } from '../../app/src/core/plan';
 import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/entity';
-import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
 
 /** A coach may have halted since its last report, or driven on: a page that stays has it up to 430 m from its true place. */
 export const COACH_OFF_M = 450;
@@ -23,12 +23,12 @@ export const COMPARED_KINDS = Object.keys(MAX_OFF_M) as (keyof typeof MAX_OFF_M)
 export const SAME_PLACE_M = 30;
 
 /** What a page draws, by kind and id. */
-export type Things = ReadonlyMap<string, PlacedEntity>;
+export type Things = ReadonlyMap<string, VisibleEntity>;
 /** Somewhere on this line a thing really is; scene metres. */
 export type TrueWay = readonly [from: PlanPoint, to: PlanPoint];
-type Misplaced = { thing: PlacedEntity; fault: string };
+type Misplaced = { thing: VisibleEntity; fault: string };
 
-export const metresApart = ({ place }: PlacedEntity, other: PlacedEntity): number =>
+export const metresApart = ({ place }: VisibleEntity, other: VisibleEntity): number =>
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
 type Knowledge = {
@@ -54,7 +54,7 @@ export function findMisplaced(here: Things, beside: Things, { truthOf, mayBeAlon
   return faults;
 }
 
-function howMisplaced(here: PlacedEntity, beside: PlacedEntity, truth: TrueWay | undefined): string | undefined {
+function howMisplaced(here: VisibleEntity, beside: VisibleEntity, truth: TrueWay | undefined): string | undefined {
   const maxM = MAX_OFF_M[beside.kind as keyof typeof MAX_OFF_M];
   const apartM = metresApart(here, beside);
   if (!truth) return apartM > maxM ? `is ${Math.round(apartM)} m from its place` : undefined;
@@ -63,8 +63,8 @@ function howMisplaced(here: PlacedEntity, beside: PlacedEntity, truth: TrueWay |
   return `is ${Math.round(hereM)} m from its true place, and ${Math.round(besideM)} m on the page beside it`;
 }
 
-const nameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // what follows says how its place is known
+const nameOf = ({ name }: VisibleEntity) => name.split(' · ', 1)[0]; // what follows says how its place is known
 
-const sameThing = (thing: PlacedEntity, things: Things): PlacedEntity | undefined =>
+const sameThing = (thing: VisibleEntity, things: Things): VisibleEntity | undefined =>
   things.get(`${thing.kind}:${thing.id}`) ??
   [...things.values()].find((other) => nameOf(other) === nameOf(thing) && metresApart(other, thing) < SAME_PLACE_M);

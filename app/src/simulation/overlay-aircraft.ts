@@ -10,8 +10,8 @@ export const TAXIES_ABOVE_KMH = 4;
 
 /** Markup of the buttons on an aircraft's card. `name` becomes part of their ids and data attributes. */
 export const aircraftButtons = (name: string): string => `<div class="actions">
-  ${followButton(`${name}-follow`, '跟隨航機', { mark: `data-${name}-follow`, whileUnseen: '位置待更新' })}
-  ${locateButton(`${name}-focus`, '定位', { mark: `data-${name}-focus` })}</div>`;
+  ${followButton(`${name}-follow`, '跟隨航機', { attribute: `data-${name}-follow`, whileUnseen: '位置待更新' })}
+  ${locateButton(`${name}-focus`, '定位', { attribute: `data-${name}-focus` })}</div>`;
 
 /** Stores `value` in the userData of a model and its meshes, so that a tap on any of them identifies the aircraft. */
 export function markForPicking(model: Object3D, key: string, value: unknown): void {

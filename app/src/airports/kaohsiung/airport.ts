@@ -1,6 +1,6 @@
 import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
-import { countBuildings } from '../../scene/panels/count-in-text';
+import { addBuildingCount } from '../../scene/panels/count-in-text';
 
 /** Beyond the runway, by eye: a phone’s tool bar covers this end of the view, and would hide the international terminal. */
 const TOOL_BAR_ROOM = [-2802, 0, -318] as const;
@@ -51,7 +51,7 @@ export const airport: Airport<KaohsiungInputs> = {
     bridgeNoun: '筆空橋來源路徑',
     note: '國內與國際航廈、封閉聯通橋及支撐依照片與公開輪廓重建；尺寸、立面細節及地下深度仍為估計。東側立體停車場為施工示意，非即時施工進度或已完工外觀。實際登機門與停機位配對未確認。',
     describeSurroundings({ statistics, introduction }, { model: { surroundings, city }, kaohsiung }) {
-      countBuildings(statistics, (surroundings?.buildingCount ?? 0) + (city?.buildingCount ?? 0));
+      addBuildingCount(statistics, (surroundings?.buildingCount ?? 0) + (city?.buildingCount ?? 0));
       const notes = ` ${kaohsiung.kaohsiungSurroundingNote}${city ? ` ${kaohsiung.kaohsiungCityNote}` : ''}`;
       for (const paragraph of [statistics, introduction]) paragraph.append(notes);
     },

@@ -1,7 +1,7 @@
 import { escapeHtml } from '../../core/text';
 import type { Airport } from '../../scene/contracts/airport';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import { countBuildings, recount } from '../../scene/panels/count-in-text';
+import { addBuildingCount, replaceCount } from '../../scene/panels/count-in-text';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import { taichungContextFramePoints } from './context-frame';
 import type { TaichungSurroundingsData } from './surroundings/data';
@@ -51,11 +51,11 @@ export const airport: Airport<TaichungInputs> = {
   modelTexts: {
     describeSurroundings({ statistics, note }, { data, busStops, model, taichung }) {
       const { buildingCount = 0, roadCount = 0 } = model.surroundings!;
-      recount(statistics, '個設施', () => data.features.length - busStops.length);
-      countBuildings(statistics, buildingCount, '棟周邊建物');
-      recount(statistics, '座空橋模型', () => model.passengerBridges?.count ?? 0);
+      replaceCount(statistics, '個設施', () => data.features.length - busStops.length);
+      addBuildingCount(statistics, buildingCount, '棟周邊建物');
+      replaceCount(statistics, '座空橋模型', () => model.passengerBridges?.count ?? 0);
       const taxiways = taichung.surroundings?.taxiways?.length ?? 0;
-      recount(statistics, '段滑行道', (known) => known + taxiways, '段來源滑行道（僅外觀）');
+      replaceCount(statistics, '段滑行道', (known) => known + taxiways, '段來源滑行道（僅外觀）');
       statistics.append(` 周邊 ${roadCount} 段道路。`);
       note.textContent = '周邊環境依公開圖資重建。建物外觀、道路高差、塔台及燈光配置為模型估計；跑道燈種參照 AIP。';
     },

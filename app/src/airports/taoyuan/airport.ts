@@ -1,6 +1,6 @@
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
 import type { AirportSceneData, SceneDataLoader } from '../../scene/contracts/scene-data';
-import { countBuildings } from '../../scene/panels/count-in-text';
+import { addBuildingCount } from '../../scene/panels/count-in-text';
 import type { TaoyuanSurroundingsData } from './surroundings/surroundings';
 
 const BUILDINGS = ['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB'];
@@ -26,7 +26,7 @@ export const airport: Airport<TaoyuanInputs> = {
     note: '第三航廈南廊廳 S 編號為內部模型編號，位置與數量待官方配置校準。',
     describeSurroundings({ statistics, introduction, note }, { model: { surroundings } }) {
       const { note: text = '' } = (surroundings?.data ?? {}) as { note?: string };
-      countBuildings(statistics, surroundings?.buildingCount ?? 0);
+      addBuildingCount(statistics, surroundings?.buildingCount ?? 0);
       note.textContent = text;
       introduction.append(` ${text}`);
     },

@@ -1,10 +1,10 @@
-import type { FollowedScene } from '../start/scene-context';
+import type { SceneBeforeMotion } from '../start/scene-context';
 
 /**
  * Returns a function that updates the bar with the name of what the camera follows, and the bar's attributes. It runs
  * in every frame, so it changes the page only where something differs.
  */
-export function createFollowStatus(context: FollowedScene): () => void {
+export function createFollowStatus(context: SceneBeforeMotion): () => void {
   const { follow, layers } = context;
   const bar = document.getElementById('follow-status');
   const nameLine = document.getElementById('follow-target');

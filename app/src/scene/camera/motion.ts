@@ -3,7 +3,7 @@ import { type EntityKind, findEntity, type SceneEntity } from '../contracts/enti
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
 import type { EntitySelection } from '../selection/entity-selection';
 import type { SelectionOperations } from '../selection/selection';
-import type { FollowedScene, SceneSession } from '../start/scene-context';
+import type { SceneBeforeMotion, SceneSession } from '../start/scene-context';
 import { createFollowStatus } from './follow-status';
 import { fitCameraDistance } from './framing';
 import type { OverviewMode } from './overview';
@@ -70,7 +70,7 @@ export function setTopView(session: SceneSession, on: boolean): void {
 /** Camera movements also change the selection. Its operations are created later, so they are passed as a function. */
 type SelectionParts = { selection: SelectionOperations; entitySelection: EntitySelection };
 
-export function createCameraMotion(context: FollowedScene, getSelectionParts: () => SelectionParts): CameraMotion {
+export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts: () => SelectionParts): CameraMotion {
   const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
   const { follow, entitySources } = context;
   const closeDetail = () => getSelectionParts().selection.closeDetail();

@@ -8,10 +8,10 @@ import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import { applyFacilityFacades } from '../render/facility-facades';
-import type { LastingInputs } from '../start/scene-inputs';
+import type { RetainedInputs } from '../start/scene-inputs';
 import { disposeOnLeave } from './leaving';
 
-type AttachmentInputs = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+type AttachmentInputs = RetainedInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
 /**
  * Completes the model that the airport's builder returned: facades, surroundings, and the features that came with

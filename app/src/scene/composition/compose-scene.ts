@@ -161,7 +161,7 @@ export async function composeScene({
   bindEscapeKey(context);
   layers.sourcesDialog = bindSourcesDialog(context);
 
-  const { beside } = stage;
+  const { offscreenFrame } = stage;
   const drawScene = createSceneRender({
     ...context,
     viewport: () => viewport,
@@ -175,17 +175,17 @@ export async function composeScene({
     invalidateLabels: context.cameraChange.invalidate,
     layoutMapLabels: createMapLabelPass(context),
     renderScene: drawScene,
-    isShownLater: beside !== undefined,
+    isShownLater: offscreenFrame !== undefined,
     canvas: renderer.domElement,
     showToast,
   });
   const scheduler = createFrameScheduler({
     render: frameLoop.renderFrame,
     fps: governor.profile.fps,
-    beside: beside && {
-      untilDrawn: beside.untilDrawn,
+    beside: offscreenFrame && {
+      waitUntilDrawn: offscreenFrame.waitUntilDrawn,
       show() {
-        beside.show();
+        offscreenFrame.show();
         frameLoop.placeLabels();
       },
     },
@@ -206,7 +206,7 @@ export async function composeScene({
   await addNationalRail(context, await arriving.nationalRail);
   const renderScene = () => {
     drawScene();
-    beside?.show();
+    offscreenFrame?.show();
   };
   return { context, frameLoop, renderScene, scheduler };
 }

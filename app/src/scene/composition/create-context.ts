@@ -11,10 +11,10 @@ import type { SceneStage } from '../render/renderer';
 import { createDetailCard } from '../selection/detail-card';
 import { createEntitySelection } from '../selection/entity-selection';
 import { createSelection } from '../selection/selection';
-import type { SceneContext, SceneLayers, SceneSession, StandingScene } from '../start/scene-context';
-import type { LastingInputs } from '../start/scene-inputs';
+import type { SceneBeforeFollow, SceneContext, SceneLayers, SceneSession } from '../start/scene-context';
+import type { RetainedInputs } from '../start/scene-inputs';
 
-type Foundation = LastingInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerPreparation'>;
+type Foundation = RetainedInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerPreparation'>;
 
 /** Creates the object that all features of a scene share: its state, and the operations on camera and selection. */
 export function createSceneContext(foundation: Foundation): SceneContext {
@@ -45,7 +45,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   scene.add(nightLights);
 
   const focus = controls.target;
-  const baseContext: StandingScene = {
+  const baseContext: SceneBeforeFollow = {
     ...foundation,
     aircraftGroup,
     nightLights,

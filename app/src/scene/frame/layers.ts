@@ -49,7 +49,7 @@ export type FrameLayers = {
   peripheralBuildings?: Timed;
   visualLod?: Timed;
   distantBlocks?: Timed & { stats: { savedDraws: number } };
-  drawPools?: { showAgain(): void };
+  drawPools?: { restoreScene(): void };
   distantBatches?: {
     update(camera: Camera, viewportHeight: number, now: number): void;
     stats: { savedCalls: number };

@@ -94,7 +94,7 @@ test('where drawing takes long, each frame is shown when it is complete, and the
     fps: null,
     render: (now) => done.push(now),
     beside: {
-      untilDrawn: () => new Promise<void>((resolve) => drawn.push(resolve)),
+      waitUntilDrawn: () => new Promise<void>((resolve) => drawn.push(resolve)),
       show: () => done.push('shown'),
     },
   });

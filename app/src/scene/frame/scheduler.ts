@@ -1,5 +1,6 @@
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
-import type { BesideCanvas } from '../render/beside-canvas';
+
+import type { OffscreenFrame } from '../render/offscreen-frame';
 
 const MIN_FPS = 15;
 /** Tolerance for timestamps that are slightly before a frame is due. */
@@ -13,7 +14,7 @@ export type FrameSchedulerOptions = {
    * For devices without a graphics card, where drawing takes long and happens outside the canvas. A frame is shown when
    * it is complete, and the next one is drawn only after that, because waiting frames would block the page.
    */
-  beside?: BesideCanvas | undefined;
+  beside?: OffscreenFrame | undefined;
   document?: Document;
   events?: EventTarget;
   request?: (callback: FrameRequestCallback) => number;
@@ -77,14 +78,14 @@ export function createFrameScheduler({
     requestNextFrame(); // requested for every display frame, so that code that copies the canvas can run directly after it
   }
 
-  function waitUntilDrawn({ show, untilDrawn }: BesideCanvas): void {
+  function waitUntilDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
     if (isCanvasEmpty) show(); // even if it takes long, because otherwise the screen would flash
     isCanvasEmpty = false;
     const frame = { isDone: false };
     drawnFrame = frame;
     // refers to this frame only: meanwhile `forceNextFrame` can have started another one
     const markDone = () => void (frame.isDone = true);
-    untilDrawn().then(markDone, markDone);
+    waitUntilDrawn().then(markDone, markDone);
   }
 
   function onVisibilityChanged(): void {

@@ -4,10 +4,10 @@ import { AIRPORT_CODES } from '../../core/capabilities';
 import { updateAdsbSourceCredit } from '../../runtime/requests/adsb-credit';
 import { renderAirportPage } from './airport-page';
 
-// Features add these to the page themselves.
+// Layers add these elements to the page themselves.
 const MADE_LATER = new Set(['airport-music-panel']);
 
-test.each(AIRPORT_CODES)('%s: every id is unique and every reference between elements leads somewhere', (icao) => {
+test.each(AIRPORT_CODES)('%s: every id is unique, and every element that is referred to exists', (icao) => {
   const template = document.createElement('template');
   template.innerHTML = /<body[^>]*>(.*)<\/body>/s.exec(renderAirportPage(icao))![1];
   const page = template.content;
@@ -24,12 +24,12 @@ test.each(AIRPORT_CODES)('%s: every id is unique and every reference between ele
     (element) =>
       !element.textContent?.trim() && !element.getAttribute('aria-label') && !element.hasAttribute('disabled'),
   );
-  // These three get their words from the scene.
+  // The scene fills in the text of these three.
   expect(nameless.map(({ id }) => id)).toEqual(['restore-follow', 'traffic-source']);
   expect(JSON.parse(page.querySelector('#scene-capabilities')!.textContent!).airport).toBe(icao);
 });
 
-test('an airport offers only what it has', () => {
+test('offers only what the airport has', () => {
   const has = (icao: string, id: string) => renderAirportPage(icao).includes(`id="${id}"`);
   expect(AIRPORT_CODES.map((icao) => has(icao, 'apm-panel'))).toEqual([true, false, false, false]);
   expect(AIRPORT_CODES.map((icao) => has(icao, 'metro-button'))).toEqual([true, true, true, false]);
@@ -37,7 +37,7 @@ test('an airport offers only what it has', () => {
   expect(() => renderAirportPage('KLAX')).toThrow();
 });
 
-test('the collection service is named while its positions are on the page', () => {
+test('names the service that collects positions on pages that show them', () => {
   document.body.innerHTML = /<footer class="map-footer">.*<\/footer>/s.exec(renderAirportPage('RCKH'))![0];
   const credit = document.querySelector<HTMLElement>('[data-app-ferrowind-credit]')!;
   expect(credit.hidden).toBe(true);

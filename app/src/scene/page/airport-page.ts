@@ -26,7 +26,7 @@ const LOADING_STEPS = `
 
 const embedJson = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c');
 
-/** The whole markup of an airport page. Every element that a feature of the page looks up stands here. */
+/** Renders the whole markup of an airport page, including every element that the page's features look up. */
 export function renderAirportPage(code: string): string {
   if (!Object.hasOwn(AIRPORT_PAGES, code)) throw new Error(`There is no airport page for ${code}`);
   const icao = code as AirportCode;

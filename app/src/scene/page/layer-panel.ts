@@ -2,7 +2,7 @@ import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import type { ReadyTag } from '../../core/capabilities';
 import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
-/** Some rows are only where something is ready. */
+/** A row with `needs` appears only at airports where that layer is ready. */
 type AirportRow = CheckRow & { needs?: ReadyTag };
 
 const OBJECT_ROWS: AirportRow[] = [
@@ -24,23 +24,23 @@ const OBJECT_ROWS: AirportRow[] = [
   { label: '燈光', attributes: 'id="lighting-visible"' },
 ];
 
-const label = (category: string, text: string, needs?: ReadyTag): AirportRow => ({
+const labelRow = (category: string, text: string, needs?: ReadyTag): AirportRow => ({
   label: text,
   attributes: `data-label-category="${category}"`,
   ...(needs && { needs }),
 });
 const LABEL_ROWS: AirportRow[] = [
-  label('building', '航廈與建築'),
-  label('gate', '登機門與停機位'),
-  label('runway', '跑道'),
-  label('parking', '停車場'),
-  label('bus', '客運候車區'),
-  label('flight', '航機與班表推估'),
-  label('TRA', '臺鐵車站與班次'),
-  label('THSR', '高鐵車站與班次'),
-  label('metroStation', '捷運車站', 'metro'),
-  label('metroTrain', '捷運列車', 'metro'),
-  label('apm', '航廈電車 APM', 'apm'),
+  labelRow('building', '航廈與建築'),
+  labelRow('gate', '登機門與停機位'),
+  labelRow('runway', '跑道'),
+  labelRow('parking', '停車場'),
+  labelRow('bus', '客運候車區'),
+  labelRow('flight', '航機與班表推估'),
+  labelRow('TRA', '臺鐵車站與班次'),
+  labelRow('THSR', '高鐵車站與班次'),
+  labelRow('metroStation', '捷運車站', 'metro'),
+  labelRow('metroTrain', '捷運列車', 'metro'),
+  labelRow('apm', '航廈電車 APM', 'apm'),
 ];
 
 const SCENARIOS = [
@@ -50,7 +50,7 @@ const SCENARIOS = [
 
 export function renderLayerPanel({ icao }: PageAirport): string {
   const { ready, scenarios } = SCENE_CAPABILITIES[icao];
-  const rows = (list: AirportRow[]) =>
+  const renderRows = (list: AirportRow[]) =>
     list
       .filter(({ needs }) => !needs || ready.includes(needs))
       .map(checkRow)
@@ -64,9 +64,9 @@ export function renderLayerPanel({ icao }: PageAirport): string {
         <button type="button" id="layer-objects-tab" role="tab" data-layer-tab="objects" class="active" aria-selected="true" aria-controls="layer-objects">物件</button>
         <button type="button" id="layer-labels-tab" role="tab" data-layer-tab="labels" aria-selected="false" aria-controls="layer-labels" tabindex="-1">標籤</button>
       </div>
-      <div id="layer-objects" role="tabpanel" aria-labelledby="layer-objects-tab">${rows(OBJECT_ROWS)}</div>
+      <div id="layer-objects" role="tabpanel" aria-labelledby="layer-objects-tab">${renderRows(OBJECT_ROWS)}</div>
       <div id="layer-labels" role="tabpanel" aria-labelledby="layer-labels-tab" hidden>
-        ${checkRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${rows(LABEL_ROWS)}
+        ${checkRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${renderRows(LABEL_ROWS)}
       </div>
       <h3 class="panel-caption" id="scenario-caption">${AIRPORT_PAGES[icao].scenarioCaption}</h3>
       <div class="segmented" role="group" aria-labelledby="scenario-caption">${choices}</div>

@@ -6,15 +6,15 @@ const KINDS = [
   { kind: 'arrival', label: '即將降落', iconName: 'arrival', waiting: '等待進場觀測…' },
   { kind: 'boarding', label: '登機廣播', iconName: 'announce', waiting: '等待登機資料…' },
 ] as const;
-/** An airport that announces nothing counts its aircraft on the ground there. */
+/** Airports without announcements show their number of aircraft on the ground instead. */
 const GROUND_ICON = 'parking';
 
-const announces = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[icao].ready.includes('announcements');
+const hasAnnouncements = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[icao].ready.includes('announcements');
 
 export function renderOperationsBar(airport: PageAirport): string {
   const summary = KINDS.map(
     ({ kind, label, iconName }) =>
-      `<span title="${label}" aria-label="${label}">${icon(kind === 'boarding' && !announces(airport) ? GROUND_ICON : iconName)}<b id="${kind}-summary">—</b></span>`,
+      `<span title="${label}" aria-label="${label}">${icon(kind === 'boarding' && !hasAnnouncements(airport) ? GROUND_ICON : iconName)}<b id="${kind}-summary">—</b></span>`,
   ).join('');
   const tabs = KINDS.map(
     ({ kind, label }, index) =>
@@ -25,7 +25,7 @@ export function renderOperationsBar(airport: PageAirport): string {
       kind === 'boarding'
         ? `<small id="boarding-policy">${AIRPORT_PAGES[airport.icao].boardingPolicy}</small>`
         : '<small>跑道觀測／班表</small>';
-    const text = kind === 'boarding' && !announces(airport) ? '暫不提供登機廣播。' : waiting;
+    const text = kind === 'boarding' && !hasAnnouncements(airport) ? '暫不提供登機廣播。' : waiting;
     return `<section data-operation-panel="${kind}" role="tabpanel" aria-labelledby="operation-${kind}-tab"${index === 0 ? '' : ' hidden'}>
           <h3 id="operation-${kind}-heading">${label} ${note}</h3><span data-operation-count="${kind}" class="operation-count">—</span>
           <div id="${kind}-events" class="operation-events" tabindex="0"><p class="operation-empty">${text}</p></div>
@@ -43,14 +43,14 @@ export function renderOperationsBar(airport: PageAirport): string {
           ${iconButton('operation-previous', '查看前面的航班', 'left', 'disabled')}${iconButton('operation-next', '查看後面的航班', 'right', 'disabled')}
         </div>
         <div class="operations-panels">${panels}</div>
-        <p class="operations-disclaimer">跑道為觀測推估，非航管分配；登機通知為系統提示，非機場現場廣播。<span id="boarding-feed-status">${announces(airport) ? '航班資料連接中' : '暫無班表'}</span></p>
+        <p class="operations-disclaimer">跑道為觀測推估，非航管分配；登機通知為系統提示，非機場現場廣播。<span id="boarding-feed-status">${hasAnnouncements(airport) ? '航班資料連接中' : '暫無班表'}</span></p>
       </div>
     </section>`;
 }
 
-/** What is being announced at this moment; the sound goes on when the panel is closed. */
+/** Renders the panel for the current boarding announcement. The sound continues when the panel is closed. */
 export const renderBoardingAnnouncement = (airport: PageAirport): string => {
-  const sounds = announces(airport)
+  const sounds = hasAnnouncements(airport)
     ? '<audio id="boarding-audio" src="/static/audio/boarding-chime.mp3" preload="none"></audio><audio id="boarding-voice" preload="none"></audio>'
     : '';
   return `<section id="boarding-announcement" class="boarding-announcement glass" aria-labelledby="announcement-title" aria-live="polite" aria-hidden="true" inert hidden>

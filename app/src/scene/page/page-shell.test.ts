@@ -11,7 +11,7 @@ function openPage() {
   return { detail, ...wrapDetailShell()! };
 }
 
-test('the frame of the detail card repeats its heading and closes it', async () => {
+test('the frame of the detail card copies its heading and closes the card', async () => {
   const { detail, shell, header, dispose } = openPage();
   expect(shell.hidden).toBe(true);
   const close = vi.fn();
@@ -42,7 +42,7 @@ test.each([
   ['Taiwan High Speed Rail', 'THSR', '台灣高鐵'],
   ['TRA · 車站', 'TRA', '臺鐵'],
   ['TRAIN', undefined, null],
-])('a card headed "%s" belongs to %s', async (eyebrow, code, name) => {
+])('a card with the heading "%s" belongs to %s', async (eyebrow, code, name) => {
   const { detail, shell } = openPage();
   detail.innerHTML = `<p class="eyebrow">${eyebrow}</p>`;
   await changes();

@@ -5,8 +5,8 @@ import { detailOperatorBadges } from '../labels/operator-badges';
 export type DetailShellOptions = { document?: Document; Observer?: typeof MutationObserver };
 
 /**
- * Puts the detail card into a frame whose heading stays in place while the card scrolls. The features go on filling
- * the card itself; the frame repeats its heading and names the railway to which the selected thing belongs.
+ * Puts the detail card into a frame whose heading stays in place while the card scrolls. Other code still fills the
+ * card itself. The frame copies the card's heading and names the railway of the selected station or train.
  */
 export function wrapDetailShell({
   document = globalThis.document,
@@ -25,29 +25,29 @@ export function wrapDetailShell({
   detail.replaceWith(shell);
   shell.append(detail);
 
-  const ownChild = (className: string) => detail.querySelector<HTMLElement>(`:scope > .${className}`);
-  dismiss.addEventListener('click', () => ownChild('detail-close')?.click());
+  const findCardChild = (className: string) => detail.querySelector<HTMLElement>(`:scope > .${className}`);
+  dismiss.addEventListener('click', () => findCardChild('detail-close')?.click());
 
-  let shownHeading = '';
-  let shownOperator: string | undefined;
+  let lastHeading = '';
+  let lastOperator: string | undefined;
 
-  function showHeading(): void {
-    const heading = ownChild('detail-heading');
+  function updateHeading(): void {
+    const heading = findCardChild('detail-heading');
     shell.classList.toggle('has-heading', heading !== null);
     header.hidden = heading === null;
     const markup = heading?.innerHTML ?? '';
-    if (markup === shownHeading) return;
-    shownHeading = markup;
+    if (markup === lastHeading) return;
+    lastHeading = markup;
     const copy = heading?.cloneNode(true) as HTMLElement | undefined;
     for (const element of copy?.querySelectorAll('[id]') ?? []) element.removeAttribute('id');
     title.replaceChildren(...(copy?.childNodes ?? []));
   }
 
-  function showOperator(): void {
-    const eyebrow = ownChild('eyebrow')?.textContent ?? '';
+  function updateOperator(): void {
+    const eyebrow = findCardChild('eyebrow')?.textContent ?? '';
     const badge = detailOperatorBadges.find(({ phrases }) => phrases.test(eyebrow));
-    if (badge?.code === shownOperator) return;
-    shownOperator = badge?.code;
+    if (badge?.code === lastOperator) return;
+    lastOperator = badge?.code;
     if (badge) {
       shell.dataset['appDetailOperator'] = badge.code;
       shell.setAttribute('aria-description', badge.name);
@@ -57,29 +57,29 @@ export function wrapDetailShell({
     }
   }
 
-  function sync(): void {
-    const opens = shell.hidden && !detail!.hidden;
+  function updateFrame(): void {
+    const isOpening = shell.hidden && !detail!.hidden;
     if (shell.hidden !== detail!.hidden) shell.hidden = detail!.hidden;
-    showHeading();
-    showOperator();
-    if (opens) detail!.scrollTop = 0;
+    updateHeading();
+    updateOperator();
+    if (isOpening) detail!.scrollTop = 0;
   }
 
-  sync();
-  const changes = new Observer(sync);
-  changes.observe(detail, { childList: true, characterData: true, subtree: true, attributeFilter: ['hidden'] });
+  updateFrame();
+  const cardObserver = new Observer(updateFrame);
+  cardObserver.observe(detail, { childList: true, characterData: true, subtree: true, attributeFilter: ['hidden'] });
 
   return {
     shell,
     header,
     dispose() {
-      changes.disconnect();
+      cardObserver.disconnect();
       shell.replaceWith(detail);
     },
   };
 }
 
-/** Moves the settings button into the tool bar and turns the settings dialog into a page of its own. */
+/** Moves the settings button into the tool bar, and makes the settings dialog cover the whole page. */
 export function placeSettingsButton({
   document = globalThis.document,
 }: {
@@ -92,7 +92,7 @@ export function placeSettingsButton({
 
   trigger.classList.remove('settings-trigger', 'glass');
   trigger.classList.add('app-scene-settings-trigger');
-  nameButton(trigger, '設定');
+  setButtonName(trigger, '設定');
   trigger.setAttribute('aria-haspopup', 'dialog');
   trigger.setAttribute('aria-controls', 'display-settings');
   tools.append(trigger);
@@ -101,13 +101,13 @@ export function placeSettingsButton({
   adaptSceneSoundSettings(page.querySelector('.settings-scroll'));
   const close = document.getElementById('close-settings');
   if (close) {
-    nameButton(close, '返回機場地圖');
+    setButtonName(close, '返回機場地圖');
     close.innerHTML = ctaIcon('back');
   }
   return { trigger, page };
 }
 
-function nameButton(button: HTMLElement, name: string): void {
+function setButtonName(button: HTMLElement, name: string): void {
   button.title = name;
   button.setAttribute('aria-label', name);
 }

@@ -2,12 +2,15 @@ import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import { icon, type PageAirport } from '../../runtime/page/markup';
 import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 
-const tool = (id: string, name: string, content: string, attributes = '') =>
+const toolButton = (id: string, name: string, content: string, attributes = '') =>
   `<button type="button" id="${id}" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${content}</button>`;
-const panelTool = (id: string, name: string, content: string, panel: string) =>
-  tool(id, name, content, `aria-controls="${panel}"`);
+const panelButton = (id: string, name: string, content: string, panel: string) =>
+  toolButton(id, name, content, `aria-controls="${panel}"`);
 
-/** Way home, what is on view, and the local time and weather. The share button joins at the end. */
+/**
+ * Renders the link to the home page, the name of the current view, the local time and the weather. The share button is
+ * added later.
+ */
 export const renderTopBar = ({ name }: { name: string }): string => `<header class="topbar">
       <a class="airport-back glass" href="/" title="返回機場列表" aria-label="返回機場列表">${icon('back')}</a>
       <div class="topbar-place glass">
@@ -18,22 +21,24 @@ export const renderTopBar = ({ name }: { name: string }): string => `<header cla
       <button type="button" id="open-settings" class="settings-trigger glass" title="設定" aria-label="設定">${icon('settings')}</button>
     </header>`;
 
-/** Layers that a page creates later put their own buttons beside the flight list's. */
+/** Renders the tool bar. Layers that are created later add their buttons next to the flight list's. */
 export function renderToolBar({ icao }: PageAirport): string {
   const { ready, apm } = SCENE_CAPABILITIES[icao];
   return `<nav class="scene-tools glass" aria-label="場景工具">
-      ${tool('open-search', '搜尋', icon('search'), 'aria-haspopup="dialog"')}
-      ${panelTool('layers-button', '圖層', icon('layers'), 'layer-panel')}
-      ${panelTool('camera-presets-button', '視角', icon('camera'), 'camera-panel')}
-      ${panelTool('flights-button', '航機動態', icon('plane'), 'flight-list')}
-      ${ready.includes('metro') ? panelTool('metro-button', AIRPORT_PAGES[icao].metro.name, icon('metro'), 'metro-panel') : ''}
-      ${apm ? panelTool('apm-button', '航廈電車 APM（推估）', '<span class="tool-text">APM</span>', 'apm-panel') : ''}
-      ${panelTool('day-night', '天氣與日照', icon('sun'), 'environment-panel')}
-      ${tool('fullscreen', '全螢幕', icon('fullscreen'))}
+      ${toolButton('open-search', '搜尋', icon('search'), 'aria-haspopup="dialog"')}
+      ${panelButton('layers-button', '圖層', icon('layers'), 'layer-panel')}
+      ${panelButton('camera-presets-button', '視角', icon('camera'), 'camera-panel')}
+      ${panelButton('flights-button', '航機動態', icon('plane'), 'flight-list')}
+      ${ready.includes('metro') ? panelButton('metro-button', AIRPORT_PAGES[icao].metro.name, icon('metro'), 'metro-panel') : ''}
+      ${apm ? panelButton('apm-button', '航廈電車 APM（推估）', '<span class="tool-text">APM</span>', 'apm-panel') : ''}
+      ${panelButton('day-night', '天氣與日照', icon('sun'), 'environment-panel')}
+      ${toolButton('fullscreen', '全螢幕', icon('fullscreen'))}
     </nav>`;
 }
 
-/** Notes on what the scene shows that is not the present moment. They move below an open tool panel. */
+/**
+ * Renders the messages about missing parts of the scene and about light previews. They move below an open tool panel.
+ */
 export const renderSceneStatus = (): string => `<div class="scene-status">
       <div id="scene-load-status" class="scene-load-status glass" role="status" hidden></div>
       <div id="lighting-preview-status" class="lighting-preview-status glass" role="status" hidden>
@@ -47,16 +52,16 @@ export const renderCameraControls = (): string => `<div id="follow-status" class
     </div>
     <div class="scene-corner">
       <div class="scene-hud glass" role="group" aria-label="鏡頭">
-        ${tool('home-view', '全區視角', icon('overview'))}
-        ${tool('top-view', '俯視全區', icon('top-view'))}
-        ${tool('camera-mode', '切換為平移模式', icon('orbit'), 'aria-pressed="false"')}
-        ${tool('orbit-left', '向左旋轉', icon('orbit-left'), 'class="pointer-only"')}
-        ${tool('orbit-right', '向右旋轉', icon('orbit-right'), 'class="pointer-only"')}
-        ${tool('zoom-out', '縮小', icon('minus'), 'class="pointer-only"')}
-        ${tool('zoom-in', '放大', icon('plus'), 'class="pointer-only"')}
+        ${toolButton('home-view', '全區視角', icon('overview'))}
+        ${toolButton('top-view', '俯視全區', icon('top-view'))}
+        ${toolButton('camera-mode', '切換為平移模式', icon('orbit'), 'aria-pressed="false"')}
+        ${toolButton('orbit-left', '向左旋轉', icon('orbit-left'), 'class="pointer-only"')}
+        ${toolButton('orbit-right', '向右旋轉', icon('orbit-right'), 'class="pointer-only"')}
+        ${toolButton('zoom-out', '縮小', icon('minus'), 'class="pointer-only"')}
+        ${toolButton('zoom-in', '放大', icon('plus'), 'class="pointer-only"')}
       </div>
-      ${tool('compass', '由南向北檢視', icon('north'), 'class="round-tool glass"')}
-      ${tool('locate-me', '顯示我的位置', icon('locate'), 'class="round-tool glass" aria-pressed="false"')}
+      ${toolButton('compass', '由南向北檢視', icon('north'), 'class="round-tool glass"')}
+      ${toolButton('locate-me', '顯示我的位置', icon('locate'), 'class="round-tool glass" aria-pressed="false"')}
     </div>`;
 
 export const renderMapFooter = (): string => `<footer class="map-footer">

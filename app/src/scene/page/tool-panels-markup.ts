@@ -14,7 +14,7 @@ export const renderCameraPanel =
       <p id="camera-preset-status" class="note" role="status"></p>
     </section>`;
 
-/** Without a schedule there are observations only; an official board then adds its own tab. */
+/** Without a schedule, the list has only observations. An official flight board adds its own tab later. */
 export function renderFlightList({ icao }: PageAirport): string {
   const hasSchedule = SCENE_CAPABILITIES[icao].ready.includes('schedule');
   const stands = hasSchedule ? '地面與停靠' : '地面觀測';
@@ -63,7 +63,7 @@ export const renderEnvironmentPanel = ({
       <details class="explanation"><summary>原始氣象報告</summary><p id="weather-metar">尚未取得 METAR</p></details>
     </section>`;
 
-/** Every page has the frame, since other layers close it; only airports with a metro offer its button. */
+/** Every page has this panel, because other layers close it. Only airports with a metro have a button that opens it. */
 export function renderMetroPanel({ icao }: PageAirport): string {
   const { name, listTitle, hasExpressTrains } = AIRPORT_PAGES[icao].metro;
   return `<section id="metro-panel" class="tool-panel metro-panel glass" aria-label="${name}資訊" hidden>

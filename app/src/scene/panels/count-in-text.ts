@@ -1,10 +1,15 @@
-export const countBuildings = (statistics: HTMLElement, more: number, unit?: string) =>
-  recount(statistics, '棟周邊白模', (known) => known + more, unit);
+export const addBuildingCount = (statistics: HTMLElement, additionalCount: number, unit?: string) =>
+  replaceCount(statistics, '棟周邊白模', (currentCount) => currentCount + additionalCount, unit);
 
-/** Changes the number that stands before a unit. */
-export function recount(statistics: HTMLElement, unit: string, count: (known: number) => number, newUnit = unit): void {
+/** Replaces the number before a unit. */
+export function replaceCount(
+  statistics: HTMLElement,
+  unit: string,
+  getNewCount: (currentCount: number) => number,
+  newUnit = unit,
+): void {
   statistics.textContent = statistics.textContent.replace(
     new RegExp(`(\\d+) ${unit}`),
-    (_, known) => `${count(Number(known))} ${newUnit}`,
+    (_, currentCount) => `${getNewCount(Number(currentCount))} ${newUnit}`,
   );
 }

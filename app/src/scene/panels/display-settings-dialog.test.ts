@@ -16,7 +16,7 @@ afterEach(() => {
   globalThis.airportAppRuntime = undefined;
 });
 
-test('the dialog shows the mode, changes it, and follows changes made elsewhere', () => {
+test('shows the display mode, changes it, and follows changes made elsewhere', () => {
   const settings = createDisplaySettingsStore();
   const bound = bindDisplaySettings({ settings })!;
   const radio = (mode: string) => $<HTMLInputElement>(`input[value="${mode}"]`);
@@ -54,7 +54,7 @@ test.each<{ native: boolean; status: Partial<QualityStatus>; text: string }>([
     status: { mode: 'auto', pixelRatio: 1, fps: 30, powerProtection: '溫度保護' },
     text: '自動 · 最高 30 FPS · 解析度倍率 1.0 · 溫度保護',
   },
-])('the settings say "$text"', ({ native, status, text }) => {
+])('describes the current quality as "$text"', ({ native, status, text }) => {
   globalThis.airportAppRuntime = { native } as never;
   const bound = bindDisplaySettings()!;
   const detail = { ...renderProfileFor('auto'), ...status };
@@ -63,7 +63,7 @@ test.each<{ native: boolean; status: Partial<QualityStatus>; text: string }>([
   bound.dispose();
 });
 
-test('the sound switches tell their state to screen readers; music without a licence is off', () => {
+test('the sound switches tell screen readers their state, and unlicensed music is off', () => {
   globalThis.airportAppRuntime = { licensedMusicEnabled: false } as never;
   const bound = bindDisplaySettings()!;
   expect($('#boarding-sound').getAttribute('aria-checked')).toBe('true');

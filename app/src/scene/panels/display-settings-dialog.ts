@@ -9,6 +9,7 @@ import {
 } from '../../runtime/settings/display-settings';
 import { getSoundSettings, type SoundKey } from '../../runtime/settings/sound-settings-store';
 import type { QualityStatus } from '../frame/quality-governor';
+import { closeOnBackdropClick } from './backdrop';
 
 const SOUND_SWITCHES: Record<string, SoundKey> = {
   'boarding-sound': 'boarding',
@@ -34,7 +35,10 @@ export type DisplaySettingsDialogOptions = {
   settings?: DisplaySettings;
 };
 
-/** Binds the display mode, the sound switches and the opening of the settings; nothing where a page has none. */
+/**
+ * Binds the display modes, the sound switches and the button that opens the settings. Returns undefined on pages
+ * without settings.
+ */
 export function bindDisplaySettings({
   document = globalThis.document,
   events = window,
@@ -44,78 +48,74 @@ export function bindDisplaySettings({
   const opener = document.getElementById('open-settings');
   if (!dialog || !(opener || dialog.hasAttribute('data-inline'))) return undefined;
   const runtime = currentRuntime();
-  const native = runtime?.native === true;
+  const isNative = runtime?.native === true;
   const radios = [...dialog.querySelectorAll<HTMLInputElement>('input[type="radio"][name="display-mode"]')];
 
   for (const radio of radios) {
     const label = radio.closest('label');
     if (radio.value === 'saver') label?.remove();
     const description = label?.querySelector('small');
-    if (native && description && isMode(radio.value)) description.textContent = DISPLAY_MODES[radio.value].description;
+    if (isNative && description && isMode(radio.value))
+      description.textContent = DISPLAY_MODES[radio.value].description;
     radio.addEventListener('change', () => {
       if (radio.checked) settings.setMode(radio.value);
     });
   }
-  if (native) for (const note of dialog.querySelectorAll('.display-power-note')) note.remove();
+  if (isNative) for (const note of dialog.querySelectorAll('.display-power-note')) note.remove();
 
   const sounds = bindSoundSettingsControls({ document });
   const towerSound = bindATCPreparationSwitch({ document });
-  const stopSound = getSoundSettings().subscribe((state) => {
+  const unsubscribeSound = getSoundSettings().subscribe((state) => {
     for (const [id, key] of Object.entries(SOUND_SWITCHES)) {
       const control = document.getElementById(id);
       if (control?.getAttribute('role') !== 'switch') continue;
-      const silenced = key === 'ambience' && runtime?.licensedMusicEnabled === false;
-      control.setAttribute('aria-checked', String(state[key] && !silenced));
+      const isSilenced = key === 'ambience' && runtime?.licensedMusicEnabled === false;
+      control.setAttribute('aria-checked', String(state[key] && !isSilenced));
     }
   });
 
-  const stopDisplay = settings.subscribe(({ mode, persistent }) => {
+  const unsubscribeDisplay = settings.subscribe(({ mode, persistent }) => {
     for (const radio of radios) {
       radio.checked = radio.value === mode;
       radio.closest('label')?.classList.toggle('selected', radio.checked);
     }
     const note = document.getElementById('display-storage-status');
-    if (note) note.textContent = STORAGE_NOTES[native ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
+    if (note) note.textContent = STORAGE_NOTES[isNative ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
   });
 
-  const showQuality = (event: Event) => {
+  const updateQualityText = (event: Event) => {
     const line = document.getElementById('display-runtime');
-    if (line) line.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, native);
+    if (line) line.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, isNative);
   };
-  events.addEventListener('airport-quality-status', showQuality);
+  events.addEventListener('airport-quality-status', updateQualityText);
 
-  const modal = dialog instanceof HTMLDialogElement ? dialog : undefined;
+  const modalDialog = dialog instanceof HTMLDialogElement ? dialog : undefined;
   opener?.addEventListener('click', () => {
-    if (modal && !modal.open) modal.showModal();
+    if (modalDialog && !modalDialog.open) modalDialog.showModal();
   });
-  document.getElementById('close-settings')?.addEventListener('click', () => modal?.close());
-  modal?.addEventListener('click', (event) => {
-    if (event.target === modal && !isInside(modal.getBoundingClientRect(), event)) modal.close(); // its backdrop
-  });
+  document.getElementById('close-settings')?.addEventListener('click', () => modalDialog?.close());
+  if (modalDialog) closeOnBackdropClick(modalDialog);
 
   return {
     dispose() {
       sounds?.dispose();
       towerSound?.dispose();
-      stopSound();
-      stopDisplay();
-      events.removeEventListener('airport-quality-status', showQuality);
+      unsubscribeSound();
+      unsubscribeDisplay();
+      events.removeEventListener('airport-quality-status', updateQualityText);
     },
   };
 }
 
 const isMode = (value: string): value is DisplayMode => Object.hasOwn(DISPLAY_MODES, value);
 
-function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: QualityStatus, native: boolean): string {
+function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: QualityStatus, isNative: boolean): string {
   const { label } = DISPLAY_MODES[mode];
   const ratio = `解析度倍率 ${pixelRatio.toFixed(2).replace(/0$/, '')}`;
-  if (native) return `${label} · ${ratio}`;
+  if (isNative) return `${label} · ${ratio}`;
   const uncapped = mode === 'auto' ? `目標 ${targetFPS} FPS · 不限制幀率` : '最高畫質 · 不限制幀率';
   const rate = fps === null ? uncapped : `最高 ${fps} FPS`;
   return [label, rate, ratio, powerProtection].filter(Boolean).join(' · ');
 }
 
-const isInside = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: MouseEvent): boolean =>
-  clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
-
-bindDisplaySettings(); // a page that loads this module has its settings already
+bindDisplaySettings(); // the page already contains its settings when it loads this module

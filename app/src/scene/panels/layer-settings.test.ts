@@ -23,7 +23,7 @@ function bind({ airport = 'RCTP' as AirportCode, ...more }: Partial<Parameters<t
   return { labels: bindLayerSettings({ airport, ...calls, ...more }), ...calls };
 }
 
-test('what was shown comes back, tells the scene once, and saves nothing by itself', () => {
+test('restores what was visible, reports it to the scene once, and stores nothing by itself', () => {
   const record = {
     version: 1,
     objects: { roads: false, 'lighting-visible': false, gates: 'no' },
@@ -47,7 +47,7 @@ test('what was shown comes back, tells the scene once, and saves nothing by itse
   expect(stored()).toMatchObject({ objects: { roads: true, gates: true }, labels: { gate: false }, tab: 'labels' });
 });
 
-test('all labels follow the master, and the master follows the labels', () => {
+test('the switch for all labels sets the categories, and shows their common state', () => {
   const { labels, onLabels } = bind();
   const master = element('#labels-toggle');
   master.click();
@@ -61,7 +61,7 @@ test('all labels follow the master, and the master follows the labels', () => {
   expect(stored().labels).toEqual(labels);
 });
 
-test('a tab opens by its keys, and a scenario is remembered', () => {
+test('opens tabs with arrow keys, and remembers the scenario', () => {
   bind();
   const tab = element<HTMLElement>('#layer-objects-tab');
   tab.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft', bubbles: true }));
@@ -74,13 +74,13 @@ test.each([
   ['of another version', { version: 2, objects: { roads: false } }],
   ['that is a list', [1]],
   ['with a scenario that the page does not offer', { version: 1, scenario: 'planned' }],
-])('a record %s changes nothing', (_name, record) => {
+])('ignores stored settings %s', (_name, record) => {
   localStorage.setItem(`${KEY}RCMQ`, JSON.stringify(record));
   const { onScenario } = bind({ airport: 'RCMQ', scenario: 'current', scenarios: ['current'] });
   expect([changes, onScenario.mock.calls]).toEqual([['lighting-visible true'], []]);
 });
 
-test('storage that refuses is reported once, until it works again', () => {
+test('reports an error of the storage once, until storing works again', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let works = false;
   const setItem = () => {

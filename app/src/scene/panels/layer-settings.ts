@@ -1,13 +1,13 @@
 import type { AirportCode, ScenarioName } from '../../core/capabilities';
 import { bindTabList } from '../../runtime/page/tab-list';
 
-/** Label category to shown; a missing one counts as shown. */
+/** Whether the labels of each category are visible. Categories that are missing are visible. */
 export type LabelState = Record<string, boolean>;
 
 export type LayerSettingsOptions = {
   airport?: AirportCode;
   storage?: () => Storage;
-  /** The scenario shown now. */
+  /** The initial scenario, if none is stored. */
   scenario?: ScenarioName;
   scenarios?: readonly ScenarioName[];
   onScenario(scenario: ScenarioName): void;
@@ -18,24 +18,25 @@ export type LayerSettingsOptions = {
 
 const VERSION = 1;
 
-/** What the device keeps for one airport. */
+/** The settings that the device stores for one airport. */
 export type SceneLayerSettings = {
   version: typeof VERSION;
-  /** Switch to shown. */
+  /** Whether the objects of each switch are visible. */
   objects: Record<string, boolean>;
   labels: LabelState;
   tab: string;
   scenario: ScenarioName;
 };
-type Stored = Partial<Record<keyof SceneLayerSettings, unknown>>;
+type StoredSettings = Partial<Record<keyof SceneLayerSettings, unknown>>;
 
 const LIGHTING = 'lighting-visible';
-/** Switches of layers that are no group of the scene model; their id is their key. */
+/** Ids of the switches for layers outside the scene model. They are also the keys in the stored settings. */
 const LAYER_SWITCHES = ['parking-inferred-toggle', 'metro-visible', 'apm-visible', 'national-rail-visible', LIGHTING];
 
 /**
- * Binds the layer panel and brings back what was shown when the airport was last open. The scene follows each switch by
- * its change event. The answer is read by the labels at every frame and changes in place.
+ * Binds the layer panel and restores the airport's stored settings. The switches' `change` events update the scene.
+ * Returns the visible label categories; this object is updated in place, because the label layout reads it in every
+ * frame.
  */
 export function bindLayerSettings({
   airport = (document.body.dataset['airport'] as AirportCode) || 'RCTP',
@@ -50,103 +51,103 @@ export function bindLayerSettings({
   const key = `airport-scene-layers-v1:${airport}`;
   const objects = collectObjectSwitches();
   const categories = collectSwitches('labelCategory', '[data-label-category]');
-  const master = document.getElementById('labels-toggle') as HTMLInputElement | null;
+  const allLabelsSwitch = document.getElementById('labels-toggle') as HTMLInputElement | null;
   const tabs = [...document.querySelectorAll<HTMLElement>('[data-layer-tab]')];
   const labels: LabelState = {};
-  let tab = tabs[0];
+  let currentTab = tabs[0];
   let isReported = false;
 
-  function reportStorage(cause: unknown): void {
-    console.warn('The layer settings cannot be kept', cause);
+  function reportStorageError(cause: unknown): void {
+    console.warn('Could not store the layer settings', cause);
     if (!isReported) onStorageError();
     isReported = true;
   }
 
-  function read(): Stored {
+  function readSettings(): StoredSettings {
     let text: string | null = null;
     try {
       text = storage().getItem(key);
     } catch (cause) {
-      reportStorage(cause);
+      reportStorageError(cause);
     }
     return parseSettings(text);
   }
 
-  function save(): void {
-    const shown = [...objects].map(([name, { checked }]) => [name, checked]);
+  function saveSettings(): void {
+    const visibility = [...objects].map(([name, { checked }]) => [name, checked]);
     const settings: SceneLayerSettings = {
       version: VERSION,
-      objects: Object.fromEntries(shown),
+      objects: Object.fromEntries(visibility),
       labels,
-      tab: tab?.dataset['layerTab'] ?? '',
+      tab: currentTab?.dataset['layerTab'] ?? '',
       scenario,
     };
     try {
       storage().setItem(key, JSON.stringify(settings));
       isReported = false;
     } catch (cause) {
-      reportStorage(cause);
+      reportStorageError(cause);
     }
   }
 
-  function followLabels(): void {
+  function updateLabels(): void {
     for (const [category, { checked }] of categories) labels[category] = checked;
-    const shown = [...categories.values()].filter(({ checked }) => checked).length;
-    if (master) {
-      master.checked = shown === categories.size;
-      master.indeterminate = shown > 0 && shown < categories.size;
+    const visibleCount = [...categories.values()].filter(({ checked }) => checked).length;
+    if (allLabelsSwitch) {
+      allLabelsSwitch.checked = visibleCount === categories.size;
+      allLabelsSwitch.indeterminate = visibleCount > 0 && visibleCount < categories.size;
     }
-    onLabels(shown > 0);
+    onLabels(visibleCount > 0);
   }
 
-  const stored = read();
-  const restored = restore(objects, stored.objects);
-  restore(categories, stored.labels);
-  followLabels();
+  const stored = readSettings();
+  const restoredSwitches = restoreSwitches(objects, stored.objects);
+  restoreSwitches(categories, stored.labels);
+  updateLabels();
 
   for (const control of categories.values())
     control.addEventListener('change', () => {
-      followLabels();
-      save();
+      updateLabels();
+      saveSettings();
     });
-  master?.addEventListener('change', () => {
-    for (const control of categories.values()) control.checked = master.checked;
-    followLabels();
-    save();
+  allLabelsSwitch?.addEventListener('change', () => {
+    for (const control of categories.values()) control.checked = allLabelsSwitch.checked;
+    updateLabels();
+    saveSettings();
   });
 
-  const showTab = bindTabList(tabs, (chosen) => {
-    openTab(chosen);
-    save();
+  const markTab = bindTabList(tabs, (chosen) => {
+    selectTab(chosen);
+    saveSettings();
   });
-  function openTab(opened: HTMLElement): void {
-    tab = opened;
+  function selectTab(opened: HTMLElement): void {
+    currentTab = opened;
     for (const other of tabs) other.classList.toggle('active', other === opened);
-    showTab(opened);
+    markTab(opened);
   }
 
   const lighting = objects.get(LIGHTING);
   lighting?.addEventListener('change', () => onLighting(lighting.checked));
-  // The scene learns what was restored; only then do changes count as the user's.
-  for (const control of new Set([...restored, ...(lighting ? [lighting] : [])]))
+  // Dispatched before `saveSettings` is registered, so that restored settings do not count as changes by the user.
+  for (const control of new Set([...restoredSwitches, ...(lighting ? [lighting] : [])]))
     control.dispatchEvent(new Event('change', { bubbles: true }));
-  for (const control of objects.values()) control.addEventListener('change', save);
+  for (const control of objects.values()) control.addEventListener('change', saveSettings);
 
-  const offered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
-  if (offered(stored.scenario)) {
+  const isOffered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
+  if (isOffered(stored.scenario)) {
     scenario = stored.scenario;
     onScenario(scenario);
   }
   for (const button of document.querySelectorAll<HTMLElement>('[data-scenario]'))
     button.addEventListener('click', () => {
       const chosen = button.dataset['scenario'];
-      if (!offered(chosen)) return;
+      if (!isOffered(chosen)) return;
       scenario = chosen;
-      save();
+      saveSettings();
     });
 
   const lastTab = tabs.find(({ dataset }) => dataset['layerTab'] === stored.tab) ?? tabs[0];
-  if (lastTab) openTab(lastTab);
+  if (lastTab) selectTab(lastTab);
   return labels;
 }
 
@@ -166,23 +167,23 @@ function collectObjectSwitches(): Switches {
   return switches;
 }
 
-/** Answers those for which something was stored. */
-function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
+/** Applies the stored values and returns the switches that had one. */
+function restoreSwitches(switches: Switches, stored: unknown): HTMLInputElement[] {
   const values = (stored ?? {}) as Record<string, unknown>;
   const restored = [];
   for (const [name, control] of switches) {
-    const shown = Object.hasOwn(values, name) ? values[name] : undefined;
-    if (typeof shown !== 'boolean') continue;
-    control.checked = shown;
+    const isVisible = Object.hasOwn(values, name) ? values[name] : undefined;
+    if (typeof isVisible !== 'boolean') continue;
+    control.checked = isVisible;
     restored.push(control);
   }
   return restored;
 }
 
-/** Another version of the app may have written it, or something else entirely: that counts as nothing. */
-function parseSettings(text: string | null): Stored {
+/** Returns an empty object if the text is invalid or was stored by an incompatible version of the app. */
+function parseSettings(text: string | null): StoredSettings {
   try {
-    const settings = JSON.parse(text ?? 'null') as Stored | null;
+    const settings = JSON.parse(text ?? 'null') as StoredSettings | null;
     return settings?.version === VERSION && !Array.isArray(settings) ? settings : {};
   } catch {
     return {};

@@ -2,22 +2,25 @@ import { MathUtils } from 'three';
 import { setTopView } from '../camera/motion';
 import type { SceneContext } from '../start/scene-context';
 
-const BAR_PX = 70; // about as long as it shall be
-const STEPS = [1, 2, 5, 10];
-const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // of the distance
+const PREFERRED_BAR_PX = 70; // preferred length of the scale bar
+const ROUND_NUMBERS = [1, 2, 5, 10];
+const MIN_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // as a share of the camera's distance
 
-/** The round number of metres for a scale bar that is to stand for about so many. */
+/** Returns the round number of metres that is closest to `wantedM`. */
 export function scaleBarLength(wantedM: number): number {
   const power = 10 ** Math.floor(Math.log10(wantedM));
   let best = power;
-  for (const step of STEPS) {
+  for (const step of ROUND_NUMBERS) {
     const length = step * power;
     if (Math.abs(length - wantedM) <= Math.abs(best - wantedM)) best = length;
   }
   return best;
 }
 
-/** Turns the compass, sizes the scale bar and lights the button of the top view, for the view at that distance from its target. */
+/**
+ * Returns a function that updates the compass, the scale bar and the top-view button for the camera's distance from its
+ * target.
+ */
 export function createMapInstruments({
   data,
   camera,
@@ -30,25 +33,25 @@ export function createMapInstruments({
   const needle = document.querySelector<SVGElement>('#compass svg');
   const scaleText = document.getElementById('scale-label');
   const bar = document.querySelector<HTMLElement>('.scale i');
-  let lastTurn = Number.NaN;
+  let lastCompassDeg = Number.NaN;
   let lastLength = 0;
   let lastWidth = Number.NaN;
 
-  /** On its way the camera passes other angles, and the button already tells where it goes. */
-  function noteTopView(distanceM: number): void {
+  /** Ignores automatic camera movements. They pass other angles, and the button already shows the final view. */
+  function updateTopViewButton(distanceM: number): void {
     if (session.cameraTween || intro.active || overview.transitioning) return;
-    const fromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;
-    if (fromAbove !== session.topView) setTopView(session, fromAbove);
+    const isFromAbove = camera.position.y - controls.target.y > distanceM * MIN_HEIGHT_FROM_ABOVE;
+    if (isFromAbove !== session.topView) setTopView(session, isFromAbove);
   }
 
   return (distanceM) => {
-    noteTopView(distanceM);
-    const turn = 90 - data.meta.bearing + MathUtils.radToDeg(controls.getAzimuthalAngle());
-    if (needle && turn !== lastTurn) needle.style.transform = `rotate(${(lastTurn = turn)}deg)`;
+    updateTopViewButton(distanceM);
+    const compassDeg = 90 - data.meta.bearing + MathUtils.radToDeg(controls.getAzimuthalAngle());
+    if (needle && compassDeg !== lastCompassDeg) needle.style.transform = `rotate(${(lastCompassDeg = compassDeg)}deg)`;
 
     const metresPerPixel = (2 * distanceM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / viewport.height;
     if (!(metresPerPixel > 0)) return;
-    const length = scaleBarLength(BAR_PX * metresPerPixel);
+    const length = scaleBarLength(PREFERRED_BAR_PX * metresPerPixel);
     const width = length / metresPerPixel;
     if (scaleText && length !== lastLength) {
       scaleText.textContent = length >= 1000 ? `${length / 1000} km` : `${length} m`;

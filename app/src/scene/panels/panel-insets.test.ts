@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { bindSmallScreenPanelInsets } from './panel-insets';
 
-test('on small screens the styles know how high the open panels are', () => {
+test('writes the heights of open panels into CSS variables on small screens', () => {
   document.body.innerHTML =
     '<section class="app-map-detail-shell"><section id="detail"></section></section><section id="boarding-announcement" hidden></section>';
   const shell = document.querySelector<HTMLElement>('.app-map-detail-shell')!;

@@ -1,7 +1,7 @@
 const SMALL_SCREEN = '(max-width: 720px)';
 
-/** Style variable to the panels whose height it tells; the first one on the page counts. */
-const INSETS: Readonly<Record<string, readonly string[]>> = {
+/** CSS variables, each with the panels whose height it may contain. The first panel that the page has is used. */
+const PANELS_BY_VARIABLE: Readonly<Record<string, readonly string[]>> = {
   '--small-detail-occupied': ['.app-map-detail-shell', '#detail'],
   '--small-announcement-occupied': ['#boarding-announcement'],
 };
@@ -12,22 +12,22 @@ export type PanelInsetOptions = {
   matchMedia?: (query: string) => Pick<MediaQueryList, 'matches' | 'addEventListener' | 'removeEventListener'>;
 };
 
-/** Tells the styles of small screens how much open panels cover at the bottom, so that the other controls make room. */
+/** Writes the heights of open panels into CSS variables on small screens, so that other controls make room for them. */
 export function bindSmallScreenPanelInsets({
   document = globalThis.document,
   ResizeObserver = globalThis.ResizeObserver,
   matchMedia = (query) => window.matchMedia(query),
 }: PanelInsetOptions = {}): { dispose(): void } {
   const { style } = document.documentElement;
-  const small = matchMedia(SMALL_SCREEN);
-  const panels = Object.entries(INSETS).map(([name, selectors]) => {
+  const smallScreen = matchMedia(SMALL_SCREEN);
+  const panels = Object.entries(PANELS_BY_VARIABLE).map(([name, selectors]) => {
     const found = selectors.map((selector) => document.querySelector<HTMLElement>(selector));
     return { name, panel: found.find((element) => element !== null) };
   });
 
   function update(): void {
     for (const { name, panel } of panels) {
-      if (!small.matches) {
+      if (!smallScreen.matches) {
         style.removeProperty(name);
         continue;
       }
@@ -36,14 +36,14 @@ export function bindSmallScreenPanelInsets({
     }
   }
 
-  const sizes = new ResizeObserver(update);
-  for (const { panel } of panels) if (panel) sizes.observe(panel);
-  small.addEventListener('change', update);
+  const resizeObserver = new ResizeObserver(update);
+  for (const { panel } of panels) if (panel) resizeObserver.observe(panel);
+  smallScreen.addEventListener('change', update);
   update();
   return {
     dispose() {
-      sizes.disconnect();
-      small.removeEventListener('change', update);
+      resizeObserver.disconnect();
+      smallScreen.removeEventListener('change', update);
       for (const { name } of panels) style.removeProperty(name);
     },
   };

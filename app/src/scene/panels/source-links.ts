@@ -41,7 +41,7 @@ const TAIPEI_BUILDINGS: SourceLink[] = [
   },
 ];
 const SONGSHAN_STATION: SourceLink = { title: '松山機場站B1連通層與各樓層資訊圖', url: REFERENCE_PAGES.taipeiMetro };
-const ALWAYS: SourceLink[] = [
+const COMMON_SOURCES: SourceLink[] = [
   { title: '交通部 TDX · 航班與公路客運資料', url: EXTERNAL_PAGES.transportExchange },
   { title: 'App 資料來源與說明', url: '/#more/sources', date: '機尾圖樣為本 App 自行繪製的示意；商標屬航空公司' },
 ];
@@ -49,10 +49,10 @@ const KAOHSIUNG_TIMETABLES = [
   { line: 'R', title: '高捷紅橘線各站時刻表（列車位置為推估）' },
   { line: 'C', title: '高雄輕軌時刻表（列車位置為推估）' },
 ];
-/** The airport's own flight boards say nothing where the flights come from the transport exchange. */
+/** Flight boards of Kaohsiung's airport. They are no source if the flights come from the transport data exchange. */
 const FLIGHT_BOARDS: readonly string[] = [EXTERNAL_PAGES.kaohsiungFlights, EXTERNAL_PAGES.kaohsiungOpenData];
 
-/** Every source of a scene once: first what its data name, then what its models and services were made from. */
+/** Returns each source of a scene once: first those that its data name, then those of its models and services. */
 export function sceneSourceLinks(
   inputs: SceneInputs,
   surroundings: TaoyuanSurroundingsInputs | undefined,
@@ -68,7 +68,7 @@ export function sceneSourceLinks(
     ...(songshan?.rail ? [...songshan.rail.sources, SONGSHAN_STATION] : []),
     ...(surroundings?.data.sources ?? []),
     ...(kaohsiung ? kaohsiungSources(kaohsiung) : []),
-    ...ALWAYS,
+    ...COMMON_SOURCES,
   ]);
   if (flightProvider !== 'tdx') return links;
   return links.filter(({ id, url }) => id !== 'airport-fids' && !FLIGHT_BOARDS.includes(url));
@@ -96,7 +96,7 @@ function timetableSources(timetable: unknown): SourceLink[] {
   });
 }
 
-/** A source whose address leads nowhere safe is left out. */
+/** Leaves out sources with unsafe addresses. */
 export const sourceLinksMarkup = (links: readonly SourceLink[]): string => links.map(sourceLinkMarkup).join('');
 
 function sourceLinkMarkup({ title, url, date, license }: SourceLink): string {

@@ -22,7 +22,7 @@ function load(icao: AirportCode, more: Partial<SceneInputs['data']> = {}): Scene
   } as unknown as SceneInputs;
 }
 
-test('the figures of Taoyuan grow with what joins the model, each part once', () => {
+test("adds each part of Taoyuan's model to the statistics once, when it has been built", () => {
   const inputs = load('RCTP');
   const context = inputs as unknown as Parameters<typeof bindSourcesDialog>[0];
   describeSceneInputs(inputs);
@@ -47,7 +47,7 @@ test('the figures of Taoyuan grow with what joins the model, each part once', ()
   expect(document.querySelector('#sources-dialog p')!.textContent.endsWith(` ${note}`)).toBe(true);
 });
 
-test('each source is listed once, under the name that came first, and leads nowhere unsafe', async () => {
+test('lists each source once, with its first title and without unsafe links', async () => {
   const inputs = load('RCKH', {
     sources: [
       { title: '地圖 <b>', url: 'https://map.example/', date: '2021', license: 'ODbL' },

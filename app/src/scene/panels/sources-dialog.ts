@@ -1,24 +1,25 @@
 import type { ModelParagraphs } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
-import { firstStatistics, STATISTICS_STAGES } from './model-statistics';
+import { closeOnBackdropClick } from './backdrop';
+import { initialStatistics, STATISTICS_STAGES } from './model-statistics';
 import { sceneSourceLinks, sourceLinksMarkup } from './source-links';
 
-const dialogOf = () => document.getElementById('sources-dialog') as HTMLDialogElement;
-const textsOf = (dialog: HTMLElement): ModelParagraphs => ({
+const getDialog = () => document.getElementById('sources-dialog') as HTMLDialogElement;
+const findModelTexts = (dialog: HTMLElement): ModelParagraphs => ({
   statistics: dialog.querySelector<HTMLElement>('#model-stats')!,
   introduction: dialog.querySelector<HTMLElement>('p')!,
   note: dialog.querySelector<HTMLElement>('.model-note')!,
 });
 
-/** Once the data are there: the sources, the first figures and the texts that only the data know. */
+/** Fills the dialog when the data are loaded: sources, first statistics, and the airport's own introduction. */
 export function describeSceneInputs(inputs: SceneInputs): void {
   const { traits, arriving } = inputs;
-  const { statistics, introduction } = textsOf(dialogOf());
-  statistics.textContent = firstStatistics(inputs);
-  const own = traits.modelTexts?.introduction?.(inputs);
-  if (own) introduction.textContent = own;
-  // Only Taoyuan waits for sources that come late.
+  const { statistics, introduction } = findModelTexts(getDialog());
+  statistics.textContent = initialStatistics(inputs);
+  const ownIntroduction = traits.modelTexts?.introduction?.(inputs);
+  if (ownIntroduction) introduction.textContent = ownIntroduction;
+  // Only Taoyuan has sources that are loaded late.
   void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
@@ -27,28 +28,24 @@ export function describeSceneInputs(inputs: SceneInputs): void {
 }
 
 export type SourcesDialog = {
-  /** Writes the figures and notes again, after something joined the model. */
+  /** Updates the statistics and notes after a part was added to the model. */
   refresh(): void;
 };
 
 export function bindSourcesDialog(context: SceneContext): SourcesDialog {
-  const dialog = dialogOf();
-  const texts = textsOf(dialog);
-  let untold = STATISTICS_STAGES;
+  const dialog = getDialog();
+  const texts = findModelTexts(dialog);
+  let remainingStages = STATISTICS_STAGES;
 
   function refresh(): void {
-    const due = untold.filter(({ stands }) => stands(context));
-    untold = untold.filter((stage) => !due.includes(stage));
-    for (const { tell } of due) tell(texts, context);
+    const builtStages = remainingStages.filter(({ isBuilt }) => isBuilt(context));
+    remainingStages = remainingStages.filter((stage) => !builtStages.includes(stage));
+    for (const { updateTexts } of builtStages) updateTexts(texts, context);
   }
 
   document.getElementById('open-sources')?.addEventListener('click', () => dialog.showModal());
   document.getElementById('close-sources')?.addEventListener('click', () => dialog.close());
-  dialog.addEventListener('click', ({ target, clientX: x, clientY: y }) => {
-    const { left, top, right, bottom } = dialog.getBoundingClientRect();
-    const isInside = x >= left && x <= right && y >= top && y <= bottom;
-    if (target === dialog && !isInside) dialog.close();
-  });
+  closeOnBackdropClick(dialog);
   refresh();
   return { refresh };
 }

@@ -1,12 +1,12 @@
 const SHOWN_MS = 2600;
-let hiding: ReturnType<typeof setTimeout> | undefined;
+let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** A short notice over the page; the next one takes its place. */
+/** Shows a short notice over the page. It replaces the previous one. */
 export function showToast(text: string): void {
   const toast = document.getElementById('toast');
   if (!toast) return;
   toast.textContent = text;
   toast.classList.add('show');
-  clearTimeout(hiding);
-  hiding = setTimeout(() => toast.classList.remove('show'), SHOWN_MS);
+  clearTimeout(hideTimer);
+  hideTimer = setTimeout(() => toast.classList.remove('show'), SHOWN_MS);
 }

@@ -9,7 +9,7 @@ const frame = () => new Promise((done) => setTimeout(() => requestAnimationFrame
 const lengths = () =>
   ['top', 'left', 'width', 'max-height'].map((name) => root.style.getPropertyValue(`--app-tool-panel-${name}`));
 
-/** Tells at the next picture. */
+/** Calls back in the next frame. */
 class Sizes {
   constructor(private tell: () => void) {}
   observe = () => requestAnimationFrame(this.tell);
@@ -50,24 +50,27 @@ const BOXES: Record<string, Box> = {
 test.each([
   { width: 390, expected: ['68px', '72px', '304px', '420px'] },
   { width: 1200, expected: ['68px', '72px', '330px', '420px'] },
-])('panels stand beside the tool bar and above the lowest controls, $width px wide', async ({ width, expected }) => {
-  openPage(width, BOXES);
-  await frame();
-  expect(lengths()).toEqual(expected);
-  expect(root.hasAttribute('data-app-tool-panel-open')).toBe(false);
-});
+])(
+  'places panels next to the tool bar and above the controls at the bottom, $width px wide',
+  async ({ width, expected }) => {
+    openPage(width, BOXES);
+    await frame();
+    expect(lengths()).toEqual(expected);
+    expect(root.hasAttribute('data-app-tool-panel-open')).toBe(false);
+  },
+);
 
-test('an open panel leaves room for the notes below it and marks its button', async () => {
+test('leaves room for status messages below an open panel, and marks its button', async () => {
   openPage(390, BOXES);
   document.getElementById('layer-panel')!.hidden = false;
   await frame();
   expect(root.hasAttribute('data-app-tool-panel-open')).toBe(true);
-  expect(lengths()[3]).toBe('360px'); // 36 px of notes and a gap on either side
+  expect(lengths()[3]).toBe('360px'); // 36 px of messages, and a gap above and below
   expect(root.style.getPropertyValue('--app-tool-status-top')).toBe('312px');
   expect(document.querySelector('button')!.getAttribute('aria-expanded')).toBe('true');
 });
 
-test('a panel opened by keyboard takes the focus, and returns it to its button when it closes', async () => {
+test('moves the focus into a panel that was opened by keyboard, and back to its button when the panel closes', async () => {
   openPage(1200, BOXES);
   const panel = document.getElementById('layer-panel')!;
   const button = document.querySelector('button')!;
@@ -83,7 +86,7 @@ test('a panel opened by keyboard takes the focus, and returns it to its button w
   expect(document.activeElement).toBe(button);
 });
 
-test('a panel that joins later is laid out like the others, also when it is written anew', async () => {
+test('lays out panels that are added or rendered again later', async () => {
   openPage(390, BOXES);
   const panel = document.createElement('section');
   panel.id = 'airport-music-panel';
@@ -97,13 +100,13 @@ test('a panel that joins later is laid out like the others, also when it is writ
   expect(panel.lastElementChild!.textContent).toBe('一二');
 });
 
-test('nothing is measured while the tool bar is hidden', async () => {
+test('measures nothing while the tool bar is hidden', async () => {
   openPage(390, {});
   await frame();
   expect(lengths()).toEqual(['', '', '', '']);
 });
 
-test('what is added to a panel joins its body, and a panel that is written anew loses what it held', async () => {
+test("moves added content into the panel's body, and drops the old content when the panel is rendered again", async () => {
   document.body.innerHTML = '<section><header class="panel-heading">捷運</header><p>列車</p></section>';
   const panel = document.querySelector('section')!;
   const { dispose } = wrapToolPanelBody(panel);

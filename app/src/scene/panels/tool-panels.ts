@@ -2,7 +2,7 @@ import { createLayoutReader } from '../../runtime/page/after-layout';
 import { onVisibilityChange } from '../../runtime/page/page-visibility';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 
-/** Parts of the page that leave more or less room when they grow, shrink or disappear. */
+/** Elements that leave more or less room for tool panels when they grow, shrink or disappear. */
 const toolPanelObstacles = [
   '#operations-bar',
   '.scene-hud',
@@ -14,14 +14,14 @@ const toolPanelObstacles = [
 const PANELS = sceneToolPanelIds.map((id) => `#${id}`).join();
 const OBSTACLES = toolPanelObstacles.join();
 const WATCHED = `${PANELS}, ${OBSTACLES}`;
-/** A panel ends above the highest of these. */
-const BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
+/** Tool panels end above the highest of these elements. */
+const ELEMENTS_BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
 
 const GAP_PX = 12;
 const EDGE_PX = { right: 14, bottom: 16 };
 const MAX_SIZE_PX = { width: 330, height: 480 };
 
-/** Everything of a panel but its heading goes into a body that scrolls, also what is added or written anew later. */
+/** Moves everything in a panel except its heading into a scrolling element, including content that is added later. */
 export function wrapToolPanelBody(
   panel: HTMLElement,
   {
@@ -32,30 +32,30 @@ export function wrapToolPanelBody(
   const body = document.createElement('div');
   body.className = 'app-scene-tool-body';
 
-  function wrap(): void {
+  function wrapContent(): void {
     const heading = panel.querySelector(':scope > .panel-heading');
     if (!heading) return;
     if (body.parentNode !== panel) {
-      body.replaceChildren(); // the panel was written anew: what it held before must not come back
+      body.replaceChildren(); // the panel was rendered again, so its previous content must not return
       panel.append(body);
     }
     for (const child of [...panel.childNodes]) if (child !== heading && child !== body) body.append(child);
     panel.classList.add('app-fixed-tool-panel');
   }
 
-  wrap();
-  const changes = new Observer(wrap);
-  changes.observe(panel, { childList: true });
+  wrapContent();
+  const contentObserver = new Observer(wrapContent);
+  contentObserver.observe(panel, { childList: true });
   return {
     dispose() {
-      changes.disconnect();
+      contentObserver.disconnect();
       body.replaceWith(...body.childNodes);
       panel.classList.remove('app-fixed-tool-panel');
     },
   };
 }
 
-/** Keeps the panels of the tool bar beside it and clear of all other controls, whatever size the page has. */
+/** Places the tool bar's panels next to it and clear of all other controls, in windows of any size. */
 export function layoutToolPanels(): void {
   const tools = document.querySelector<HTMLElement>('.scene-tools');
   if (!tools) return;
@@ -63,75 +63,86 @@ export function layoutToolPanels(): void {
   const status = document.querySelector<HTMLElement>('.scene-status');
   const panels = new Map<HTMLElement, { dispose(): void }>();
   const obstacles = new Set<Element>();
-  const listening = new AbortController();
+  const abortController = new AbortController();
 
-  const { requestRead: schedule, dispose: stopReading } = createLayoutReader(measure);
-  const sizes = new ResizeObserver(measure); // the page has just been laid out
-  const changes = new MutationObserver((records) => {
+  const { requestRead: schedule, dispose: stopReading } = createLayoutReader(updateLayout);
+  const sizeObserver = new ResizeObserver(updateLayout); // can measure immediately, because the page has just been laid out
+  const changeObserver = new MutationObserver((records) => {
     for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
     schedule();
   });
-  const additions = new MutationObserver((records) => {
-    if (records.some(({ addedNodes, removedNodes }) => concerns(addedNodes) || concerns(removedNodes))) {
-      adopt();
+  const additionObserver = new MutationObserver((records) => {
+    if (
+      records.some(
+        ({ addedNodes, removedNodes }) => containsWatchedElement(addedNodes) || containsWatchedElement(removedNodes),
+      )
+    ) {
+      observeNewElements();
       schedule();
     }
   });
 
-  function adopt(): void {
+  function observeNewElements(): void {
     for (const panel of document.querySelectorAll<HTMLElement>(PANELS)) {
       if (panels.has(panel)) continue;
       panel.classList.add('app-scene-tool-panel');
       panels.set(panel, wrapToolPanelBody(panel));
-      sizes.observe(panel);
-      changes.observe(panel, { attributeFilter: ['hidden'] });
+      sizeObserver.observe(panel);
+      changeObserver.observe(panel, { attributeFilter: ['hidden'] });
     }
     for (const obstacle of document.querySelectorAll(OBSTACLES)) {
       if (obstacles.has(obstacle)) continue;
       obstacles.add(obstacle);
-      sizes.observe(obstacle);
-      changes.observe(obstacle, { attributeFilter: ['hidden', 'class', 'style'] });
+      sizeObserver.observe(obstacle);
+      changeObserver.observe(obstacle, { attributeFilter: ['hidden', 'class', 'style'] });
     }
   }
 
-  function measure(): void {
+  function updateLayout(): void {
     const bar = tools!.getBoundingClientRect();
     if (bar.width === 0) return;
-    const view = visibleArea();
-    const open = [...panels.keys()].filter((panel) => panel.isConnected && !panel.hidden);
-    const statusHeight = (open.length > 0 && status?.getBoundingClientRect().height) || 0;
+    const visible = visibleArea();
+    const openPanels = [...panels.keys()].filter((panel) => panel.isConnected && !panel.hidden);
+    const statusHeight = (openPanels.length > 0 && status?.getBoundingClientRect().height) || 0;
     const left = bar.right + GAP_PX;
-    let bottom = view.top + view.height - EDGE_PX.bottom;
-    for (const control of document.querySelectorAll(BELOW)) {
+    let bottom = visible.top + visible.height - EDGE_PX.bottom;
+    for (const control of document.querySelectorAll(ELEMENTS_BELOW)) {
       const { width, height, top } = control.getBoundingClientRect();
       if (width > 0 && height > 0) bottom = Math.min(bottom, top - GAP_PX);
     }
-    const room = bottom - bar.top - (statusHeight && statusHeight + 2 * GAP_PX);
+    const availableHeight = bottom - bar.top - (statusHeight && statusHeight + 2 * GAP_PX);
 
-    root.toggleAttribute('data-app-tool-panel-open', open.length > 0);
-    write('--app-tool-panel-top', bar.top);
-    write('--app-tool-panel-left', left);
-    write('--app-tool-panel-width', clamp(view.left + view.width - EDGE_PX.right - left, MAX_SIZE_PX.width));
-    write('--app-tool-panel-max-height', clamp(room, MAX_SIZE_PX.height));
-    if (open.length > 0) {
-      write('--app-tool-status-top', Math.max(...open.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX);
+    root.toggleAttribute('data-app-tool-panel-open', openPanels.length > 0);
+    setCssLength('--app-tool-panel-top', bar.top);
+    setCssLength('--app-tool-panel-left', left);
+    setCssLength(
+      '--app-tool-panel-width',
+      clampSize(visible.left + visible.width - EDGE_PX.right - left, MAX_SIZE_PX.width),
+    );
+    setCssLength('--app-tool-panel-max-height', clampSize(availableHeight, MAX_SIZE_PX.height));
+    if (openPanels.length > 0) {
+      setCssLength(
+        '--app-tool-status-top',
+        Math.max(...openPanels.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX,
+      );
     }
-    markButtons(tools!, panels.keys());
-    changes.takeRecords(); // what was written here is no reason to measure again
+    updateButtons(tools!, panels.keys());
+    changeObserver.takeRecords(); // changes that were made here need no new measurement
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
-  if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 }); // the app fills the screen
+  // The app always fills the screen and needs no such button.
+  if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 });
 
-  adopt();
+  observeNewElements();
   for (const element of [tools, status, ...document.querySelectorAll('#locate-me, #compass, .topbar')]) {
-    if (element) sizes.observe(element);
+    if (element) sizeObserver.observe(element);
   }
-  for (const element of [root, body]) changes.observe(element, { attributeFilter: ['class', 'style'] });
-  if (status) changes.observe(status, { attributeFilter: ['hidden'], subtree: true });
-  additions.observe(body, { childList: true, subtree: true });
-  const { signal } = listening;
-  tools.addEventListener('click', enterOpenedPanel, { signal });
+  for (const element of [root, body]) changeObserver.observe(element, { attributeFilter: ['class', 'style'] });
+  if (status) changeObserver.observe(status, { attributeFilter: ['hidden'], subtree: true });
+  additionObserver.observe(body, { childList: true, subtree: true });
+  const { signal } = abortController;
+  tools.addEventListener('click', focusOpenedPanel, { signal });
   window.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('scroll', schedule, { signal });
@@ -142,18 +153,18 @@ export function layoutToolPanels(): void {
   window.addEventListener(
     'pagehide',
     () => {
-      listening.abort();
+      abortController.abort();
       stopReading();
-      for (const observer of [sizes, changes, additions]) observer.disconnect();
+      for (const observer of [sizeObserver, changeObserver, additionObserver]) observer.disconnect();
       for (const wrapper of panels.values()) wrapper.dispose();
     },
     { once: true },
   );
 }
 
-const clamp = (pixels: number, largest: number) => Math.max(0, Math.min(largest, pixels));
+const clampSize = (pixels: number, maxSize: number) => Math.max(0, Math.min(maxSize, pixels));
 
-/** Without the part that a keyboard covers. */
+/** Returns the visible part of the window, without the part that a keyboard covers. */
 function visibleArea(): { left: number; top: number; width: number; height: number } {
   const view = window.visualViewport;
   return view
@@ -161,7 +172,7 @@ function visibleArea(): { left: number; top: number; width: number; height: numb
     : { left: 0, top: 0, width: innerWidth, height: innerHeight };
 }
 
-function concerns(nodes: NodeList): boolean {
+function containsWatchedElement(nodes: NodeList): boolean {
   for (const node of nodes) {
     if (!(node instanceof Element)) continue;
     if (node.matches(WATCHED) || node.querySelector(WATCHED)) return true;
@@ -173,9 +184,9 @@ const findButton = (tools: HTMLElement, panel: HTMLElement) =>
   tools.querySelector<HTMLElement>(`[aria-controls="${panel.id}"]`);
 
 /** Moves the focus into a panel that was opened by keyboard, because the Tab key reaches it only after all other controls. */
-function enterOpenedPanel({ target, detail }: MouseEvent): void {
+function focusOpenedPanel({ target, detail }: MouseEvent): void {
   const button = (target as Element).closest('[aria-controls]');
-  if (detail > 0 || !button || button !== document.activeElement) return; // a pointer, or a click by script
+  if (detail > 0 || !button || button !== document.activeElement) return; // clicked with a pointer or by a script
   const panel = document.getElementById(button.getAttribute('aria-controls')!);
   if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();
 }
@@ -185,8 +196,8 @@ function returnFocus(tools: HTMLElement, panel: HTMLElement): void {
   if (panel.hidden && panel.contains(document.activeElement)) findButton(tools, panel)?.focus({ preventScroll: true });
 }
 
-/** The button of an open panel looks pressed. */
-function markButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
+/** Marks the buttons of open panels as expanded. */
+function updateButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   for (const panel of panels) {
     const button = findButton(tools, panel);
     const expanded = String(panel.isConnected && !panel.hidden);
@@ -194,8 +205,8 @@ function markButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   }
 }
 
-/** A measure for the style sheets. */
-function write(name: string, pixels: number): void {
+/** Sets a CSS variable if its value has changed. */
+function setCssLength(name: string, pixels: number): void {
   const { style } = document.documentElement;
   const value = `${pixels}px`;
   if (style.getPropertyValue(name) !== value) style.setProperty(name, value);

@@ -26,7 +26,7 @@ beforeEach(() => {
   context.layers.environment = { now: () => new Date('2026-03-09T23:05:09Z') } as never;
 });
 
-test('one panel is open at a time, and no card beside it', () => {
+test('opens one panel at a time, and closes the detail card', () => {
   const open = vi.fn();
   context.layers.flightBoard = { open } as never;
   bindSceneToolbar(context);
@@ -41,7 +41,7 @@ test('one panel is open at a time, and no card beside it', () => {
   expect(shown()).toEqual([]);
 });
 
-test('a layer that is switched off takes the tint of its selected building along', () => {
+test('removes the tint of a selected building when its layer is switched off', () => {
   context.model.groups.buildings.add(context.model.features.get('T1')!);
   context.model.root.add(context.model.groups.buildings);
   bindSceneToolbar(context);
@@ -56,7 +56,7 @@ test('a layer that is switched off takes the tint of its selected building along
   expect(shown).toEqual([false, true]);
 });
 
-test('the clock shows Taipei time, and the model can be fetched', () => {
+test('shows Taipei time, and downloads the model', () => {
   bindSceneToolbar(context);
   expect(element('clock').textContent).toBe('07:05:09');
   let fetched = '';
@@ -67,7 +67,7 @@ test('the clock shows Taipei time, and the model can be fetched', () => {
   expect(fetched).toBe('/models/taoyuan-airport.glb as taoyuan-airport.glb');
 });
 
-test('the planned wall is named as such and can be hidden', () => {
+test('the planned perimeter wall is described as such and can be hidden', () => {
   const root = new Mesh();
   context.model.perimeterWall = { root, plan: {}, dispose() {} };
   addPerimeterWallSwitch(context);

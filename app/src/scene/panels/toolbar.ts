@@ -9,7 +9,7 @@ import { showToast } from './toast';
 
 const onClick = (id: string, action: () => void) => document.getElementById(id)?.addEventListener('click', action);
 
-/** Panels, layers, scenarios, full screen, flight list, model export and clock. */
+/** Binds the tool bar's buttons, layer and scenario switches, the model download and the clock. */
 export function bindSceneToolbar(context: SceneContext): void {
   const { layers, selection, capabilities } = context;
   onClick('layers-button', () => {
@@ -20,8 +20,8 @@ export function bindSceneToolbar(context: SceneContext): void {
     selection.closeDetail();
     layers.flightBoard?.open();
   });
-  onClick('close-layers', () => hide('layer-panel'));
-  onClick('close-flights', () => hide('flight-list'));
+  onClick('close-layers', () => hidePanel('layer-panel'));
+  onClick('close-flights', () => hidePanel('flight-list'));
   bindLayerSwitches(context);
   bindScenarioButtons(context);
   bindFullScreen();
@@ -30,7 +30,7 @@ export function bindSceneToolbar(context: SceneContext): void {
   if (new URLSearchParams(location.search).get('metro') === '1') document.getElementById('metro-button')?.click();
 }
 
-function hide(id: string): void {
+function hidePanel(id: string): void {
   const panel = document.getElementById(id);
   if (panel) panel.hidden = true;
 }
@@ -46,7 +46,7 @@ function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): vo
   }
 }
 
-/** The app fills the screen anyway. */
+/** The native app always fills the screen, so it has no such button. */
 function bindFullScreen(): void {
   const button = document.getElementById('fullscreen');
   if (currentRuntime()?.native) {
@@ -57,7 +57,7 @@ function bindFullScreen(): void {
     try {
       await (document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen());
     } catch (cause) {
-      console.warn('No full screen', cause);
+      console.warn('Could not open or close full screen', cause);
       showToast('目前瀏覽器不支援全螢幕');
     }
   });
@@ -81,14 +81,14 @@ function bindClock({ layers }: SceneContext): void {
   const clock = document.getElementById('clock');
   const { environment } = layers;
   if (!clock || !environment) return;
-  const tick = () => {
+  const showTime = () => {
     clock.textContent = taipeiClockFormat.format(environment.now());
   };
-  tick();
-  createForegroundInterval(tick, 1000); // it ends by itself when the page is left
+  showTime();
+  createForegroundInterval(showTime, 1000); // stops when the page is left
 }
 
-/** The switch for the airport's wall, in the weather panel, and a word on what the wall is. */
+/** Adds a switch for the airport's perimeter wall to the weather panel, and a note about the wall to the sources. */
 export function addPerimeterWallSwitch({ model }: SceneContext): void {
   const wall = model.perimeterWall;
   if (!wall) return;

@@ -24,7 +24,7 @@ function setUp(flags: DistanceFlags, options: Partial<DistanceCullingOptions> = 
 }
 const withDetail = (detailScale: number): RenderProfile => ({ ...renderProfileFor('auto'), detailScale });
 
-test('detail hides beyond its distance, comes back a little nearer, and stays in high quality', () => {
+test('hides details beyond their distance, shows them again a little nearer, and always shows them in high quality', () => {
   const { culling, mesh, seenFrom, view } = setUp({ maxDistance: 1400 });
   view.profile = withDetail(0.5);
   expect([789, 791, 721, 719, 789].map((distance) => seenFrom(distance, 0, 0))).toEqual([
@@ -43,16 +43,16 @@ test('detail hides beyond its distance, comes back a little nearer, and stays in
   expect(mesh.visible).toBe(true);
 });
 
-test('what is thinner than a pixel hides by its distance from the camera, wherever the view looks', () => {
+test('hides `seenWithin` meshes by their distance from the camera, wherever it looks', () => {
   const { focus, seenFrom, view } = setUp({ maxCameraDistance: 1000 }, { surroundings: true });
-  expect(focus.length()).toBe(0); // the view looks straight at it
+  expect(focus.length()).toBe(0); // the camera looks straight at the mesh
   expect([1100, 1140, 1030, 1010].map((height) => seenFrom(0, height, 0))).toEqual([true, false, false, true]);
   seenFrom(0, 5000, 0);
   view.profile = renderProfileFor('quality');
   expect(seenFrom(0, 5000, 0)).toBe(true);
 });
 
-test('its plain form takes over exactly when something hides, and never in high quality', () => {
+test('shows the distant replacement exactly while the detailed mesh is hidden, and never in high quality', () => {
   const { culling, mesh, root, seenFrom, view } = setUp({ maxCameraDistance: 1000 });
   const plain = new Mesh(new SphereGeometry(20));
   plain.userData = { minCameraDistance: 1000 } satisfies DistanceFlags;
@@ -69,7 +69,7 @@ test('its plain form takes over exactly when something hides, and never in high 
   expect([mesh.visible, plain.visible]).toEqual([true, false]);
 });
 
-test('what lies flat over kilometres is as far away as its nearest part may be', () => {
+test('measures the distance to the nearest part of a flat mesh that is kilometres long', () => {
   const { culling, root, seenFrom } = setUp({});
   const paint = new Mesh(new BoxGeometry(8000, 0, 8000));
   paint.userData = { maxCameraDistance: 1000 } satisfies DistanceFlags;
@@ -81,7 +81,7 @@ test('what lies flat over kilometres is as far away as its nearest part may be',
   expect(paint.visible).toBe(false);
 });
 
-test('what its builder hid stays hidden; what comes later is taken in by a refresh', () => {
+test('leaves meshes alone that their builder has hidden, and adds new meshes on refresh', () => {
   const { culling, mesh, root, seenFrom } = setUp({ maxDistance: 100 });
   const late = new Mesh(new SphereGeometry(20));
   late.userData = { maxDistance: 100 };
@@ -95,7 +95,7 @@ test('what its builder hid stays hidden; what comes later is taken in by a refre
   expect([mesh, late, off].map(({ visible }) => visible)).toEqual([true, true, false]);
 });
 
-test('instances are measured where they stand, not where their one shape was made', () => {
+test('measures the distance to instances, not to their common geometry', () => {
   const { camera, culling, root } = setUp({});
   const posts = new InstancedMesh(new BoxGeometry(), undefined, 1);
   posts.setMatrixAt(0, new Matrix4().makeTranslation(8000, 0, 0));
@@ -110,7 +110,7 @@ test('instances are measured where they stand, not where their one shape was mad
   expect(posts.visible).toBe(false);
 });
 
-test('at Taoyuan railings near a low camera are thinned by their place in the plan, and all shown from afar', () => {
+test('at Taoyuan, hides railings beyond 1900 m in plan while the camera is low, and none when it is high', () => {
   const { focus, seenFrom } = setUp(
     { closeContextRoad: true },
     { surroundings: true, trimCloseContext: () => true, terrainHeight: () => 100 },
@@ -124,7 +124,7 @@ test('at Taoyuan railings near a low camera are thinned by their place in the pl
   expect(seen(9000, 1600)).toBe(true);
 });
 
-test.each([0, 3])('at level %i a town 15 km away is in the picture, on a hot phone only what lies around', (level) => {
+test.each([0, 3])('shows a town 15 km away at level %i, but only the near surroundings on a hot phone', (level) => {
   const { focus, seenFrom, view } = setUp(
     { qualityContext: true },
     { surroundings: true, trimCloseContext: () => true },
@@ -138,10 +138,10 @@ test.each([0, 3])('at level %i a town 15 km away is in the picture, on a hot pho
   expect(seenFrom(1500, 3000, 0)).toBe(true);
 });
 
-test('a still view costs no pass', () => {
+test('skips the culling while the view does not change', () => {
   const { culling, mesh, seenFrom } = setUp({ maxDistance: 100 });
   expect(seenFrom(5000, 0, 0)).toBe(false);
-  mesh.visible = true; // a pass would not notice; the next change of the view would
+  mesh.visible = true; // would be hidden again by the next culling
   for (let now = 2000; now < 3000; now += 16) culling.update(now);
   expect(mesh.visible).toBe(true);
 });

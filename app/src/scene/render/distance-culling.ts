@@ -17,30 +17,43 @@ import { createNumberWatch } from '../frame/number-watch';
 export type DistanceCullingOptions = {
   root: Object3D;
   camera: PerspectiveCamera;
-  /** The orbit target. */
+  /** The point that the camera orbits. */
   focus: Vector3;
   profile(): RenderProfile;
-  /** Measures in the plan from the focus, where the profile has a distance for surroundings. */
+  /** Measures distances in plan from `focus`, not from the camera, if the profile has a distance for surroundings. */
   surroundings?: boolean;
-  /** Whether what lies around a low camera may be thinned. */
+  /** Whether to hide context buildings and roadside objects at shorter distances while the camera is low and near. */
   trimCloseContext?(): boolean;
   terrainHeight?: GroundHeight;
 };
 export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
 
-/** A road's paint spans kilometres and lies flat: its box tells how near the camera is. */
+/**
+ * `box` is used for `seenWithin` and `seenBeyond`: road markings are flat and kilometres long, so that their sphere
+ * would nearly always contain the camera.
+ */
 type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
 
 const USUAL_INTERVAL_MS = 100;
-/** A shown mesh stays for this much longer, so that none flickers at its limit. */
-const LINGER = 0.1;
+/**
+ * Distances between which the limits for context buildings and roadside objects grow from their shortest (`full`
+ * trimming) to their normal values (`none`). Compared with the camera's height above the ground or its distance from
+ * the focus, whichever is larger.
+ */
+const HYSTERESIS = 0.1;
 const NEAR_FACTOR = 1.35;
-/** The thinning fades out while height above ground or distance to the target grows from one to the other. */
-const THINNING_M = { full: 650, none: 1550 };
+/**
+ * The shorter distances apply fully up to `full`, and no longer from `none`. Compared with the camera's height above
+ * the ground or its distance from the focus, whichever is larger.
+ */
+const CONTEXT_TRIM_M = { full: 650, none: 1550 };
 const CLOSE_CONTEXT_M = 1500;
 const ROAD_FURNITURE_M = { low: 1900, high: 26_000 };
 
-/** Hides flagged meshes that are too far away to matter. What its builder had hidden is left alone. */
+/**
+ * Hides meshes that have `DistanceFlags` while they are too far away to matter. Leaves meshes alone that their builder
+ * has hidden.
+ */
 export function createDistanceCulling({
   root,
   camera,
@@ -50,86 +63,89 @@ export function createDistanceCulling({
   trimCloseContext = () => false,
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
-  const known = new Set<Object3D>();
+  const knownMeshes = new Set<Object3D>();
   const entries: Entry[] = [];
-  const view = createCameraChangeDetector({ camera, focus });
-  const settings = createNumberWatch(6);
+  const cameraChange = createCameraChangeDetector({ camera, focus });
+  const profileChange = createNumberWatch(6);
   let lastUpdate = -Infinity;
 
-  /** Takes in the meshes that were added since. */
+  /** Registers the meshes that were added since the last call. */
   function refresh(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
-      if (!('geometry' in object) || known.has(object)) return;
-      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !isBounded(flags)) return;
+      if (!('geometry' in object) || knownMeshes.has(object)) return;
+      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !hasRange(flags)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
-      known.add(object);
+      knownMeshes.add(object);
       if (!object.visible && !flags.minCameraDistance) return;
       entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: !object.visible });
     });
     lastUpdate = -Infinity;
-    view.invalidate();
+    cameraChange.invalidate();
   }
 
   function update(now: number): void {
-    const current = profile();
-    const { detailScale, contextDistance, detailInterval, detailCulling, surroundingsDistance } = current;
-    const thins = trimCloseContext() && detailCulling !== false && Boolean(contextDistance);
-    settings.note(detailScale);
-    settings.note(contextDistance ?? 0);
-    settings.note(detailInterval ?? 0);
-    settings.note(detailCulling === false ? 0 : 1);
-    settings.note(surroundingsDistance ?? 0);
-    settings.note(thins ? 1 : 0);
-    const changed = settings.changed();
-    if (!changed && now - lastUpdate < (detailInterval ?? USUAL_INTERVAL_MS)) return;
+    const currentProfile = profile();
+    const { detailScale, contextDistance, detailInterval, detailCulling, surroundingsDistance } = currentProfile;
+    const trimsContext = trimCloseContext() && detailCulling !== false && Boolean(contextDistance);
+    profileChange.note(detailScale);
+    profileChange.note(contextDistance ?? 0);
+    profileChange.note(detailInterval ?? 0);
+    profileChange.note(detailCulling === false ? 0 : 1);
+    profileChange.note(surroundingsDistance ?? 0);
+    profileChange.note(trimsContext ? 1 : 0);
+    const hasProfileChanged = profileChange.changed();
+    if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? USUAL_INTERVAL_MS)) return;
     lastUpdate = now;
-    const moved = view.changed();
-    if (changed || moved) cull(current, thins ? thinningAt() : 1);
+    const hasCameraMoved = cameraChange.changed();
+    if (hasProfileChanged || hasCameraMoved) cullMeshes(currentProfile, trimsContext ? computeContextShare() : 1);
   }
 
-  /** 0: only what is close shows; 1: nothing is thinned. */
-  function thinningAt(): number {
+  /** Returns 0 while the camera is low and near, and 1 when all context is drawn up to its normal distance. */
+  function computeContextShare(): number {
     const { x, y, z } = camera.position;
-    const away = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
-    return MathUtils.smoothstep(away, THINNING_M.full, THINNING_M.none);
+    const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
+    return MathUtils.smoothstep(distance, CONTEXT_TRIM_M.full, CONTEXT_TRIM_M.none);
   }
 
-  function cull({ detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile, open: number) {
-    const inPlan = surroundings && Boolean(surroundingsDistance);
-    const near = camera.position.distanceTo(focus) * NEAR_FACTOR;
-    const contextM = Math.max(contextDistance ?? 0, near);
-    const buildingsM = MathUtils.lerp(Math.min(CLOSE_CONTEXT_M, contextM), contextM, open);
-    const furnitureM = MathUtils.lerp(ROAD_FURNITURE_M.low, ROAD_FURNITURE_M.high, open ** 2);
+  function cullMeshes(
+    { detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile,
+    share: number,
+  ) {
+    const measuresInPlan = surroundings && Boolean(surroundingsDistance);
+    const minContextM = camera.position.distanceTo(focus) * NEAR_FACTOR;
+    const contextM = Math.max(contextDistance ?? 0, minContextM);
+    const buildingsM = MathUtils.lerp(Math.min(CLOSE_CONTEXT_M, contextM), contextM, share);
+    const furnitureM = MathUtils.lerp(ROAD_FURNITURE_M.low, ROAD_FURNITURE_M.high, share ** 2);
 
     for (const entry of entries) {
       const { flags, sphere } = entry;
-      const lingers = entry.hidden ? 1 : 1 + LINGER;
-      if (isBounded(flags)) {
-        const away = detailCulling === false ? 0 : entry.box.distanceToPoint(camera.position);
-        if (isOutOfBounds(entry, away)) {
+      const hysteresis = entry.hidden ? 1 : 1 + HYSTERESIS;
+      if (hasRange(flags)) {
+        const cameraDistance = detailCulling === false ? 0 : entry.box.distanceToPoint(camera.position);
+        if (isOutsideRange(entry, cameraDistance)) {
           setHidden(entry, true);
           continue;
         }
       }
-      const always =
+      const isAlwaysVisible =
         detailCulling === false ||
-        (flags.closeContextRoad && open === 1) ||
+        (flags.closeContextRoad && share === 1) ||
         (flags.qualityContext && !contextDistance) ||
         (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad);
-      if (always) {
+      if (isAlwaysVisible) {
         setHidden(entry, false);
         continue;
       }
-      const seenM = flags.closeContextRoad
+      const maxDistanceM = flags.closeContextRoad
         ? furnitureM
         : flags.qualityContext
           ? buildingsM
           : flags.maxDistance! * detailScale;
-      const limit = seenM * lingers + sphere.radius;
-      const distance = inPlan
+      const limit = maxDistanceM * hysteresis + sphere.radius;
+      const distance = measuresInPlan
         ? Math.hypot(sphere.center.x - focus.x, sphere.center.z - focus.z)
         : camera.position.distanceTo(sphere.center);
       setHidden(entry, distance > limit);
@@ -143,7 +159,7 @@ export function createDistanceCulling({
     dispose(): void {
       for (const entry of entries) setHidden(entry, false);
       entries.length = 0;
-      known.clear();
+      knownMeshes.clear();
     },
   };
 }
@@ -154,18 +170,24 @@ function setHidden(entry: Entry, hidden: boolean): void {
   entry.mesh.visible = !hidden;
 }
 
-/** What stands in for something from afar comes just as the other goes, and the other way round. */
-function isOutOfBounds({ flags: { maxCameraDistance, minCameraDistance }, hidden }: Entry, away: number): boolean {
+/**
+ * A detailed object (`seenWithin`) and its distant replacement (`seenBeyond`) switch at the same distance, so that one
+ * appears when the other disappears.
+ */
+function isOutsideRange(
+  { flags: { maxCameraDistance, minCameraDistance }, hidden }: Entry,
+  cameraDistance: number,
+): boolean {
   return Boolean(
-    (maxCameraDistance && isBeyond(maxCameraDistance, away, hidden)) ||
-      (minCameraDistance && !isBeyond(minCameraDistance, away, !hidden)),
+    (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, hidden)) ||
+      (minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !hidden)),
   );
 }
 
-const isBeyond = (metres: number, away: number, wasBeyond: boolean): boolean =>
-  away > metres * (wasBeyond ? 1 : 1 + LINGER);
+const isBeyond = (metres: number, distance: number, wasBeyond: boolean): boolean =>
+  distance > metres * (wasBeyond ? 1 : 1 + HYSTERESIS);
 
-const isBounded = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
+const hasRange = ({ maxCameraDistance, minCameraDistance }: DistanceFlags): boolean =>
   Boolean(maxCameraDistance || minCameraDistance);
 
 function worldBox(mesh: Mesh): Box3 {
@@ -175,7 +197,8 @@ function worldBox(mesh: Mesh): Box3 {
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {
-  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry; // instances stand far from their one shape
+  // An InstancedMesh has bounds around all its instances, its geometry only around a single one.
+  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
   if (!bounded.boundingSphere) bounded.computeBoundingSphere();
   const sphere = bounded.boundingSphere;
   return sphere && sphere.radius >= 0 ? new Sphere().copy(sphere).applyMatrix4(mesh.matrixWorld) : undefined;

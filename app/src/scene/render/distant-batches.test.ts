@@ -24,7 +24,7 @@ async function setUp({ sightM = Infinity } = {}) {
   return { batches, node, sources, update };
 }
 
-test('static meshes are drawn as one from afar, with a shorter way back, and not at all when tiny', async () => {
+test('draws static meshes as one beyond 1600 m, separately again below 1300 m, and not at all when they are tiny', async () => {
   const { batches, node, update } = await setUp();
   expect(node.children.map(({ name }) => name)).toEqual([
     'Original static meshes for close view',
@@ -37,7 +37,7 @@ test('static meshes are drawn as one from afar, with a shorter way back, and not
   expect(batches.stats).toMatchObject({ subpixelBatches: 1, savedCalls: 4 });
 });
 
-test('what would be far only out of sight is not copied', async () => {
+test('does not merge meshes that would be far only where the camera cannot see them', async () => {
   const entries = async (sightM: number) => (await setUp({ sightM })).batches.entries.length; // the meshes span 70 m
   expect([await entries(150), await entries(250)]).toEqual([0, 1]);
 });
@@ -48,7 +48,7 @@ test.each<[string, (mesh: Mesh) => void]>([
   ['got another shape', (mesh) => (mesh.geometry = new SphereGeometry(6))],
   ['was bent', (mesh) => (mesh.geometry.attributes['position']!.needsUpdate = true)],
   ['was painted', (mesh) => (mesh.material = new MeshStandardMaterial())],
-])('a batch of which one mesh %s stays near', async (_what, change) => {
+])('draws the source meshes if one of them %s', async (_what, change) => {
   const { sources, update } = await setUp();
   expect(update(1650)).toBe('merged');
   change(sources[1]!);

@@ -15,10 +15,10 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { groupBy } from '../../core/group-by';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import type { SceneModel } from '../contracts/scene-model';
-import { copyDrawing, drawingKey, plainMaterial } from './plain-meshes';
+import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
-/** A mesh as it was when it was merged. */
+/** The state of a mesh when it was merged, for detecting later changes. */
 type Source = {
   mesh: Mesh;
   matrix: Matrix4;
@@ -29,11 +29,11 @@ type Source = {
 };
 type Batch = {
   sources: Source[];
-  /** Holds the sources; shown from nearby. */
+  /** Contains the source meshes. Visible while the camera is near. */
   detail: Group;
-  /** All sources in one; shown from afar. */
+  /** All source meshes merged into one. Visible while the camera is far away. */
   merged: Mesh;
-  far: boolean;
+  isFar: boolean;
 };
 
 export type DistantBatches = {
@@ -41,9 +41,9 @@ export type DistantBatches = {
     batches: number;
     sourceMeshes: number;
     farBatches: number;
-    /** Far ones that are too small to be drawn at all. */
+    /** Far batches that are not drawn, because they are smaller than a pixel. */
     subpixelBatches: number;
-    /** Draw calls that the far ones save now. */
+    /** Draw calls saved by the far batches in the current frame. */
     savedCalls: number;
   };
   readonly entries: readonly Batch[];
@@ -53,14 +53,17 @@ export type DistantBatches = {
 const MIN_MESHES = 4;
 const NODES_PER_SLICE = 48;
 const INTERVAL_MS = 150;
-/** Farther than this a batch is drawn as one; the way back is shorter, so that none flickers. */
+/**
+ * Distance from which a near batch becomes far (`enter`), and below which it becomes near again (`leave`). They differ,
+ * so that a batch does not flicker.
+ */
 const FAR_M = { leave: 1300, enter: 1600 };
 const FAR_RADII = 5;
 const MIN_SIZE_PX = 0.28;
-const SAME_PLACE = 1e-6;
-const MARKS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
+const MATRIX_TOLERANCE = 1e-6;
+const MERGEABLE_KEYS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
 
-/** Prepares one mesh for every group of static meshes that may be drawn together from afar. */
+/** Merges groups of static meshes into one mesh each, which is drawn instead while the camera is far away. */
 export async function createDistantBatches(
   model: Pick<SceneModel, 'groups' | 'selectables'>,
   {
@@ -68,7 +71,7 @@ export async function createDistantBatches(
     sightM = Infinity,
   }: {
     yieldControl?(): Promise<unknown>;
-    /** How far the camera sees. */
+    /** How far the camera sees, metres. */
     sightM?: number;
   } = {},
 ): Promise<DistantBatches> {
@@ -79,13 +82,13 @@ export async function createDistantBatches(
 
   const entries: Batch[] = [];
   const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
-  for (const [at, node] of nodes.entries()) {
+  for (const [index, node] of nodes.entries()) {
     for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
-      const pays = meshes.length >= MIN_MESHES && FAR_RADII * radiusOf(meshes) < sightM;
-      const batch = pays ? mergeMeshes(node, meshes) : undefined;
+      const isWorthwhile = meshes.length >= MIN_MESHES && FAR_RADII * boundingRadiusOf(meshes) < sightM;
+      const batch = isWorthwhile ? mergeMeshes(node, meshes) : undefined;
       if (batch) entries.push(batch);
     }
-    if ((at + 1) % NODES_PER_SLICE === 0) await yieldControl();
+    if ((index + 1) % NODES_PER_SLICE === 0) await yieldControl();
   }
 
   const stats = {
@@ -107,15 +110,15 @@ export async function createDistantBatches(
       const { merged, detail, sources } = batch;
       sphere.copy(merged.geometry.boundingSphere!).applyMatrix4(merged.matrixWorld);
       const distance = Math.max(1, camera.position.distanceTo(sphere.center));
-      const limit = Math.max(batch.far ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
-      batch.far = distance > limit && isUnchanged(batch);
-      const drawn = batch.far && (2 * sphere.radius * pixelsAtOneMetre) / distance > MIN_SIZE_PX;
-      detail.visible = !batch.far;
-      merged.visible = drawn;
-      if (!batch.far) continue;
+      const limit = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
+      batch.isFar = distance > limit && isUnchanged(batch);
+      const isDrawn = batch.isFar && (2 * sphere.radius * pixelsAtOneMetre) / distance > MIN_SIZE_PX;
+      detail.visible = !batch.isFar;
+      merged.visible = isDrawn;
+      if (!batch.isFar) continue;
       stats.farBatches += 1;
-      stats.savedCalls += sources.length - (drawn ? 1 : 0);
-      if (!drawn) stats.subpixelBatches += 1;
+      stats.savedCalls += sources.length - (isDrawn ? 1 : 0);
+      if (!isDrawn) stats.subpixelBatches += 1;
     }
   }
 
@@ -123,7 +126,7 @@ export async function createDistantBatches(
 }
 
 function batchKey(child: Object3D): string | undefined {
-  const material = plainMaterial(child, MARKS);
+  const material = mergeableMaterial(child, MERGEABLE_KEYS);
   if (!material || (material as { wireframe?: boolean }).wireframe || material.userData['contextFacadePilot']) {
     return undefined;
   }
@@ -134,32 +137,32 @@ function batchKey(child: Object3D): string | undefined {
   const layout = Object.entries(attributes)
     .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
     .sort();
-  return [drawingKey(mesh), index !== null, ...layout].join('|');
+  return [appearanceKey(mesh), index !== null, ...layout].join('|');
 }
 
-function radiusOf(meshes: readonly Mesh[]): number {
+function boundingRadiusOf(meshes: readonly Mesh[]): number {
   const bounds = new Box3();
-  const own = new Box3();
+  const meshBounds = new Box3();
   for (const { geometry, matrix } of meshes) {
     if (!geometry.boundingBox) geometry.computeBoundingBox();
-    bounds.union(own.copy(geometry.boundingBox!).applyMatrix4(matrix));
+    bounds.union(meshBounds.copy(geometry.boundingBox!).applyMatrix4(matrix));
   }
   return bounds.getBoundingSphere(new Sphere()).radius;
 }
 
 function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
-  const placed = meshes.map(({ geometry, matrix }) => {
+  const copies = meshes.map(({ geometry, matrix }) => {
     const copy = copyGeometry(geometry).applyMatrix4(matrix);
     copy.clearGroups();
     return copy;
   });
-  const geometry = mergeGeometries(placed);
-  for (const copy of placed) copy.dispose();
+  const geometry = mergeGeometries(copies);
+  for (const copy of copies) copy.dispose();
   if (!geometry) return undefined;
   geometry.computeBoundingSphere();
 
   const merged = new Mesh(geometry, meshes[0]!.material);
-  copyDrawing(meshes[0]!, merged);
+  copyAppearance(meshes[0]!, merged);
   merged.name = 'Distant static geometry batch';
   merged.userData['distantContextBatch'] = true;
   merged.visible = false;
@@ -168,10 +171,10 @@ function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
   detail.add(...meshes);
   node.add(detail, merged);
   node.updateWorldMatrix(true, true);
-  return { sources: meshes.map(remember), detail, merged, far: false };
+  return { sources: meshes.map(recordSource), detail, merged, isFar: false };
 }
 
-const remember = (mesh: Mesh): Source => ({
+const recordSource = (mesh: Mesh): Source => ({
   mesh,
   matrix: mesh.matrix.clone(),
   geometry: mesh.geometry,
@@ -184,7 +187,7 @@ const remember = (mesh: Mesh): Source => ({
   indexVersion: mesh.geometry.index?.version ?? 0,
 });
 
-/** A mesh that moved, vanished or changed since it was merged keeps its batch near. */
+/** Whether all source meshes look as they did when they were merged. Otherwise the batch shows the source meshes. */
 function isUnchanged({ merged, sources }: Batch): boolean {
   for (const { mesh, matrix, geometry, attributes, index, indexVersion } of sources) {
     if (!mesh.visible || mesh.material !== merged.material || mesh.geometry !== geometry) return false;
@@ -193,7 +196,7 @@ function isUnchanged({ merged, sources }: Batch): boolean {
       if (geometry.attributes[name] !== attribute || versionOf(attribute) !== version) return false;
     }
     for (let element = 0; element < 16; element += 1) {
-      if (Math.abs(mesh.matrix.elements[element]! - matrix.elements[element]!) > SAME_PLACE) return false;
+      if (Math.abs(mesh.matrix.elements[element]! - matrix.elements[element]!) > MATRIX_TOLERANCE) return false;
     }
   }
   return true;

@@ -38,7 +38,7 @@ test.each([
     }),
     false,
   ],
-])('%o gets windows: %s', (feature, expected) => {
+])('%o gets a facade: %s', (feature, expected) => {
   expect(isFacadeFacility(feature)).toBe(expected);
 });
 
@@ -48,15 +48,15 @@ test.each([
   [hall('長榮航空', { kind: 'hangar' }), 'industrial'],
   [hall('倉庫', { tags: { building: 'hotel' } }), undefined],
   [hall('涼亭'), undefined],
-])('%o is of type %s', (feature, type) => {
+])('%o has the building type %s', (feature, type) => {
   expect(classifyFacilityBuilding(feature).building_type).toBe(type);
 });
 
-test('a radar is marked as one', () => {
+test('tags a radar as such', () => {
   expect(classifyFacilityBuilding(hall('雷達')).tags).toEqual({ man_made: 'radar' });
 });
 
-test('each wall holds whole windows, and its roof is measured from the front', () => {
+test("fits whole windows on each wall, and measures roofs from the building's front", () => {
   const box = new BoxGeometry(20, 8, 12).translate(0, 4.2, 0);
   const geometry = addFacilityFacadeAttributes(box, hall('倉庫'));
   const [position, normal] = [geometry.getAttribute('position'), geometry.getAttribute('normal')];
@@ -65,7 +65,7 @@ test('each wall holds whole windows, and its roof is measured from the front', (
     Array.from({ length: position.count }, (_, vertex) => vertex)
       .filter(wanted)
       .map((vertex) => [0, 1, 2].map((axis) => Math.round(local.getComponent(vertex, axis) * 10) / 10 + 0));
-  // 20 m of wall are shown as four windows of 5.5 m, 12 m as two
+  // 20 m of wall are four windows of 5.5 m, and 12 m are two
   expect(corners((vertex) => normal.getZ(vertex) === -1)).toEqual(
     expect.arrayContaining([
       [0, 0, 1],

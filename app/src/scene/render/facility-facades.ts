@@ -21,38 +21,41 @@ import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
 import type { SceneLight } from '../contracts/scene-lights';
 import type { SceneModel } from '../contracts/scene-model';
 
-/** An ordinary building of the airport; it looks like a mapped building of the city. */
+/** An ordinary building of the airport. It gets the same kind of facade as the mapped buildings of the city. */
 export type Facility = SceneFeature & ContextBuilding;
 
 const FACILITY_KINDS = new Set(['building', 'hangar', 'office', 'facility']);
-/** Terminals and what belongs to them, towers, car parks, plants, tanks and temples have a look of their own. */
-const OWN_LOOK = /航廈|廊廳|觀景|連接|通道|塔台|管制塔|停車|變電|焚化|油槽|儲槽|宮|廟|殿/;
-const INDUSTRIAL = /機棚|維修|倉儲|倉庫|空廚|廠/;
-const OFFICE = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
+/**
+ * Names of buildings that keep a look of their own: terminals and their parts, towers, car parks, utility plants, tanks
+ * and temples.
+ */
+const OWN_LOOK_NAMES = /航廈|廊廳|觀景|連接|通道|塔台|管制塔|停車|變電|焚化|油槽|儲槽|宮|廟|殿/;
+const INDUSTRIAL_NAMES = /機棚|維修|倉儲|倉庫|空廚|廠/;
+const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 
-/** How wide a window with its share of wall is, by the kind of facade: homes, offices, industry. */
-const MODULE_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
+/** Width of one window and the wall around it, metres, by kind of facade: homes, offices, industry. */
+const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
 const WALL_FOOT_M = 0.2;
-const LOWEST_BLOCK_M = 0.5;
+const MIN_HEIGHT_M = 0.5;
 
 export function isFacadeFacility(feature: SceneFeature): feature is Facility {
   const { id, kind, name = '', points = [] } = feature;
-  return FACILITY_KINDS.has(kind) && points.length >= 3 && id !== 'MFB' && !OWN_LOOK.test(name);
+  return FACILITY_KINDS.has(kind) && points.length >= 3 && id !== 'MFB' && !OWN_LOOK_NAMES.test(name);
 }
 
-/** Names tell what the map's tags leave open. */
+/** Adds the building type that the name suggests, if the map's tags do not have one. */
 export function classifyFacilityBuilding(feature: Facility): Facility {
   const { kind, name = '', tags } = feature;
-  const known = name === '雷達' ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
-  if (tags?.['building'] && tags['building'] !== 'yes') return known;
-  const industrial = kind === 'hangar' || INDUSTRIAL.test(name);
-  return { ...known, building_type: industrial ? 'industrial' : OFFICE.test(name) ? 'office' : undefined };
+  const tagged = name === '雷達' ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
+  if (tags?.['building'] && tags['building'] !== 'yes') return tagged;
+  const industrial = kind === 'hangar' || INDUSTRIAL_NAMES.test(name);
+  return { ...tagged, building_type: industrial ? 'industrial' : OFFICE_NAMES.test(name) ? 'office' : undefined };
 }
 
 /**
- * Writes where each vertex lies on the facade: on walls metres along and above, on roofs metres along and across the
- * front. Walls are stretched a little, so that each holds whole windows only.
+ * Adds the position of each vertex on the facade: on walls metres along and above the wall's foot, on roofs metres
+ * along and across the building's front. Walls are stretched slightly, so that each has a whole number of windows.
  */
 export function addFacilityFacadeAttributes(
   geometry: BufferGeometry,
@@ -63,7 +66,7 @@ export function addFacilityFacadeAttributes(
   const meta = computeFacadeMeta(building);
   const front = findBuildingFrontEdge(building)!;
   const [normalX, normalZ] = front.normal;
-  const edges = footprintEdges(building.points, MODULE_M[meta[2]]);
+  const edges = footprintEdges(building.points, WINDOW_WIDTH_M[meta[2]]);
   const position = geometry.getAttribute('position');
   const normal = geometry.getAttribute('normal');
 
@@ -86,22 +89,25 @@ export function addFacilityFacadeAttributes(
   return geometry;
 }
 
-/** `stretch` turns metres along the edge into metres of facade. */
+/** One edge of a footprint. `stretch` converts metres along the edge to metres on the facade. */
 type Edge = { x: number; z: number; dirX: number; dirZ: number; length: number; stretch: number };
 
-function footprintEdges(ring: FootprintRing, moduleM: number | undefined): Edge[] {
+function footprintEdges(ring: FootprintRing, windowWidthM: number | undefined): Edge[] {
   return ring.flatMap(([x, z], index) => {
     const [endX, endZ] = ring[(index + 1) % ring.length]!;
     const length = Math.hypot(endX - x, endZ - z);
     if (length < MIN_EDGE_M) return [];
-    const stretched = moduleM ? Math.round(length / moduleM) * moduleM : length;
-    return { x, z, dirX: (endX - x) / length, dirZ: (endZ - z) / length, length, stretch: stretched / length };
+    const facadeLength = windowWidthM ? Math.round(length / windowWidthM) * windowWidthM : length;
+    return { x, z, dirX: (endX - x) / length, dirZ: (endZ - z) / length, length, stretch: facadeLength / length };
   });
 }
 
-/** On the edge that the wall stands on: the nearest one among those that run across the wall's normal. */
+/**
+ * Returns how far along its wall a point lies, in metres on the facade. The wall stands on the nearest edge that is
+ * perpendicular to its normal.
+ */
 function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX: number, normalZ: number): number {
-  let best = Infinity;
+  let bestScore = Infinity;
   let facadeM = 0;
   for (const { x: startX, z: startZ, dirX, dirZ, length, stretch } of edges) {
     const [offX, offZ] = [x - startX, z - startZ];
@@ -109,21 +115,21 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
     const beyond = Math.max(0, -along, along - length);
     const distance = Math.hypot(offX * dirZ - offZ * dirX, beyond);
     const score = distance + 100 * (1 - Math.abs(normalX * dirZ - normalZ * dirX));
-    if (score >= best) continue;
-    best = score;
+    if (score >= bestScore) continue;
+    bestScore = score;
     facadeM = along * stretch;
   }
   return facadeM;
 }
 
-/** Gives the airport's ordinary buildings windows, and a plain shape for when they are far away. */
+/** Gives the airport's ordinary buildings facades with windows, and simple shapes for when they are far away. */
 export function applyFacilityFacades(
   model: SceneModel,
   data: Pick<AirportSceneData, 'features'>,
 ): { lighting(state: SceneLight): void } {
   const facade = new MeshStandardMaterial({ color: 0xffffff, roughness: 0.94 });
   const shader = applyContextFacadeShader(facade);
-  const far = createFarBuildingMaterial();
+  const farMaterial = createFarBuildingMaterial();
   const facilities = new Map(data.features.filter(isFacadeFacility).map((feature) => [feature.id, feature]));
 
   const byParent = new Map<Object3D, Mesh[]>();
@@ -140,54 +146,63 @@ export function applyFacilityFacades(
     byParent.set(parent!, [...(byParent.get(parent!) ?? []), object]);
   });
   const { buildings } = model.groups;
-  const looks = {
+  const batches = {
     near: createMeshBatch(buildings, 'Facilities nearby'),
     far: createMeshBatch(buildings, 'Facilities far away'),
   };
   for (const [parent, meshes] of byParent) {
     const feature = facilities.get(parent.userData['featureId'])!;
-    registerFacilityBlock(parent, meshes, feature, far.material, feature.status === 'planned' ? undefined : looks);
+    registerFacilityBlock(
+      parent,
+      meshes,
+      feature,
+      farMaterial.material,
+      feature.status === 'planned' ? undefined : batches,
+    );
   }
-  looks.near.refresh();
+  batches.near.refresh();
 
   function lighting(state: SceneLight): void {
     shader.lighting(state);
-    far.lighting(state);
+    farMaterial.lighting(state);
   }
   model.lights.add(lighting);
   return { lighting };
 }
 
-/** `looks` draw the buildings that always stand; those of the planned scenario come and go by themselves. */
+/**
+ * `batches` draw all buildings that always exist. Buildings of the planned scenario are drawn on their own, because
+ * they can be hidden.
+ */
 function registerFacilityBlock(
   parent: Object3D,
   meshes: Mesh[],
   feature: Facility,
   material: MeshStandardMaterial,
-  looks?: { near: MeshBatch; far: MeshBatch },
+  batches?: { near: MeshBatch; far: MeshBatch },
 ): void {
   const bounds = new Box3();
   for (const mesh of meshes) {
     mesh.updateMatrix();
-    if (mesh.children.length > 0 || !mesh.matrix.equals(UNMOVED)) return;
+    if (mesh.children.length > 0 || !mesh.matrix.equals(IDENTITY)) return;
     mesh.geometry.computeBoundingBox();
     bounds.union(mesh.geometry.boundingBox!);
   }
-  if (bounds.isEmpty() || bounds.max.y - bounds.min.y < LOWEST_BLOCK_M) return;
+  if (bounds.isEmpty() || bounds.max.y - bounds.min.y < MIN_HEIGHT_M) return;
 
   const building = classifyFacilityBuilding(feature);
   const block = { building, base: bounds.min.y, top: bounds.max.y, windowUse: feature.lighting_use };
-  let shell: Mesh | undefined;
-  const hidden: Mesh[] = [];
-  if (looks) for (const mesh of meshes) looks.near.add(mesh);
+  let simpleMesh: Mesh | undefined;
+  const hiddenMeshes: Mesh[] = [];
+  if (batches) for (const mesh of meshes) batches.near.add(mesh);
 
-  function addShell(geometry: BufferGeometry): Mesh {
-    const added = new Mesh(geometry, material);
-    added.name = 'Simplified facility shell';
-    added.castShadow = meshes.some((mesh) => mesh.castShadow);
-    parent.add(added);
-    looks?.far.add(added);
-    return added;
+  function addSimpleMesh(geometry: BufferGeometry): Mesh {
+    const mesh = new Mesh(geometry, material);
+    mesh.name = 'Simplified facility shell';
+    mesh.castShadow = meshes.some((mesh) => mesh.castShadow);
+    parent.add(mesh);
+    batches?.far.add(mesh);
+    return mesh;
   }
 
   registerDistantBlock(parent, {
@@ -195,16 +210,16 @@ function registerFacilityBlock(
     build: () => buildFarBuildingGeometry([block], pickFacadePalette),
     show(geometry) {
       if (geometry) {
-        shell ??= addShell(geometry);
-        hidden.push(...meshes.filter((mesh) => mesh.visible));
+        simpleMesh ??= addSimpleMesh(geometry);
+        hiddenMeshes.push(...meshes.filter((mesh) => mesh.visible));
       }
-      for (const mesh of hidden) mesh.visible = !geometry;
-      if (!geometry) hidden.length = 0;
-      if (shell) shell.visible = geometry !== null;
-      looks?.near.scheduleRefresh();
-      looks?.far.scheduleRefresh();
+      for (const mesh of hiddenMeshes) mesh.visible = !geometry;
+      if (!geometry) hiddenMeshes.length = 0;
+      if (simpleMesh) simpleMesh.visible = geometry !== null;
+      batches?.near.scheduleRefresh();
+      batches?.far.scheduleRefresh();
     },
   });
 }
 
-const UNMOVED = new Matrix4();
+const IDENTITY = new Matrix4();

@@ -42,7 +42,7 @@ function setUp(features: SceneFeature[], icao = 'RCTP') {
 }
 const profile = renderProfileFor('auto');
 
-test('only outlying buildings of Taoyuan are simplified', () => {
+test('simplifies only outlying buildings, and only at Taoyuan', () => {
   const features = [
     building('A', 1000),
     building('T2-N', 1000),
@@ -54,7 +54,7 @@ test('only outlying buildings of Taoyuan are simplified', () => {
   expect(setUp(features, 'RCSS').lod.stats.registered).toBe(0);
 });
 
-test('far buildings turn into blocks, two at a time; the one in focus keeps its detail', () => {
+test('replaces two far buildings with blocks in each update, but never the one in focus', () => {
   const { focused, lod, objects, update } = setUp([1000, 1010, 1020, 1030].map((x) => building(`B${x}`, x)));
   focused.add('B1000');
   expect(update(1100)).toMatchObject({ full: 4 });
@@ -68,7 +68,7 @@ test('far buildings turn into blocks, two at a time; the one in focus keeps its 
   expect(objects.get('B1010')!.children).toEqual([expect.any(Mesh)]);
 });
 
-test('buildings far from the focus are not drawn', () => {
+test('hides buildings that are far from the focus', () => {
   const { focus, objects, update } = setUp([building('A', 1000)]);
   focus.x = 1000 + profile.surroundingsDistance! * 1.08 + 11;
   expect(update(500)).toMatchObject({ hidden: 1 });

@@ -10,12 +10,12 @@ export type PeripheralBuildingOptions = {
   airport: Pick<SceneModel, 'features'>;
   data: Pick<AirportSceneData, 'meta' | 'features'>;
   camera: PerspectiveCamera;
-  /** The orbit target. */
+  /** The point that the camera orbits. */
   focus: Vector3;
   profile(): RenderProfile;
-  /** Of the viewport, pixels. */
+  /** Height of the viewport, pixels. */
   height?(): number;
-  /** The selected or followed feature keeps its full detail. */
+  /** Whether a feature is selected or followed, and so keeps its full detail. */
   isFocused?(featureId: string): boolean;
 };
 export type PeripheralBuildingLod = ReturnType<typeof createPeripheralBuildingLod>;
@@ -24,7 +24,7 @@ type DetailState = 'full' | 'simple' | 'hidden';
 type Entry = {
   object: Object3D;
   feature: SceneFeature;
-  /** Its largest dimension, metres. */
+  /** The building's largest dimension, metres. */
   extent: number;
   centre: Vector3;
   state: DetailState;
@@ -34,16 +34,21 @@ type Entry = {
 
 const INTERVAL_MS = 200;
 const PROXIES_PER_UPDATE = 2;
-const USUAL_HEIGHT_M = 10;
+const DEFAULT_HEIGHT_M = 10;
 const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
 const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
-const CORE_REACH_M = 220;
-/** Limits for leaving a state and for entering it lie apart, so that no building flickers between two. */
+const CORE_RADIUS_M = 220;
+/**
+ * Each state begins (`enter`) and ends (`leave`) at different limits, so that no building flickers between two states.
+ */
 const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
 const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };
 const SIMPLE_BELOW_PX = { leave: 230, enter: 180 };
 
-/** Draws an airport's outlying buildings as plain blocks when they are far or small, and not at all when very far. */
+/**
+ * Draws an airport's outlying buildings as plain blocks while they are far away or small, and hides them when they are
+ * very far away.
+ */
 export function createPeripheralBuildingLod({
   airport,
   data,
@@ -73,29 +78,30 @@ export function createPeripheralBuildingLod({
     lastUpdate = now;
     lastProfile = current;
 
-    const seenM = current.detailCulling === false ? undefined : current.surroundingsDistance;
+    const maxDistanceM = current.detailCulling === false ? undefined : current.surroundingsDistance;
     const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
-    let built = 0;
+    let proxyCount = 0;
     stats.full = stats.simple = stats.hidden = 0;
     for (const entry of entries) {
-      let wanted: DetailState = seenM && !entry.focused ? wantedState(entry, seenM, pixelsAtOneMetre) : 'full';
-      if (wanted !== 'full' && !entry.groups) {
-        if (built < PROXIES_PER_UPDATE) {
+      let state: DetailState =
+        maxDistanceM && !entry.focused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
+      if (state !== 'full' && !entry.groups) {
+        if (proxyCount < PROXIES_PER_UPDATE) {
           entry.groups = addProxy(entry, material);
-          built += 1;
+          proxyCount += 1;
         } else {
-          wanted = 'full'; // its turn comes with a later update
+          state = 'full'; // a later update adds the simple block
         }
       }
-      show(entry, wanted);
-      stats[wanted] += 1;
+      applyState(entry, state);
+      stats[state] += 1;
     }
   }
 
-  function wantedState({ centre, extent, state }: Entry, seenM: number, pixelsAtOneMetre: number): DetailState {
+  function chooseState({ centre, extent, state }: Entry, maxDistanceM: number, pixelsAtOneMetre: number): DetailState {
     const offset = Math.hypot(centre.x - focus.x, centre.z - focus.z);
     const hiddenBeyond = HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
-    if (offset > seenM * hiddenBeyond + extent / 2) return 'hidden';
+    if (offset > maxDistanceM * hiddenBeyond + extent / 2) return 'hidden';
 
     const distance = Math.max(1, camera.position.distanceTo(centre));
     const pixels = (extent * pixelsAtOneMetre) / distance;
@@ -122,16 +128,16 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
   for (const feature of features) {
     const { id, kind, points, center } = feature;
     const object = objects.get(id);
-    const peripheral =
+    const isPeripheral =
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
-      !core.some((part) => distance(part.center, center) <= CORE_REACH_M);
-    if (!peripheral || !points?.length || !center || !object?.children.length || wearsFacade(object)) continue;
-    const height = feature.height ?? USUAL_HEIGHT_M;
+      !core.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
+    if (!isPeripheral || !points?.length || !center || !object?.children.length || hasFacade(object)) continue;
+    const height = feature.height ?? DEFAULT_HEIGHT_M;
     entries.push({
       object,
       feature,
-      extent: Math.max(spanOf(points, 0), spanOf(points, 1), height),
+      extent: Math.max(extentAlong(points, 0), extentAlong(points, 1), height),
       centre: new Vector3(center[0], height / 2, center[1]),
       state: 'full',
       focused: false,
@@ -140,13 +146,13 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
   return entries;
 }
 
-function spanOf(points: readonly (readonly number[])[], axis: 0 | 1): number {
+function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): number {
   const values = points.map((point) => point[axis]!);
   return Math.max(...values) - Math.min(...values);
 }
 
-/** Such buildings have far shapes of their own. */
-function wearsFacade(object: Object3D): boolean {
+/** Whether a building has a generated facade. Such buildings already have simple shapes for when they are far away. */
+function hasFacade(object: Object3D): boolean {
   let found = false;
   object.traverse((part) => {
     const { material } = part as Partial<Mesh>;
@@ -165,7 +171,7 @@ function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): {
   for (const part of feature.parts ?? [feature]) {
     const points = part.points ?? feature.points!;
     if (points.length < 3) continue;
-    const top = Math.max(2, part.height ?? feature.height ?? USUAL_HEIGHT_M);
+    const top = Math.max(2, part.height ?? feature.height ?? DEFAULT_HEIGHT_M);
     const block = new Mesh(buildPrismGeometry(points, 0, top), material);
     block.userData['featureId'] = feature.id;
     proxy.add(block);
@@ -174,7 +180,7 @@ function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): {
   return { detail, proxy };
 }
 
-function show(entry: Entry, state: DetailState): void {
+function applyState(entry: Entry, state: DetailState): void {
   if (entry.state === state) return;
   entry.state = state;
   entry.groups!.detail.visible = state === 'full';

@@ -1,29 +1,30 @@
 import { InstancedMesh, type Material, type Mesh, Object3D } from 'three';
 import { hasShaderPatch } from '../blocks/geometry/shader-patch';
-import { originalMaterial } from './stand-in';
+import { originalMaterial } from './material-proxy';
 
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
 
 /**
- * The mesh's one material, if the mesh is drawn in the usual way and nobody has marked it for anything but `marks`;
- * only then may it be drawn together with others.
+ * Returns the mesh's material if the mesh can be merged with others: it has one opaque material, is drawn in the
+ * standard way, and has no `userData` except `allowedKeys`.
  */
-export function plainMaterial(object: Object3D, marks: ReadonlySet<string>): Material | undefined {
+export function mergeableMaterial(object: Object3D, allowedKeys: ReadonlySet<string>): Material | undefined {
   const mesh = object as Mesh;
   if (!mesh.isMesh || mesh instanceof InstancedMesh || mesh.children.length > 0) return undefined;
   const { material } = mesh;
-  const plain =
+  const isMergeable =
     mesh.visible &&
     !Array.isArray(material) &&
     !material.transparent &&
-    isDrawnAsUsual(mesh) &&
-    Object.keys(mesh.userData).every((mark) => marks.has(mark));
-  if (!plain) return undefined;
+    usesStandardRendering(mesh) &&
+    Object.keys(mesh.userData).every((key) => allowedKeys.has(key));
+  if (!isMergeable) return undefined;
   if (mesh.matrixAutoUpdate) mesh.updateMatrix();
-  return mesh.matrix.determinant() > 0 ? (material as Material) : undefined; // a mirrored mesh turns its faces
+  // three.js reverses the faces of mirrored meshes
+  return mesh.matrix.determinant() > 0 ? (material as Material) : undefined;
 }
 
-export const isDrawnAsUsual = (mesh: Mesh): boolean =>
+export const usesStandardRendering = (mesh: Mesh): boolean =>
   !('isSkinnedMesh' in mesh) &&
   Object.keys(mesh.geometry.morphAttributes).length === 0 &&
   mesh.animations.length === 0 &&
@@ -33,8 +34,8 @@ export const isDrawnAsUsual = (mesh: Mesh): boolean =>
 
 export const isShaderPatched = (material: Material): boolean => hasShaderPatch(originalMaterial(material));
 
-/** Meshes with the same text differ in nothing but their shape and place. */
-export function drawingKey(mesh: Mesh): string {
+/** Meshes with the same key differ only in shape and position. */
+export function appearanceKey(mesh: Mesh): string {
   const { castShadow, receiveShadow, renderOrder, layers, userData } = mesh;
   return [
     (mesh.material as Material).uuid,
@@ -46,11 +47,11 @@ export function drawingKey(mesh: Mesh): string {
   ].join('|');
 }
 
-/** Makes `into` look like `mesh` in all but shape and place. */
-export function copyDrawing(mesh: Mesh, into: Mesh): void {
-  into.castShadow = mesh.castShadow;
-  into.receiveShadow = mesh.receiveShadow;
-  into.renderOrder = mesh.renderOrder;
-  into.layers.mask = mesh.layers.mask;
-  into.userData = { ...mesh.userData };
+/** Makes `target` look like `source`, except for its shape and position. */
+export function copyAppearance(source: Mesh, target: Mesh): void {
+  target.castShadow = source.castShadow;
+  target.receiveShadow = source.receiveShadow;
+  target.renderOrder = source.renderOrder;
+  target.layers.mask = source.layers.mask;
+  target.userData = { ...source.userData };
 }

@@ -14,12 +14,12 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
 import {
+  initializePrograms,
   prepareForPreview,
   prepareHidden,
   prepareLaterLights,
   preparePrograms,
-  readPrograms,
-  untilDrawn,
+  waitUntilDrawn,
 } from './programs-ahead';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -28,7 +28,7 @@ afterEach(() => {
   globalThis.airportDeviceLoad = undefined;
 });
 
-/** Taoyuan at a time of 20 March 2026, when the sun sets at 18:05. */
+/** Opens Taoyuan at a time of day on 20 March 2026, when the sun sets at 18:05. */
 function open(time: string) {
   const scene = new Scene();
   const [sun, lamp, headlights] = [new DirectionalLight(), new PointLight(), new Group().add(new SpotLight())];
@@ -53,7 +53,7 @@ function open(time: string) {
       compiled.push([material === stone ? 'stone' : 'steel', ...shining].join(' '));
     });
   };
-  /** The graphics card is at work until the second question. */
+  /** The graphics card is busy when it is asked first, and done the second time. */
   const signals = ['busy', 'done'];
   const graphics = { isLost: false };
   const gl = {
@@ -77,7 +77,7 @@ function open(time: string) {
 
 const forBoth = (...lights: string[]) => lights.flatMap((light) => [`stone ${light}`, `steel ${light}`]);
 
-test('before dusk each time of an evening is compiled with its own lights, and the scene stays as it is', async () => {
+test('before dusk, compiles the shader programs for each light of the evening without changing the scene', async () => {
   const { context, compiled, sun, lamp, headlights, walls } = open('17:30');
   prepareLaterLights(context);
   await vi.advanceTimersByTimeAsync(10_000);
@@ -92,7 +92,7 @@ test('before dusk each time of an evening is compiled with its own lights, and t
   ]);
 });
 
-test('a phone that grows warm gets the programs without shadows before the protection needs them', async () => {
+test('compiles the shader programs without shadows when the phone gets warm', async () => {
   const { context, compiled } = open('12:00');
   prepareLaterLights(context);
   await vi.advanceTimersByTimeAsync(20_000);
@@ -103,7 +103,7 @@ test('a phone that grows warm gets the programs without shadows before the prote
   expect(context.renderer.shadowMap.enabled).toBe(true);
 });
 
-test('a preview is ready when the driver has made its programs', async () => {
+test('resolves a preview when the driver has compiled its shader programs', async () => {
   const { context, compiled, program } = open('12:00');
   program.isReady = () => false;
   const ready = vi.fn();
@@ -116,22 +116,22 @@ test('a preview is ready when the driver has made its programs', async () => {
   expect(ready).toHaveBeenCalled();
 });
 
-test('the first picture waits for no more than its own programs', async () => {
+test('compiles only the shader programs that the first frame needs before it', async () => {
   vi.useRealTimers();
   const { context, compiled, program, signals, walls } = open('12:00');
   const { scene } = context;
   program.getUniforms.mockImplementation(() => expect(signals).toEqual([]));
   await preparePrograms([{ objects: [walls[2]], scene }], context);
-  await readPrograms(context.renderer);
+  await initializePrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   compiled.length = 0;
   await prepareHidden(context);
   expect(compiled).toEqual(forBoth('DirectionalLight!').toReversed());
   expect(program.getUniforms).toHaveBeenCalledOnce();
-  expect(program.usedTimes).toBe(2); // it stays when nobody wears it any more
+  expect(program.usedTimes).toBe(2); // keeps the program while no material uses it
 });
 
-test('programs for later never queue, or a new one that a picture needs would wait for them all', async () => {
+test('never queues shader programs for later, so that those of the next frame need not wait', async () => {
   const { context, compiled, signals, walls } = open('12:00');
   for (let more = 0; more < 4; more++) context.scene.add(new Mesh(walls[0].geometry, new MeshStandardMaterial()));
   signals.unshift(...Array(100).fill('busy'));
@@ -145,11 +145,11 @@ test('programs for later never queue, or a new one that a picture needs would wa
   expect(isDone).toHaveBeenCalled();
 });
 
-test('a start that loses its graphics waits for them, and leaves the page time to say so', async () => {
+test('waits without blocking while the graphics context is lost', async () => {
   const { context, graphics } = open('12:00');
   graphics.isLost = true;
   const isDrawn = vi.fn();
-  untilDrawn(context.renderer).then(isDrawn);
+  waitUntilDrawn(context.renderer).then(isDrawn);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(isDrawn).not.toHaveBeenCalled();
   graphics.isLost = false;

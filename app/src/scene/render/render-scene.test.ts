@@ -32,14 +32,14 @@ function drawnFog(distance: number, { near = 10_000, far = 18_000, lift = 0, tai
   return drawn;
 }
 
-test('from far away the fog moves out for one picture, also when that fails', () => {
+test('moves the fog away for one frame when the camera is far, also if that frame fails', () => {
   expect(drawnFog(6000)).toEqual([10_000, 18_000]);
   expect(drawnFog(10_000)).toEqual([14_000, 22_000]);
   expect(drawnFog(10_000, { lift: 500, broken: true })).toEqual([14_500, 22_500]);
   expect(drawnFog(20_000, { taichung: true })).toEqual([24_000, 36_000]);
 });
 
-test('thick fog never hides more than half of what one looks at from afar, nor ends in the middle of an airport', () => {
+test('never hides more than half of a distant view in thick fog, and never ends the fog within an airport', () => {
   const thick = { near: 300, far: 1800 };
   expect(drawnFog(1000, thick)).toEqual([300, 1800]);
   expect(drawnFog(2000, thick)).toEqual([300, 3700]);

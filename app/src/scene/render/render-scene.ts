@@ -5,13 +5,19 @@ import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import type { FollowCamera, FrameLayers } from '../frame/layers';
 
 /**
- * From farther away than this, the fog moves out with the camera, so that the airport stays readable; thick fog does so
- * as soon as it would hide half of what the camera looks at.
+ * From this distance on, the fog moves away together with the camera, so that the airport stays visible. Thick fog does
+ * so earlier, as soon as it would hide half of what the camera looks at.
  */
-const FOG_FOLLOWS_FROM_M = 6000;
-/** From near to far. Where thick fog has moved out, it would else end as a wall in the middle of the airport. */
-const THINNEST_VEIL_M = 8000; // twice the longest runway, by eye
-/** Taichung is also looked at from very far, where the fog may only hide what lies beyond the target. */
+const FOG_SHIFT_FROM_M = 6000;
+/**
+ * Minimum distance between the start and the end of fog that has moved away. Otherwise thick fog would look like a wall
+ * in the middle of the airport.
+ */
+const MIN_FOG_DEPTH_M = 8000; // twice the longest runway, chosen by eye
+/**
+ * Taichung can be viewed from very far away, where the fog may only hide what lies behind the orbit target. `near` and
+ * `far` are multiples of the distance to the target.
+ */
 const TAICHUNG_FOG = { fromM: 18_000, near: 1.05, far: 1.8 };
 
 export type RenderSceneOptions = {
@@ -23,14 +29,14 @@ export type RenderSceneOptions = {
   layers: FrameLayers;
   intro: { readonly heightLift: number };
   follow: Pick<FollowCamera, 'target'>;
-  /** The canvas, CSS pixels; as last measured, since reading it from the page costs a layout. */
+  /** The canvas in CSS pixels, as last measured. Measuring it in each frame would force layouts. */
   viewport(): { height: number };
-  /** The page is Taichung's and has its surroundings. */
+  /** Whether this is Taichung's page, and its surroundings are loaded. */
   taichungSurroundings?: boolean;
   clock?: () => number;
 };
 
-/** Returns `renderScene`: draws the picture once, without advancing anything. */
+/** Returns `renderScene`, which draws one frame without advancing any animation. */
 export function createSceneRender({
   renderer,
   scene,
@@ -44,10 +50,10 @@ export function createSceneRender({
   taichungSurroundings = false,
   clock = () => performance.now(),
 }: RenderSceneOptions): () => void {
-  const height = (x: number, z: number) => terrainHeightAt(model, x, z);
+  const heightAt = (x: number, z: number) => terrainHeightAt(model, x, z);
   const terrain = { clampTarget: true };
 
-  function draw(): void {
+  function drawFrame(): void {
     const now = clock();
     layers.distantBatches?.update(camera, viewport().height, now);
     layers.distantBlocks?.update(now);
@@ -59,24 +65,24 @@ export function createSceneRender({
 
   return function renderScene() {
     terrain.clampTarget = !follow.target;
-    keepCameraAboveTerrain(camera, controls, height, terrain);
+    keepCameraAboveTerrain(camera, controls, heightAt, terrain);
 
     const fog = scene.fog as Fog;
     const { near, far } = fog;
     const distance = camera.position.distanceTo(controls.target);
-    const beyond = Math.max(0, distance - Math.min(FOG_FOLLOWS_FROM_M, (near + far) / 2));
-    const lift = intro.heightLift + beyond;
-    const spread = MathUtils.clamp((THINNEST_VEIL_M - (far - near)) / 2, 0, beyond);
-    fog.near = near + lift - spread;
-    fog.far = far + lift + spread;
+    const offset = Math.max(0, distance - Math.min(FOG_SHIFT_FROM_M, (near + far) / 2));
+    const shift = intro.heightLift + offset;
+    const widening = MathUtils.clamp((MIN_FOG_DEPTH_M - (far - near)) / 2, 0, offset);
+    fog.near = near + shift - widening;
+    fog.far = far + shift + widening;
     if (taichungSurroundings && distance > TAICHUNG_FOG.fromM) {
       fog.near = Math.max(fog.near, distance * TAICHUNG_FOG.near);
       fog.far = Math.max(fog.far, distance * TAICHUNG_FOG.far);
     }
     try {
-      draw();
+      drawFrame();
     } finally {
-      layers.drawPools?.showAgain();
+      layers.drawPools?.restoreScene();
       fog.near = near;
       fog.far = far;
     }

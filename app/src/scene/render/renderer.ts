@@ -22,30 +22,33 @@ import { type ScenePoint, solveCameraFraming } from '../camera/framing';
 import { createSceneControls, type SceneControls } from '../camera/orbit-controls';
 import type { RenderProfile } from '../contracts/render-profile';
 import { installToneCurve } from '../environment/tone-mapping';
-import { type BesideCanvas, drawBesideCanvas } from './beside-canvas';
+import { type OffscreenFrame, renderOffscreen } from './offscreen-frame';
 
-/** The haze of a clear day; the weather takes over where it is known. */
-const HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
+/** The haze of a clear day, until the weather is known. */
+const CLEAR_HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
 const EXPOSURE = 1.15;
 const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
-/** Farther than the distance of the first view, by which everything stays in sight. */
-const REACH = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
-/** The camera never reaches the horizon and never quite looks straight down. */
+/**
+ * `far` and `maxDistance` are multiples of the camera's distance in the first view, so that the whole airport stays
+ * visible.
+ */
+const VIEW_DISTANCE = { far: 2.5, maxDistance: 1.8, minMaxDistanceM: 12_000 };
+/** The camera always stays above the horizon and never looks exactly straight down. */
 const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
 const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
 
 export type SceneStage = {
   renderer: WebGLRenderer;
-  /** Only without a graphics card. */
-  beside: BesideCanvas | undefined;
+  /** Set only without a graphics card. */
+  offscreenFrame: OffscreenFrame | undefined;
   scene: Scene;
   camera: PerspectiveCamera;
   controls: SceneControls;
   ambient: HemisphereLight;
   sun: DirectionalLight;
-  /** The canvas in CSS pixels, kept up to date when it changes. */
+  /** Size of the canvas in CSS pixels, updated when it changes. */
   viewport: { width: number; height: number };
-  /** What the first view and the overviews of the airport show. */
+  /** Points that must be visible in the first view and in overviews of the airport. */
   framingPoints: readonly ScenePoint[];
 };
 
@@ -55,17 +58,20 @@ export type SceneStageOptions = {
   framingPoints: readonly ScenePoint[];
 };
 
-/** The empty scene of an airport: renderer, camera on the whole airport, controls still off, and a day's light. */
+/**
+ * Creates the empty scene of an airport: the renderer, a camera that shows the whole airport, disabled controls, and
+ * daylight.
+ */
 export function createSceneStage({ canvas, profileFor, framingPoints }: SceneStageOptions): SceneStage {
   const viewport = measureViewport(canvas);
-  const isSoftware = isDrawnInSoftware(canvas.ownerDocument);
-  const renderer = createRenderer(canvas, profileFor(viewport), isSoftware);
+  const isSoftwareRendered = isDrawnInSoftware(canvas.ownerDocument);
+  const renderer = createRenderer(canvas, profileFor(viewport), isSoftwareRendered);
   renderer.setSize(viewport.width, viewport.height, false);
-  const beside = isSoftware ? drawBesideCanvas(renderer) : undefined;
+  const offscreenFrame = isSoftwareRendered ? renderOffscreen(renderer) : undefined;
 
   const scene = new Scene();
-  scene.background = new Color(HAZE.color);
-  scene.fog = new Fog(HAZE.color, HAZE.nearM, HAZE.farM);
+  scene.background = new Color(CLEAR_HAZE.color);
+  scene.fog = new Fog(CLEAR_HAZE.color, CLEAR_HAZE.nearM, CLEAR_HAZE.farM);
 
   const aspect = viewport.width / viewport.height;
   const framing = solveCameraFraming(framingPoints, { aspect, fov: LENS.fovDeg });
@@ -73,7 +79,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     LENS.fovDeg,
     aspect,
     LENS.nearM,
-    Math.max(LENS.farM, framing.distance * REACH.far),
+    Math.max(LENS.farM, framing.distance * VIEW_DISTANCE.far),
   );
   camera.position.set(...framing.position);
   const controls = createSceneControls(camera, canvas);
@@ -83,7 +89,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
     enableDamping: true,
     dampingFactor: 0.08,
     minDistance: 90,
-    maxDistance: Math.max(REACH.minMaxDistanceM, framing.distance * REACH.maxDistance),
+    maxDistance: Math.max(VIEW_DISTANCE.minMaxDistanceM, framing.distance * VIEW_DISTANCE.maxDistance),
     minPolarAngle: POLAR_ANGLES.min,
     maxPolarAngle: POLAR_ANGLES.max,
     mouseButtons: { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN },
@@ -96,14 +102,14 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
   const ambient = new HemisphereLight(0xd7e7fc, 0x8e9399, 1.6);
   const sun = createSun();
   scene.add(ambient, sun, sun.target);
-  return { renderer, beside, scene, camera, controls, ambient, sun, viewport, framingPoints };
+  return { renderer, offscreenFrame, scene, camera, controls, ambient, sun, viewport, framingPoints };
 }
 
 /**
- * Glass that is seen from both sides is drawn once. The renderer would draw its back and its front apart, and look up
- * both shaders anew in every frame.
+ * Draws transparent two-sided materials in one pass. By default, three.js draws their back and front separately, and
+ * looks up both shader programs again in every frame.
  */
-export function drawGlassOnce(root: Object3D): void {
+export function drawTransparentOnce(root: Object3D): void {
   root.traverse((object) => {
     const { material } = object as Partial<Mesh>;
     for (const entry of Array.isArray(material) ? material : material ? [material] : []) {
@@ -115,22 +121,24 @@ export function drawGlassOnce(root: Object3D): void {
 function createRenderer(
   canvas: HTMLCanvasElement,
   { pixelRatio, shadows }: Pick<RenderProfile, 'pixelRatio' | 'shadows'>,
-  isSoftware: boolean,
+  isSoftwareRendered: boolean,
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: !isSoftware, // there it takes longer than all the rest
-    logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
+    antialias: !isSoftwareRendered, // without a graphics card, it would take longer than all the rest
+    logarithmicDepthBuffer: true, // the scene reaches from aircraft wheels to the hills behind the city
     powerPreference: 'default',
   });
-  // Both questions wait until the graphics process has done all that it was told before.
+  // Asking for an extension or for shader errors blocks until the GPU process has executed all earlier commands. So ask
+  // for the extension now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis; // only where somebody reads the answer, as our checks do
+  // Checks shaders only for developer tools and our browser checks, which read the errors.
+  renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
-  leaveOutDarkLights();
-  if (isSoftware) askShadowsOnce();
+  skipDarkLights();
+  if (isSoftwareRendered) sampleShadowsOnce();
   renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
@@ -138,28 +146,38 @@ function createRenderer(
   return renderer;
 }
 
-/** Of the spotlights, which have neither shadows nor pictures here, the dark ones come last (`putDarkSpotsLast`). */
-const LIT_SPOTS = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
+/**
+ * Stops at the first dark spotlight, because `putDarkSpotsLast` sorts them. Leaves out shadows and textures of
+ * spotlights, which this scene does not have.
+ */
+const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
 		getSpotLightInfo( spotLights[ i ], geometryPosition, directLight );
 		RE_Direct( directLight, geometryPosition, geometryNormal, geometryViewDir, geometryClearcoatNormal, material, reflectedLight );
 	}`;
 
-/** At night most real lights are dark or reach no farther than a gate: where one adds nothing, it is not worked out. */
-function leaveOutDarkLights(): void {
-  const everySpot = /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
+/**
+ * Makes shaders skip lights that add nothing to a pixel. At night, most lights are dark or reach no farther than one
+ * gate.
+ */
+function skipDarkLights(): void {
+  const spotlightLoop =
+    /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
   const shade = '\t\tRE_Direct( directLight,';
   const shadeIfLit = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
   ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin
-    .replace(everySpot, LIT_SPOTS)
+    .replace(spotlightLoop, LIT_SPOTS_LOOP)
     .replaceAll(shade, shadeIfLit);
 }
 
-/** Without a graphics card, five questions for the shadow at each pixel take a tenth of a picture. One has soft edges, too. */
-function askShadowsOnce(): void {
-  const fiveTimes = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
+/**
+ * Reads the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
+ * the frame's time, and a single one has soft edges, too.
+ */
+function sampleShadowsOnce(): void {
+  const fiveReads = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
   ShaderChunk.shadowmap_pars_fragment = ShaderChunk.shadowmap_pars_fragment.replace(
-    fiveTimes,
+    fiveReads,
     'shadow = texture( shadowMap, shadowCoord.xyz );',
   );
 }

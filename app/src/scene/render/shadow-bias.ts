@@ -7,12 +7,12 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import type { SceneModel } from '../contracts/scene-model';
-import { architectureMeshes } from './shadow-casters';
-import { type AnyMaterial, originalMaterial, type StandIn, standInFor } from './stand-in';
+import { type AnyMaterial, createMaterialProxy, type MaterialProxy, originalMaterial } from './material-proxy';
+import { visitArchitectureMeshes } from './shadow-casters';
 
-/** Kinds that are lit by the toolkit's own shaders and so take its shadow step. */
-const LIT_KINDS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
-const OPAQUE = 0.95;
+/** Materials that three.js lights with its own shaders, which contain `SHADOW_STEP`. */
+const LIT_MATERIALS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
+const MIN_OPACITY = 0.95;
 const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
 
 const PROGRAM_KEY = '|airport-architecture-receiver-v1';
@@ -20,9 +20,10 @@ const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * A surface is compared with neighbouring texels, too; at least so far must it stand clear of itself. Roofs are pushed,
- * and what is drawn from both sides, as its sunny side is in the shadow map. Other walls cast by their backs, and would
- * only lose the shadows at their feet.
+ * Returns how far a surface is moved along its normal before its shadow is looked up. Neighbouring texels are read,
+ * too, so a surface must be moved beyond these, or it shades itself. This applies to roofs, and to two-sided materials,
+ * because the shadow map contains their sunny side. For other walls, the map contains the back: moving them would only
+ * remove the shadows at their feet.
  */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
@@ -42,106 +43,111 @@ float airportReceiverBias( mat4 shadowMatrix, float mapSize, float radius, vec3 
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_BIAS);
 
 /**
- * Keeps large flat roofs free of stripes where the shadow map is coarse. Roofs share their materials with walls and
- * with other code that changes them, so each mesh wears a proxy that differs in nothing but its shader.
+ * Prevents striped shadows on large flat roofs where the shadow map is coarse. Roofs share their materials with walls,
+ * and other code changes these materials. Therefore each mesh gets a proxy of its material that differs only in its
+ * shader.
  */
 export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
   const bias = { value: 0 };
-  const proxies = new Map<Material, StandIn>();
-  const worn = new Set<Material>();
-  /** Still to be looked at in this round. */
-  const open: Object3D[] = [];
+  const proxies = new Map<Material, MaterialProxy>();
+  const usedMaterials = new Set<Material>();
+  /** Objects that are still to be checked in this round. */
+  const pendingObjects: Object3D[] = [];
   let compiledVariants = 0;
-  let made = 0;
-  let disposed = false;
+  let proxyCount = 0;
+  let isDisposed = false;
 
-  function compile(this: StandIn, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
+  function compile(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
-    if (disposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
+    if (isDisposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
     if (!shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
     compiledVariants += 1;
   }
 
-  function programKey(this: StandIn): string {
-    return this.wrapped.customProgramCacheKey() + (disposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
+  function programKey(this: MaterialProxy): string {
+    return this.wrapped.customProgramCacheKey() + (isDisposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
   }
 
-  function proxyOf(material: Material): Material {
+  function findOrCreateProxy(material: Material): Material {
     const wrapped = originalMaterial(material) as AnyMaterial;
-    const known = proxies.get(wrapped);
-    if (known) return known;
+    const existingProxy = proxies.get(wrapped);
+    if (existingProxy) return existingProxy;
     if (!isEligible(wrapped)) return material;
 
-    const proxy = standInFor(wrapped);
+    const proxy = createMaterialProxy(wrapped);
     proxy.onBeforeCompile = compile as Material['onBeforeCompile'];
     proxy.customProgramCacheKey = programKey;
-    const follow = () => proxy.dispose();
-    wrapped.addEventListener('dispose', follow);
+    const disposeProxy = () => proxy.dispose();
+    wrapped.addEventListener('dispose', disposeProxy);
     proxy.addEventListener('dispose', () => {
-      wrapped.removeEventListener('dispose', follow);
+      wrapped.removeEventListener('dispose', disposeProxy);
       if (proxies.get(wrapped) === proxy) proxies.delete(wrapped);
     });
     proxies.set(wrapped, proxy);
-    made += 1;
+    proxyCount += 1;
     return proxy;
   }
 
   function beginRound({ buildings, gates }: SceneModel['groups']): void {
-    worn.clear();
-    open.length = 0;
-    if (buildings) open.push(buildings);
-    if (gates) open.push(gates);
+    usedMaterials.clear();
+    pendingObjects.length = 0;
+    if (buildings) pendingObjects.push(buildings);
+    if (gates) pendingObjects.push(gates);
   }
 
-  function look(object: Object3D): void {
-    for (const child of object.children) open.push(child);
+  function applyProxies(object: Object3D): void {
+    for (const child of object.children) pendingObjects.push(child);
     const mesh = object as Mesh;
     if (!mesh.isMesh) return;
-    dress(mesh, proxyOf);
-    if (Array.isArray(mesh.material)) for (const material of mesh.material) worn.add(material);
-    else worn.add(mesh.material);
+    replaceMaterials(mesh, findOrCreateProxy);
+    if (Array.isArray(mesh.material)) for (const material of mesh.material) usedMaterials.add(material);
+    else usedMaterials.add(mesh.material);
   }
 
-  function refresh(looks: number): void {
-    if (disposed) return;
-    if (open.length === 0 || looks === Infinity) beginRound(model.groups);
-    for (; looks > 0 && open.length > 0; looks--) look(open.pop()!);
-    if (open.length === 0) for (const proxy of proxies.values()) if (!worn.has(proxy)) proxy.dispose();
+  function refresh(maxChecks: number): void {
+    if (isDisposed) return;
+    if (pendingObjects.length === 0 || maxChecks === Infinity) beginRound(model.groups);
+    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) applyProxies(pendingObjects.pop()!);
+    if (pendingObjects.length === 0)
+      for (const proxy of proxies.values()) if (!usedMaterials.has(proxy)) proxy.dispose();
   }
 
   refresh(Infinity);
   return {
-    /** Wraps what is new and lets go of what nobody wears any more: so many objects now, the next ones in the next call. */
+    /**
+     * Gives new meshes their proxies, and disposes of unused ones. Checks up to `maxChecks` objects, and continues with
+     * the next ones in the next call.
+     */
     refresh,
-    /** The size on the ground of one texel of the shadow map, metres. */
+    /** Sets the size of one texel of the shadow map on the ground, metres. */
     setTexel(size: number): void {
       const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
-      bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, by eye
+      bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, chosen by eye
     },
-    state: () => ({ materials: made, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
+    state: () => ({ materials: proxyCount, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
     dispose(): void {
-      if (disposed) return;
-      disposed = true;
-      architectureMeshes(model, (mesh) => dress(mesh, originalMaterial));
+      if (isDisposed) return;
+      isDisposed = true;
+      visitArchitectureMeshes(model, (mesh) => replaceMaterials(mesh, originalMaterial));
       for (const proxy of proxies.values()) proxy.dispose();
       bias.value = 0;
     },
   };
 }
 
-function dress(mesh: Mesh, materialFor: (material: Material) => Material): void {
+function replaceMaterials(mesh: Mesh, getReplacement: (material: Material) => Material): void {
   const { material } = mesh;
-  if (!Array.isArray(material)) mesh.material = materialFor(material);
-  else if (material.some((entry) => materialFor(entry) !== entry)) mesh.material = material.map(materialFor);
+  if (!Array.isArray(material)) mesh.material = getReplacement(material);
+  else if (material.some((entry) => getReplacement(entry) !== entry)) mesh.material = material.map(getReplacement);
 }
 
 function isEligible(material: AnyMaterial): boolean {
   return (
     !material.transparent &&
-    material.opacity > OPAQUE &&
-    LIT_KINDS.some((kind) => material[kind] === true) &&
+    material.opacity > MIN_OPACITY &&
+    LIT_MATERIALS.some((kind) => material[kind] === true) &&
     HOOKS.every((hook) => material[hook] === Material.prototype[hook])
   );
 }

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { renderProfileFor } from '../contracts/render-profile';
 import { applyShadowProfile, currentShadowProfile } from './shadow-settings';
 
-test('shadows change only with their profile, also those of a sun that has set', () => {
+test('changes shadows only with their profile, including those of a sun that has set', () => {
   const material = new MeshStandardMaterial();
   const sun = new DirectionalLight();
   const dispose = vi.fn();
@@ -23,7 +23,7 @@ test('shadows change only with their profile, also those of a sun that has set',
   expect(sun.shadow).toMatchObject({ map: null, needsUpdate: true });
   expect(sun.shadow.mapSize.width).toBe(1024);
   expect(dispose).toHaveBeenCalledTimes(1);
-  Object.assign(renderer, { shadowMap: { ...renderer.shadowMap } }); // as after a lost context
+  Object.assign(renderer, { shadowMap: { ...renderer.shadowMap } }); // as after a lost graphics context
   expect(currentShadowProfile(renderer)).toBe(light.shadowProfile);
   expect(applyShadowProfile(renderer, scene, light)).toBe(false);
 

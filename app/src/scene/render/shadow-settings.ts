@@ -14,31 +14,32 @@ const FILTERS = { soft: PCFShadowMap, hard: BasicShadowMap } satisfies Record<Sh
 
 type ShadowRenderer = Pick<WebGLRenderer, 'shadowMap'>;
 
-/** By renderer: one whose context was lost and came back has a new `shadowMap`. */
-const applied = new WeakMap<ShadowRenderer, ShadowProfile>();
+/** Stored by renderer, because `shadowMap` is replaced when a lost graphics context is restored. */
+const appliedProfiles = new WeakMap<ShadowRenderer, ShadowProfile>();
 
-/** The shadow profile that the renderer was last given. */
-export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined => applied.get(renderer);
+/** Returns the shadow profile that was last applied to the renderer. */
+export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined =>
+  appliedProfiles.get(renderer);
 
-/** Answers whether anything changed that costs a redraw. */
+/** Returns whether the scene must be drawn again. */
 export function applyShadowProfile(
   renderer: ShadowRenderer,
   scene: Object3D,
   profile: Pick<RenderProfile, 'shadows'> & { shadowProfile?: ShadowProfile },
 ): boolean {
   const { shadowMap } = renderer;
-  const wanted = profile.shadowProfile ?? shadowProfileFor(profile.shadows ? 'quality' : 'auto', 2);
-  const filter = FILTERS[wanted.style];
+  const newProfile = profile.shadowProfile ?? shadowProfileFor(profile.shadows ? 'quality' : 'auto', 2);
+  const filter = FILTERS[newProfile.style];
   const typeChanged = shadowMap.enabled !== profile.shadows || shadowMap.type !== filter;
-  const sizeChanged = applied.get(renderer)?.mapSize !== wanted.mapSize;
+  const sizeChanged = appliedProfiles.get(renderer)?.mapSize !== newProfile.mapSize;
   shadowMap.enabled = profile.shadows;
   shadowMap.type = filter;
-  applied.set(renderer, wanted);
+  appliedProfiles.set(renderer, newProfile);
   if (!typeChanged && !sizeChanged) return false;
 
   scene.traverse((object) => {
     if (typeChanged) for (const material of materialsOf(object)) material.needsUpdate = true;
-    // A sun below the horizon casts nothing now, and must come back with the right map.
+    // This includes a sun below the horizon. It casts no shadows now, but needs a map of the right size when it rises.
     const light = object as DirectionalLight;
     if (!(object as Light).isLight || !light.shadow) return;
     if (!profile.shadows || sizeChanged) {
@@ -46,7 +47,7 @@ export function applyShadowProfile(
       light.shadow.map = null;
       light.shadow.mapPass = null;
     }
-    if (light.isDirectionalLight) light.shadow.mapSize.setScalar(wanted.mapSize);
+    if (light.isDirectionalLight) light.shadow.mapSize.setScalar(newProfile.mapSize);
     light.shadow.needsUpdate = true;
   });
   return true;

@@ -21,7 +21,7 @@ function build(
   return { parent, model, result: instanceStaticBoxes(model) };
 }
 
-test('four plain boxes of one look become one draw call, each in its place and size', () => {
+test('draws four plain boxes of the same look with one draw call, each with its position and size', () => {
   const { parent, result } = build(4);
   expect(result).toEqual({ meshes: 4, draws: 1, savedDraws: 3 });
   const [instances] = parent.children as InstancedMesh[];
@@ -32,7 +32,7 @@ test('four plain boxes of one look become one draw call, each in its place and s
   expect(new Vector3(0.5, 0.5, 0.5).applyMatrix4(matrix).toArray()).toEqual([21, 1.5, 3]);
 });
 
-test('three are too few', () => {
+test('leaves three boxes as they are', () => {
   expect(build(3).parent.children).toHaveLength(3);
 });
 
@@ -50,7 +50,7 @@ test.each<[string, (box: Mesh<BoxGeometry, MeshStandardMaterial>) => void]>([
   ['a shader of its own', (box) => (box.material = PATCHED)],
   ['a bent shape', (box) => box.geometry.attributes['position']!.setX(0, 9)],
   ['moved corners', (box) => box.geometry.translate(0, 1, 0)],
-])('a box with %s is left alone', (_what, change) => {
+])('leaves a box with %s alone', (_what, change) => {
   const { parent } = build(5, (box, index) => {
     if (index === 0) change(box);
   });

@@ -1,38 +1,42 @@
 import { BoxGeometry, InstancedMesh, type Material, Matrix4, type Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
 import type { SceneModel, StaticBatches } from '../contracts/scene-model';
-import { copyDrawing, drawingKey, isShaderPatched, plainMaterial } from './plain-meshes';
+import { appearanceKey, copyAppearance, isShaderPatched, mergeableMaterial } from './plain-meshes';
 
 const MIN_BOXES = 4;
-const MARKS = new Set(['featureId']);
+const MERGEABLE_KEYS = new Set(['featureId']);
 const MATERIAL_KINDS = [
   'isMeshStandardMaterial',
   'isMeshPhongMaterial',
   'isMeshLambertMaterial',
   'isMeshBasicMaterial',
 ];
-const SAME_SHAPE = 1e-5;
+const TOLERANCE = 1e-5;
 
 type Box = Mesh<BoxGeometry>;
 
-/** Draws equal plain boxes under one parent together. Whoever wants to find a box again must name or mark it. */
+/**
+ * Draws equal plain boxes with the same parent as instances of one mesh. A box that other code must find later needs a
+ * name or `userData`.
+ */
 export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectables' | 'features'>): StaticBatches {
   const { buildings, gates, roads } = model.groups;
-  const kept = new Set<Object3D>([...model.selectables, ...model.features.values()]);
+  const keptObjects = new Set<Object3D>([...model.selectables, ...model.features.values()]);
   const parents: Object3D[] = [];
   for (const group of [buildings, gates, roads]) group.traverse((node) => parents.push(node));
 
   const unitBox = new BoxGeometry(1, 1, 1);
   const scale = new Matrix4();
   const result: StaticBatches = { meshes: 0, draws: 0, savedDraws: 0 };
-  const keyOf = (child: Object3D) => (!kept.has(child) && isPlainBox(child, unitBox) ? drawingKey(child) : undefined);
+  const keyOf = (child: Object3D) =>
+    !keptObjects.has(child) && isPlainBox(child, unitBox) ? appearanceKey(child) : undefined;
 
   for (const parent of parents) {
     for (const boxes of groupBy(parent.children, keyOf).values() as Iterable<Box[]>) {
       if (boxes.length < MIN_BOXES) continue;
       const instances = new InstancedMesh(unitBox, boxes[0]!.material, boxes.length);
       instances.name = 'Static structure instances';
-      copyDrawing(boxes[0]!, instances);
+      copyAppearance(boxes[0]!, instances);
       boxes.forEach((box, index) => {
         const { width, height, depth } = box.geometry.parameters;
         instances.setMatrixAt(index, scale.makeScale(width, height, depth).premultiply(box.matrix));
@@ -51,37 +55,37 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
 }
 
 function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
-  const material = child.name === '' && child.matrixAutoUpdate ? plainMaterial(child, MARKS) : undefined;
+  const material = child.name === '' && child.matrixAutoUpdate ? mergeableMaterial(child, MERGEABLE_KEYS) : undefined;
   return (
     material !== undefined &&
     material.opacity === 1 &&
     MATERIAL_KINDS.some((kind) => (material as Material & Record<string, unknown>)[kind] === true) &&
     !isShaderPatched(material) &&
-    isWholeBox((child as Mesh).geometry as BoxGeometry, unitBox)
+    isUnchangedBox((child as Mesh).geometry as BoxGeometry, unitBox)
   );
 }
 
-/** Whether a geometry is still the box that it was made as. */
-function isWholeBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
+/** Whether the geometry is still an unchanged box. */
+function isUnchangedBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
   if (geometry.type !== 'BoxGeometry') return false;
   const { width, height, depth, widthSegments, heightSegments, depthSegments } = geometry.parameters;
   if (widthSegments !== 1 || heightSegments !== 1 || depthSegments !== 1) return false;
   if (!(width > 0 && height > 0 && depth > 0)) return false;
   const size = [width, height, depth];
   return (
-    sameNumbers(geometry.index?.array, unitBox.index!.array) &&
-    sameNumbers(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
-    sameNumbers(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
-    sameNumbers(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
+    areNumbersEqual(geometry.index?.array, unitBox.index!.array) &&
+    areNumbersEqual(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
+    areNumbersEqual(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
+    areNumbersEqual(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
   );
 }
 
-/** `scale` repeats along the unit numbers. */
-function sameNumbers(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
+/** Compares `numbers` with `unit` times `scale`, whose factors repeat. */
+function areNumbersEqual(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
   if (numbers?.length !== unit.length) return false;
   for (let index = 0; index < unit.length; index += 1) {
     const factor = scale[index % scale.length]!;
-    if (Math.abs(numbers[index]! - unit[index]! * factor) > SAME_SHAPE * factor) return false;
+    if (Math.abs(numbers[index]! - unit[index]! * factor) > TOLERANCE * factor) return false;
   }
   return true;
 }

@@ -30,7 +30,7 @@ function open({ distance = 1000, profile = LEVEL_1 } = {}) {
   const focus = new Vector3();
   const shadow = fitSunShadow({ sun, camera, focus, airport: model, quality: () => profile });
 
-  /** How often the map is drawn in a second of frames. */
+  /** How often the shadow map is drawn during one second of frames. */
   function drawsInSecond({ panM = 0, busyOf = 0 } = {}): number {
     let draws = 0;
     for (let frame = 0; frame < 60; frame += 1) {
@@ -46,14 +46,14 @@ function open({ distance = 1000, profile = LEVEL_1 } = {}) {
   return { shadow, sun, camera, focus, building, city, material, aircraft, profile, drawsInSecond };
 }
 
-test('the sun stands where the scene has it', () => {
+test("converts the sun's angles to a direction in the scene", () => {
   const toArray = (...angles: [number, number, number]) => sunDirection(...angles).toArray();
   expect(toArray(0, 90, 90)).toEqual([expect.closeTo(1), 0, expect.closeTo(0)]); // +x is east
   expect(toArray(0, 180, 90)).toEqual([expect.closeTo(0), 0, expect.closeTo(1)]); // +z is south
   expect(toArray(90, 123, 45)[1]).toBeCloseTo(1);
 });
 
-test('the map covers what the camera sees, and moves by whole texels', () => {
+test('covers what the camera sees, and moves the shadow map by whole texels', () => {
   const { shadow, sun, focus, camera } = open();
   shadow.set(90, 0, 0);
   const { camera: box, mapSize } = sun.shadow;
@@ -75,7 +75,7 @@ test('the map covers what the camera sees, and moves by whole texels', () => {
   expect(box.right).toBeCloseTo(2000 + 20);
 });
 
-test('the map is drawn a few times a second, more often only while an aircraft moves nearby', () => {
+test('draws the shadow map some times a second, and more often only while an aircraft moves nearby', () => {
   const { shadow, aircraft, profile, drawsInSecond } = open();
   shadow.set(60, 120, 0);
   const flight = new Object3D();
@@ -99,11 +99,11 @@ test('the map is drawn a few times a second, more often only while an aircraft m
 
   expect(drawsInSecond({ panM: 5 })).toBeLessThanOrEqual(profile.updateHz);
 
-  // Not in frames that have enough to do, and hardly less often
+  // Skips frames that have much other work, but draws hardly less often
   expect(drawsInSecond({ busyOf: 3 })).toBeGreaterThanOrEqual(still - 1);
 });
 
-test('a sun on the horizon casts no shadows, but still shines from there', () => {
+test('casts no shadows while the sun is on the horizon, but still shines from there', () => {
   const { shadow, sun, drawsInSecond } = open();
   shadow.set(0.3, 270, 0);
   expect(sun.castShadow).toBe(false);
@@ -116,7 +116,7 @@ test('a sun on the horizon casts no shadows, but still shines from there', () =>
   ).toBeLessThan(1e-6);
 });
 
-test('the city casts shadows only where the device affords it; aircraft do once they are more than a last position', () => {
+test('lets the city cast shadows only on fast devices, and aircraft once they are more than a last position', () => {
   const poor = open();
   poor.shadow.set(60, 120, 0);
   expect([poor.building.castShadow, poor.city.castShadow]).toEqual([true, false]);
@@ -136,7 +136,7 @@ test('the city casts shadows only where the device affords it; aircraft do once 
   expect([body.castShadow, marker.castShadow]).toEqual([true, false]);
 });
 
-test('roofs get their extra bias without a change to the materials that others hold', () => {
+test('gives roofs their extra bias without changing the shared materials', () => {
   const { shadow, building, material } = open({ distance: 20_000, profile: { ...LEVEL_1, maxRadius: 8500 } });
   shadow.set(60, 120, 0);
   const proxy = building.material;

@@ -9,12 +9,12 @@ import {
   isAircraftNear,
 } from './shadow-casters';
 
-const USUAL_PROFILE = { maxRadius: 8500, updateHz: 30, staticHz: 15, cityCasters: true };
-const LOWEST_SUN_DEG = 0.5;
+const DEFAULT_PROFILE = { maxRadius: 8500, updateHz: 30, staticHz: 15, cityCasters: true };
+const MIN_SUN_DEG = 0.5;
 const SUN_DISTANCE_M = 24_000;
-const USUAL_FOV_DEG = 38;
+const DEFAULT_FOV_DEG = 38;
 
-// The fitted ground: sizes grow in steps, so that a little zooming changes nothing
+// Size of the ground that the shadow map covers. It changes in steps, so that slight zooming does not redraw the map.
 const STEP_M = 25;
 const MIN_RADIUS_M = 160;
 const VIEW_SHARE = 1.35;
@@ -22,30 +22,33 @@ const CITY_HEIGHT_M = 650;
 const HEIGHT_M = { min: 100, radiusShare: 0.25, aboveFocus: 80 };
 const BELOW_GROUND_M = 1;
 const MARGIN_M = 20;
-const SAME_FOCUS_M = 0.5;
+const FOCUS_TOLERANCE_M = 0.5;
 
 const BIAS = { depth: -2e-6, normal: 0.04 };
-/** New roofs soon get their bias, and no frame looks through all buildings at once. */
-const LOOKS_A_SECOND = 2400;
+/** Buildings' meshes are checked for new materials at this rate, so that no frame checks all of them. */
+const BIAS_CHECKS_PER_S = 2400;
 
 export type SunShadowOptions = {
   sun: DirectionalLight;
   camera: PerspectiveCamera;
-  /** What the camera turns round. */
+  /** The point that the camera orbits. */
   focus?: Vector3;
   airport?: SceneModel;
   enabled?(): boolean;
   quality?(): Omit<ShadowProfile, 'style' | 'mapSize'> | undefined;
 };
 
-/** The way to the sun in scene axes; `bearing` is the scene's own, all angles in degrees. */
-export function sunDirection(altitude: number, azimuth: number, bearing: number, into = new Vector3()): Vector3 {
+/**
+ * Returns the direction to the sun in scene coordinates. `bearing` is the heading of the scene's +x. All angles are in
+ * degrees.
+ */
+export function sunDirection(altitude: number, azimuth: number, bearing: number, target = new Vector3()): Vector3 {
   const up = MathUtils.degToRad(altitude);
-  const turned = MathUtils.degToRad(azimuth - bearing);
-  return into.set(Math.cos(turned) * Math.cos(up), Math.sin(up), Math.sin(turned) * Math.cos(up));
+  const angle = MathUtils.degToRad(azimuth - bearing);
+  return target.set(Math.cos(angle) * Math.cos(up), Math.sin(up), Math.sin(angle) * Math.cos(up));
 }
 
-/** Keeps the sun's one shadow map on the ground that the camera sees, and draws it no more often than needed. */
+/** Fits the sun's shadow map to the ground that the camera sees, and redraws it no more often than necessary. */
 export function fitSunShadow({
   sun,
   camera,
@@ -63,26 +66,26 @@ export function fitSunShadow({
 
   const direction = new Vector3(0, 1, 0);
   let isUp = true;
-  let sinceDrawn = 0;
+  let secondsSinceDraw = 0;
 
   // What the map was last fitted to
-  let fitted = false;
+  let isFitted = false;
   const fit = { radius: 0, height: 0, focus: new Vector3(), maxRadius: 0, updateHz: 0, staticHz: 0, mapSize: 0 };
 
   const right = new Vector3();
   const up = new Vector3();
 
-  function draw(): void {
+  function requestDraw(): void {
     shadow.needsUpdate = true;
-    sinceDrawn = 0;
+    secondsSinceDraw = 0;
   }
 
   function placeSun(): void {
     sun.position.copy(sun.target.position).addScaledVector(direction, SUN_DISTANCE_M);
   }
 
-  /** Moves the map by whole texels, so that shadows stand still while the camera moves. */
-  function refit(): void {
+  /** Moves the map by whole texels, so that shadow edges do not flicker while the camera moves. */
+  function fitMap(): void {
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
     right.normalize();
@@ -90,17 +93,17 @@ export function fitSunShadow({
 
     const reachRight = fit.radius * (Math.abs(right.x) + Math.abs(right.z)) + MARGIN_M;
     const reachUp = fit.radius * (Math.abs(up.x) + Math.abs(up.z)) + MARGIN_M;
-    const box = shadow.camera;
-    box.left = -reachRight;
-    box.right = reachRight;
-    box.bottom = -reachUp - BELOW_GROUND_M * up.y;
-    box.top = reachUp + fit.height * up.y;
-    box.near = 1;
-    box.far = 2 * SUN_DISTANCE_M;
-    box.updateProjectionMatrix();
+    const shadowCamera = shadow.camera;
+    shadowCamera.left = -reachRight;
+    shadowCamera.right = reachRight;
+    shadowCamera.bottom = -reachUp - BELOW_GROUND_M * up.y;
+    shadowCamera.top = reachUp + fit.height * up.y;
+    shadowCamera.near = 1;
+    shadowCamera.far = 2 * SUN_DISTANCE_M;
+    shadowCamera.updateProjectionMatrix();
 
-    const texelRight = (box.right - box.left) / shadow.mapSize.width;
-    const texelUp = (box.top - box.bottom) / shadow.mapSize.height;
+    const texelRight = (shadowCamera.right - shadowCamera.left) / shadow.mapSize.width;
+    const texelUp = (shadowCamera.top - shadowCamera.bottom) / shadow.mapSize.height;
     const centre = sun.target.position.copy(focus).setY(0);
     const alongRight = centre.dot(right);
     const alongUp = centre.dot(up);
@@ -111,40 +114,49 @@ export function fitSunShadow({
     shadow.bias = BIAS.depth;
     shadow.normalBias = BIAS.normal;
     bias?.setTexel(Math.max(texelRight, texelUp));
-    fitted = true;
-    draw();
+    isFitted = true;
+    requestDraw();
   }
 
-  /** `force` fits anew whatever has changed. A map that `canWait` leaves this frame to others. */
+  /**
+   * `force` redraws the map even if nothing has changed. `canWait` leaves an existing map as it is in this frame,
+   * because the frame has much other work.
+   */
   function update(dt: number, { force = false, canWait = false } = {}): void {
-    bias?.refresh(force ? Infinity : LOOKS_A_SECOND * dt);
+    bias?.refresh(force ? Infinity : BIAS_CHECKS_PER_S * dt);
     if (!enabled()) {
-      fitted = false;
-      sinceDrawn = 0;
+      isFitted = false;
+      secondsSinceDraw = 0;
       return;
     }
     if (!isUp) return;
 
-    const { maxRadius, updateHz, staticHz, cityCasters } = quality() ?? USUAL_PROFILE;
+    const { maxRadius, updateHz, staticHz, cityCasters } = quality() ?? DEFAULT_PROFILE;
     architecture?.update(dt, cityCasters, force);
     aircraft?.update(dt, force);
-    sinceDrawn += dt;
-    if (canWait && fitted) return;
+    secondsSinceDraw += dt;
+    if (canWait && isFitted) return;
 
-    const seen = camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || USUAL_FOV_DEG) / 2);
-    const reach = seen * Math.max(1, camera.aspect) * VIEW_SHARE;
-    const radius = inSteps(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
-    const needed = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
-    const height = cityCasters ? CITY_HEIGHT_M : inSteps(Math.min(needed, CITY_HEIGHT_M));
+    const visibleRadius =
+      camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || DEFAULT_FOV_DEG) / 2);
+    const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_SHARE;
+    const radius = roundUpToStep(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
+    const neededHeight = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
+    const height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(neededHeight, CITY_HEIGHT_M));
     const mapSize = shadow.mapSize.width;
     const sameProfile =
       maxRadius === fit.maxRadius && updateHz === fit.updateHz && staticHz === fit.staticHz && mapSize === fit.mapSize;
-    if (fitted && sameProfile && !force) {
-      const sameView = radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < SAME_FOCUS_M;
-      const due = sinceDrawn >= 1 / updateHz; // also while the view moves: a map in every frame costs too much
-      if (sameView && (sinceDrawn >= 1 / staticHz || (due && isAircraftNear(model?.groups.aircraft, camera.position))))
-        draw();
-      if (sameView || !due) return;
+    if (isFitted && sameProfile && !force) {
+      const sameView =
+        radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
+      // Limits redraws also while the camera moves, because a map in every frame would cost too much.
+      const isDue = secondsSinceDraw >= 1 / updateHz;
+      if (
+        sameView &&
+        (secondsSinceDraw >= 1 / staticHz || (isDue && isAircraftNear(model?.groups.aircraft, camera.position)))
+      )
+        requestDraw();
+      if (sameView || !isDue) return;
     }
     fit.radius = radius;
     fit.height = height;
@@ -153,14 +165,14 @@ export function fitSunShadow({
     fit.updateHz = updateHz;
     fit.staticHz = staticHz;
     fit.mapSize = mapSize;
-    refit();
+    fitMap();
   }
 
   return {
-    /** Moves the sun; angles in degrees. Answers with the way to it. */
+    /** Sets the position of the sun, angles in degrees. Returns the direction to the sun. */
     set(altitude: number, azimuth: number, bearing: number): Vector3 {
       sunDirection(altitude, azimuth, bearing, direction);
-      isUp = altitude > LOWEST_SUN_DEG;
+      isUp = altitude > MIN_SUN_DEG;
       sun.castShadow = isUp;
       if (isUp) update(0, { force: true });
       else sun.target.position.copy(focus).setY(0);
@@ -172,4 +184,4 @@ export function fitSunShadow({
   };
 }
 
-const inSteps = (metres: number): number => Math.ceil(metres / STEP_M) * STEP_M;
+const roundUpToStep = (metres: number): number => Math.ceil(metres / STEP_M) * STEP_M;

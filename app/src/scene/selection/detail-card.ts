@@ -15,7 +15,7 @@ const isRoadContext = ({ road_context }: SceneFeature) => road_context;
 const isCityLandmark = ({ city_landmark }: SceneFeature) => city_landmark;
 const always = () => true;
 
-/** The first rule that applies names what kind of thing a card tells of. */
+/** Text above a card's heading that names the kind of feature. The first rule that applies is used. */
 const EYEBROWS: readonly TextRule[] = [
   [({ rail_system }) => rail_system === 'THSR', '高鐵'],
   [({ rail_system }) => rail_system, '臺鐵'],
@@ -41,10 +41,10 @@ const TAGS: readonly TextRule[] = [
   [always, '營運設施'],
 ];
 
-const textFor = (rules: readonly TextRule[], feature: SceneFeature) =>
+const findText = (rules: readonly TextRule[], feature: SceneFeature) =>
   escapeHtml(rules.find(([applies]) => applies(feature))![1]);
 
-/** The button that every card begins with. */
+/** The close button that every card begins with. */
 export const detailCloseButton = (): string =>
   `<button type="button" id="close-detail" class="detail-close small-icon" aria-label="關閉資訊">${ctaIcon('close')}</button>`;
 
@@ -56,8 +56,8 @@ export const detailGrid = (facts: readonly Fact[]): string => {
 };
 
 const featureDetailHeader = (feature: SceneFeature, name: string): string =>
-  `<p class="eyebrow">${textFor(EYEBROWS, feature)}</p>
-  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${textFor(TAGS, feature)}</span></h2>`;
+  `<p class="eyebrow">${findText(EYEBROWS, feature)}</p>
+  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${findText(TAGS, feature)}</span></h2>`;
 
 const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
 const focusButton = (text: string) => locateButton('focus-feature', text, { className: 'primary' });
@@ -76,7 +76,7 @@ export type FeatureCard = {
   name: string;
   visual: VisualDescription | undefined;
   facts: readonly Fact[];
-  /** The live sound of a control tower; empty for everything else. */
+  /** Markup of the control tower's live sound. Empty for all other features. */
   towerMarkup: string;
 };
 
@@ -91,100 +91,121 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
   <button type="button" id="detail-source" class="button">資料來源</button></div>`;
 }
 
-type ButtonLook = { icon?: string; className?: string /** An attribute by which it is known, too. */; mark?: string };
+type ButtonOptions = {
+  icon?: string;
+  className?: string;
+  /** An additional attribute that identifies the button. */
+  attribute?: string;
+};
 
-/** Follows the card's thing, and ends that; `createDetailCard` keeps it in step. */
+/** Renders a button that starts or stops following the card's entity. `createDetailCard` keeps it up to date. */
 export const followButton = (
   id: string,
-  offer: string,
-  { icon = '', className = 'primary', mark = '', whileUnseen = offer }: ButtonLook & { whileUnseen?: string } = {},
+  followText: string,
+  {
+    icon = '',
+    className = 'primary',
+    attribute = '',
+    whileUnseen = followText,
+  }: ButtonOptions & { whileUnseen?: string } = {},
 ): string =>
-  `<button type="button" id="${id}" class="${className}" ${mark} data-follow="${offer}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${offer}</span></button>`;
+  `<button type="button" id="${id}" class="${className}" ${attribute} data-follow="${followText}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${followText}</span></button>`;
 
-/** Takes the camera to the card's thing. */
+/** Renders a button that moves the camera to the card's entity. */
 export const locateButton = (
   id: string,
   text: string,
-  { icon = '', className = 'button', mark = '' }: ButtonLook = {},
+  { icon = '', className = 'button', attribute = '' }: ButtonOptions = {},
 ): string =>
-  `<button type="button" id="${id}" class="${className}" ${mark} data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
+  `<button type="button" id="${id}" class="${className}" ${attribute} data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
 
 export type DetailCard = ReturnType<typeof createDetailCard>;
 
-/** The page's card while it tells of the chosen thing. Others may write into the same element, which ends that. */
+/**
+ * Shows the selected entity in the page's detail card. Other code may replace the card's content, and `isIntact` is
+ * then false.
+ */
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
-  let written: string | undefined;
-  /** What its buttons say, as far as that changes. */
-  let shown = { isFollowed: false, isSeen: false, isWritten: false };
+  let lastMarkup: string | undefined;
+  /** State that the buttons show. */
+  let buttonState = { isFollowed: false, isSeen: false, isWritten: false };
 
-  const isKept = () => detail?.hasAttribute('data-thing') === true;
+  const isIntact = () => detail?.hasAttribute('data-thing') === true;
 
   return {
-    /** It still holds what was written last, be it hidden or not. */
-    get isKept() {
-      return isKept();
+    /** Whether the card still contains what was written last. It may be hidden. */
+    get isIntact() {
+      return isIntact();
     },
     get isOpen() {
-      return detail?.hidden === false && isKept();
+      return detail?.hidden === false && isIntact();
     },
-    open(name: string, onPress: (button: HTMLElement) => void): void {
+    open(name: string, onButtonClick: (button: HTMLElement) => void): void {
       detail = resetDetailCard();
-      written = undefined;
+      lastMarkup = undefined;
       showDetail();
       if (!detail) return;
       detail.dataset['thing'] = name;
       detail.onclick = ({ target }) => {
         const button = (target as Element).closest('button');
-        if (button && isKept() && detail?.contains(button)) onPress(button);
+        if (button && isIntact() && detail?.contains(button)) onButtonClick(button);
       };
     },
     show: showDetail,
-    /** Focus, scroll position and what its reader has unfolded stay. */
-    write({ markup, className, refresh }: EntityCard): void {
+    /** Updates the card's content, but keeps focus, scroll position and expanded details. */
+    updateContent({ markup, className, refresh }: EntityCard): void {
       if (!detail) return;
-      if (markup !== written) {
-        const unfolded = [...detail.querySelectorAll('details')].map(({ open }) => open);
-        const kept = markup.replaceAll('<details', (tag) => (unfolded.shift() ? `${tag} open` : tag));
-        morphHTML(detail, detailCloseButton() + kept);
+      if (markup !== lastMarkup) {
+        const expandedStates = [...detail.querySelectorAll('details')].map(({ open }) => open);
+        const restoredMarkup = markup.replaceAll('<details', (tag) => (expandedStates.shift() ? `${tag} open` : tag));
+        morphHTML(detail, detailCloseButton() + restoredMarkup);
         if (className) detail.classList.add(className);
-        written = markup;
-        shown.isWritten = false;
+        lastMarkup = markup;
+        buttonState.isWritten = false;
       }
       refresh?.(detail);
     },
-    /** Called every frame, it touches the page only when something has changed. */
-    syncFollow(isFollowed: boolean, isSeen: boolean): void {
-      if (!detail || (shown.isWritten && shown.isFollowed === isFollowed && shown.isSeen === isSeen)) return;
-      shown = { isFollowed, isSeen, isWritten: true };
-      for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isSeen;
+    /** Called in every frame. Changes the page only if the state has changed. */
+    syncFollow(isFollowed: boolean, isVisible: boolean): void {
+      if (
+        !detail ||
+        (buttonState.isWritten && buttonState.isFollowed === isFollowed && buttonState.isSeen === isVisible)
+      )
+        return;
+      buttonState = { isFollowed, isSeen: isVisible, isWritten: true };
+      for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isVisible;
       const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
       if (!button) return;
       const { follow = '', whileUnseen = '' } = button.dataset;
-      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isSeen ? follow : whileUnseen);
+      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isVisible ? follow : whileUnseen);
       button.setAttribute('aria-pressed', String(isFollowed));
-      button.disabled = !isFollowed && !isSeen;
+      button.disabled = !isFollowed && !isVisible;
     },
   };
 }
 
 export const isCardShown = (): boolean => document.getElementById('detail')?.hidden === false;
 
-/** Leaves nothing of the last card in the page's detail element, and answers with that element. */
+/** Empties the page's detail card and returns its element. */
 function resetDetailCard(): HTMLElement | null {
   const detail = document.getElementById('detail');
   if (!detail) return null;
-  detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
+  detail.classList.remove('flight-detail', 'is-collapsed'); // only the cards of flights can be collapsed
   delete detail.dataset['thing'];
   detail.replaceChildren();
   detail.scrollTop = 0;
   return detail;
 }
 
-/** Puts a card into the page's detail element; the buttons that it does not have are left out. */
+/**
+ * Fills the page's detail card. `buttons` contains click handlers by element id. Ids that the card does not have are
+ * ignored.
+ */
 export function fillDetail(markup: string, buttons: Readonly<Record<string, () => void>>): void {
   const detail = resetDetailCard();
   if (!detail) return;
   detail.innerHTML = markup;
-  for (const [id, press] of Object.entries(buttons)) detail.querySelector(`#${id}`)?.addEventListener('click', press);
+  for (const [id, onClick] of Object.entries(buttons))
+    detail.querySelector(`#${id}`)?.addEventListener('click', onClick);
 }

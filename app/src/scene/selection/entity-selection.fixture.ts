@@ -2,7 +2,7 @@ import type { EntitySource, FollowTarget, SceneEntity } from '../contracts/entit
 import { createDetailCard } from './detail-card';
 import { createEntitySelection, type SelectionMotion } from './entity-selection';
 
-/** A selection for the entities of one layer under test. Its camera only records what it should follow. */
+/** Creates a selection for testing the entities of one layer. Its camera only records what it should follow. */
 export function openTestSelection(sources: readonly EntitySource[]) {
   let followed: SceneEntity | null = null;
   const motion: SelectionMotion = {

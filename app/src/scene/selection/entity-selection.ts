@@ -61,102 +61,103 @@ export function createEntitySelection({
 
   const isFollowed = () => isSameEntity(motion.followed, selected);
 
-  function goTo(entity: SceneEntity, distance = entity.viewDistanceM): void {
-    const place = entity.position();
-    if (place) motion.moveCamera(place.toArray(), distance, false, false, entity.viewDirection);
+  function moveCameraTo(entity: SceneEntity, distance = entity.viewDistanceM): void {
+    const position = entity.position();
+    if (position) motion.moveCamera(position.toArray(), distance, false, false, entity.viewDirection);
   }
 
   function clearSelection(): void {
-    const left = selected;
+    const previous = selected;
     selected = null;
     session.selection = null;
-    left?.onSelectionChange?.(false);
+    previous?.onSelectionChange?.(false);
   }
 
-  function take(entity: SceneEntity): void {
+  function openEntity(entity: SceneEntity): void {
     clearSelection();
     selected = entity;
     session.selection = { kind: entity.kind, id: entity.id };
     entity.onSelectionChange?.(true);
     const content = entity.card();
     if (!content) return;
-    card.open(`${entity.kind}:${entity.id}`, press);
-    write(content);
+    card.open(`${entity.kind}:${entity.id}`, onButtonClick);
+    updateCard(content);
   }
 
-  function write(content: EntityCard): void {
+  function updateCard(content: EntityCard): void {
     actions = content.actions ?? {};
-    card.write(content);
-    syncFollow();
+    card.updateContent(content);
+    updateFollowButton();
   }
 
-  function syncFollow(): void {
+  function updateFollowButton(): void {
     if (selected) card.syncFollow(isFollowed(), selected.position() !== null);
   }
 
-  function press({ id, dataset }: HTMLElement): void {
+  function onButtonClick({ id, dataset }: HTMLElement): void {
     if (id === 'close-detail') onClose();
     else if (!selected) return;
-    else if (dataset['locate'] !== undefined) goTo(selected, selected.locateDistanceM);
+    else if (dataset['locate'] !== undefined) moveCameraTo(selected, selected.locateDistanceM);
     else if (dataset['follow'] === undefined) actions[id]?.();
     else if (isFollowed()) motion.stopFollow();
     else {
       motion.beginFollow(selected);
-      goTo(selected);
+      moveCameraTo(selected);
     }
-    syncFollow();
+    updateFollowButton();
   }
 
   function selectEntity(kind: FollowTarget['kind'], id: string): void {
     const entity = findEntity(sources, { kind, id });
     if (!entity) return;
     motion.beginFollow(entity.isFollowed !== false && entity.position() ? entity : undefined);
-    const isAgain = isSameEntity(selected, entity) && card.isKept;
-    if (isAgain) card.show();
-    if (!isAgain || !selected?.keepsCard?.()) take(entity);
-    if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName()); // otherwise the camera stays
-    goTo(entity);
-    syncFollow();
+    const isSelectedAgain = isSameEntity(selected, entity) && card.isIntact;
+    if (isSelectedAgain) card.show();
+    if (!isSelectedAgain || !selected?.keepsCard?.()) openEntity(entity);
+    // Without a position, the camera stays where it is, and so does the name of the view.
+    if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
+    moveCameraTo(entity);
+    updateFollowButton();
   }
 
   /**
    * Returns the entity that has replaced one that is gone, as a reported aircraft replaces the one that the schedule had put
    * at its gate. Not the next simulated flight at Taichung, which only has the same id.
    */
-  function heirOf(gone: SceneEntity): SceneEntity | undefined {
-    const heir = findEntity(sources, gone);
-    return heir && !isSameEntity(heir, gone) ? heir : undefined;
+  function findReplacement(gone: SceneEntity): SceneEntity | undefined {
+    const replacement = findEntity(sources, gone);
+    return replacement && !isSameEntity(replacement, gone) ? replacement : undefined;
   }
 
-  function sayGone(gone: SceneEntity): void {
+  function showGoneMessage(gone: SceneEntity): void {
     motion.setViewName();
     showToast(`${gone.followName()} 已無畫面位置`);
   }
 
-  function followHeir(gone: SceneEntity): void {
-    const heir = heirOf(gone);
-    if (heir?.position()) return void motion.beginFollow(heir);
+  function followReplacement(gone: SceneEntity): void {
+    const replacement = findReplacement(gone);
+    if (replacement?.position()) return void motion.beginFollow(replacement);
     motion.stopFollow();
-    sayGone(gone);
+    showGoneMessage(gone);
     motion.leaveEmptySky();
   }
 
   /** Handles an open card whose entity is gone and has no content any more. */
   function onUnavailable(gone: SceneEntity): void {
-    const next = gone.successor ? findEntity(sources, gone.successor) : heirOf(gone);
-    if (next) return void take(next);
+    const next = gone.successor ? findEntity(sources, gone.successor) : findReplacement(gone);
+    if (next) return void openEntity(next);
     clearSelection();
     onClose();
-    sayGone(gone);
+    showGoneMessage(gone);
   }
 
-  function refresh(entity: SceneEntity): void {
+  function refreshCard(entity: SceneEntity): void {
     if (!card.isOpen) {
       if (entity.isGone()) clearSelection();
       return;
     }
     const content = entity.card();
-    if (content) write(content);
+    if (content) updateCard(content);
     else onUnavailable(entity);
   }
 
@@ -165,15 +166,15 @@ export function createEntitySelection({
     clearSelection,
     update(now) {
       const { followed } = motion;
-      if (followed?.isGone()) motion.asRuntimeChange(() => followHeir(followed));
+      if (followed?.isGone()) motion.asRuntimeChange(() => followReplacement(followed));
       if (!selected) return;
       if (Math.abs(now - refreshedAt) < REFRESH_MS) {
-        if (card.isOpen) syncFollow();
+        if (card.isOpen) updateFollowButton();
         return;
       }
       refreshedAt = now;
       selected.refresh?.();
-      refresh(selected);
+      refreshCard(selected);
     },
   };
 }

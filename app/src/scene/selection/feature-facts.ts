@@ -6,7 +6,7 @@ import type { VisualDescription } from '../contracts/scene-model';
 export type Fact = readonly [label: string, value: string];
 export type FactSource = {
   airport: AirportCode;
-  /** The other features, among which a stand finds its gates. */
+  /** All features of the airport, for finding the gates that belong to a stand. */
   features: Iterable<SceneFeature>;
   visual: VisualDescription | undefined;
 };
@@ -16,21 +16,24 @@ type FactRule = { applies(feature: SceneFeature): unknown; facts(context: FactCo
 
 const UNKNOWN = '—';
 const isKind = (kind: string) => (feature: SceneFeature) => feature.kind === kind;
-const metres = (value: number | undefined) =>
+const formatMetres = (value: number | undefined) =>
   value === undefined ? UNKNOWN : `${Number(value.toFixed(2)).toLocaleString('zh-TW')} m`;
-const about = (value: number | undefined) => (value === undefined ? UNKNOWN : `約 ${metres(value)}`);
+const formatEstimate = (value: number | undefined) => (value === undefined ? UNKNOWN : `約 ${formatMetres(value)}`);
 
-const BOARDING: Partial<Record<string, string>> = { bus: '接駁車至遠端機坪', unconfirmed: '一樓登機位置，配位未確認' };
-const PARKING: Partial<Record<string, string>> = { 'multi-storey': '立體停車場', covered: '停車棚' };
+const BOARDING_TEXTS: Partial<Record<string, string>> = {
+  bus: '接駁車至遠端機坪',
+  unconfirmed: '一樓登機位置，配位未確認',
+};
+const PARKING_TEXTS: Partial<Record<string, string>> = { 'multi-storey': '立體停車場', covered: '停車棚' };
 
-/** The first rule that applies gives the rows of a feature's card. */
+/** Rows of a feature's card. The first rule that applies is used. */
 const RULES: readonly FactRule[] = [
   {
     applies: isKind('stand'),
     facts: ({ feature, features }) => [
       ['實體停機位', feature.ref ?? UNKNOWN],
       ['AIP 最大機型', feature.max_aircraft ?? UNKNOWN],
-      ['候機室空間評估', gatesOf(feature, features) || '未提供固定對應'],
+      ['候機室空間評估', listGates(feature, features) || '未提供固定對應'],
     ],
   },
   {
@@ -38,13 +41,13 @@ const RULES: readonly FactRule[] = [
     facts: ({ feature: { terminal, ref, floor, boarding_type } }) => [
       ['所屬航廈', terminal ?? UNKNOWN],
       ['登機門編號', ref ?? UNKNOWN],
-      [floor ? `樓層 ${floor}F · 登機方式` : '登機方式', BOARDING[boarding_type ?? ''] ?? '空橋登機'],
+      [floor ? `樓層 ${floor}F · 登機方式` : '登機方式', BOARDING_TEXTS[boarding_type ?? ''] ?? '空橋登機'],
     ],
   },
   {
     applies: isKind('parking'),
     facts: ({ feature: { annex, type } }) => [
-      ['停車場類型', annex ? '航廈附屬建築＋平面車位' : (PARKING[type ?? ''] ?? '平面停車場')],
+      ['停車場類型', annex ? '航廈附屬建築＋平面車位' : (PARKING_TEXTS[type ?? ''] ?? '平面停車場')],
       ['車位資訊', '非即時車位'],
     ],
   },
@@ -65,7 +68,7 @@ const RULES: readonly FactRule[] = [
   {
     applies: isKind('road'),
     facts: ({ height }) => [
-      ['橋面最高處', about(height)],
+      ['橋面最高處', formatEstimate(height)],
       ['通往樓層', '國際出境 3F'],
     ],
   },
@@ -79,20 +82,20 @@ const RULES: readonly FactRule[] = [
   {
     applies: isKind('runway'),
     facts: ({ feature: { length, width } }) => [
-      ['跑道長度', metres(length)],
-      ['跑道寬度', metres(width)],
+      ['跑道長度', formatMetres(length)],
+      ['跑道寬度', formatMetres(width)],
     ],
   },
   {
     applies: () => true,
     facts: ({ feature, height }) => [
-      ['重建高度', about(height === undefined ? undefined : height + (feature.base_height ?? 0))],
+      ['重建高度', formatEstimate(height === undefined ? undefined : height + (feature.base_height ?? 0))],
       ['模型範圍', '建築外觀'],
     ],
   },
 ];
 
-/** What the card of a feature tells in rows. Estimates say that they are some. */
+/** Returns the rows of a feature's card. Estimated heights are marked as estimates. */
 export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] {
   const { airport, visual } = source;
   const height = isHeight(visual?.height) ? visual.height : feature.height;
@@ -100,7 +103,7 @@ export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] 
   const facts = rule.facts({ ...source, feature, height });
   if ((visual?.height_status ?? feature.height_status) === 'visual-estimate') {
     facts.push(['高度依據', '模型估計']);
-    if (feature.kind === 'parking') facts.push(['重建高度', about(feature.height)]);
+    if (feature.kind === 'parking') facts.push(['重建高度', formatEstimate(feature.height)]);
   }
   if (feature.kind === 'runway') facts.push(...(AIRPORT_FACTS[airport].runwayFacts ?? []));
   return facts;
@@ -108,7 +111,7 @@ export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] 
 
 const isHeight = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
 
-function gatesOf({ ref = '' }: SceneFeature, features: Iterable<SceneFeature>): string {
+function listGates({ ref = '' }: SceneFeature, features: Iterable<SceneFeature>): string {
   const gates: string[] = [];
   for (const { kind, ref: gate, candidate_stands } of features) {
     if (kind === 'gate' && candidate_stands?.includes(ref)) gates.push(`登機門 ${gate}`);

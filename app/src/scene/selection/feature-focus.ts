@@ -1,7 +1,7 @@
 import type { PlanPoint } from '../../core/plan';
 import type { SceneFeature } from '../contracts/scene-data';
 
-const USUAL_M = 650;
+const DEFAULT_M = 650;
 const BY_KIND_M: Partial<Record<string, number>> = {
   gate: 220,
   stand: 220,
@@ -12,39 +12,43 @@ const BY_KIND_M: Partial<Record<string, number>> = {
   river: 9000,
 };
 const T3_M = 1000;
-/** These say themselves from how far they are looked at; else it is this far. */
-const SELF_SIZED_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
+/** Used if a feature of this kind has no `focus_distance`. */
+const FALLBACK_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
 const ROAD_CONTEXT_M = 1800;
 const LANDMARK_M = 90;
-const LANDMARK_FILL = 0.6; // of the view's width
-/** From so far a tower is seen from foot to top. On an upright screen its card takes nearly half the height. */
-const DIAGONALS_AWAY = { upright: 2.7, wide: 1.65 };
+const LANDMARK_FILL = 0.6; // share of the view's width
+/**
+ * Camera distance from which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright
+ * windows, because the card covers nearly half of their height.
+ */
+const DISTANCE_PER_DIAGONAL = { upright: 2.7, wide: 1.65 };
 
-/** From how far the camera looks at a feature, metres. */
+/** Returns the distance from which the camera looks at a feature, metres. */
 export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
   const { id, kind, focus_distance, road_context, city_landmark } = feature;
   if (kind === 'river' || kind === 'parking') return BY_KIND_M[kind]!;
   if (kind === 'landmark') {
     const distance = focus_distance ?? LANDMARK_M;
     if (!city_landmark) return distance;
-    const [width, depth] = [extentOf(feature, 0), extentOf(feature, 1)];
-    const whole = Math.hypot(width, depth, feature.height ?? 0) * DIAGONALS_AWAY[cameraAspect < 1 ? 'upright' : 'wide'];
-    return Math.max(distance, whole, width / (LANDMARK_FILL * cameraAspect));
+    const [width, depth] = [measureExtent(feature, 0), measureExtent(feature, 1)];
+    const wholeDistance =
+      Math.hypot(width, depth, feature.height ?? 0) * DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
+    return Math.max(distance, wholeDistance, width / (LANDMARK_FILL * cameraAspect));
   }
   if (road_context) return focus_distance ?? ROAD_CONTEXT_M;
-  if (kind in SELF_SIZED_M) return focus_distance ?? SELF_SIZED_M[kind]!;
-  return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? USUAL_M);
+  if (kind in FALLBACK_M) return focus_distance ?? FALLBACK_M[kind]!;
+  return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? DEFAULT_M);
 }
 
-/** Along x (0) or z (1), over the outline and all parts. */
-function extentOf({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
+/** Returns the extent of a feature with all its parts along x (0) or z (1), metres. */
+function measureExtent({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
   let min = Infinity;
   let max = -Infinity;
-  const measure = (point: PlanPoint) => {
+  const includePoint = (point: PlanPoint) => {
     min = Math.min(min, point[axis]);
     max = Math.max(max, point[axis]);
   };
-  points.forEach(measure);
-  for (const part of parts) part.points.forEach(measure);
+  points.forEach(includePoint);
+  for (const part of parts) part.points.forEach(includePoint);
   return Math.max(0, max - min);
 }

@@ -3,22 +3,26 @@ import { addShaderPatch } from '../blocks/geometry/shader-patch';
 import { isVisibleWithParents } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
-const AFTER_THE_SCENE = 10;
-// Logarithmic depth knows no polygon offset, and a pooled mesh is rounded otherwise than its copy: without this, blotches.
-const IN_FRONT = /* glsl */ `
+const RENDER_ORDER = 10;
+// Moves the tint slightly towards the camera, because `polygonOffset` has no effect on a logarithmic depth buffer.
+// Otherwise the tint would be blotchy where a pooled mesh and its copy are rounded differently.
+const DEPTH_OFFSET = /* glsl */ `
 #ifdef USE_LOGARITHMIC_DEPTH_BUFFER
   gl_FragDepth -= 0.00002;
 #endif`;
 
 export type SelectionHighlight = {
-  /** Tints what is visible of the object now; nothing clears the tint. */
+  /** Tints the visible parts of an object. Undefined removes the tint. */
   highlightSelection(object: Object3D | undefined): void;
   clearSelectionHighlight(): void;
-  /** Looks again at what is visible: near by other parts are drawn than from afar, and layers and plans are switched. */
+  /**
+   * Updates the tint when other parts have become visible: the model changes with the distance, with layers and with
+   * scenarios.
+   */
   refreshSelectionHighlight(): void;
 };
 
-/** Lays a light colour over the model that is selected, without touching the model's own materials. */
+/** Tints the selected model with a transparent copy, so that its own materials need not change. */
 export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   const group = new Group();
   group.name = 'Selected facility tint';
@@ -33,12 +37,12 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     polygonOffsetUnits: -2,
   });
   addShaderPatch(material, 'selection-tint-in-front', (shader) => {
-    shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${IN_FRONT}`);
+    shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${DEPTH_OFFSET}`);
   });
   let source: Object3D | undefined;
   let tintedParts: readonly Mesh[] = [];
 
-  function visibleParts(): Mesh[] {
+  function findVisibleParts(): Mesh[] {
     const parts: Mesh[] = [];
     if (!source || !isVisibleWithParents(source)) return parts;
     source.traverseVisible((part) => {
@@ -48,30 +52,31 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   }
 
   function refreshSelectionHighlight(): void {
-    const parts = visibleParts();
+    const parts = findVisibleParts();
     const isTinted = (part: Mesh, index: number) =>
       part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
     if (parts.length === tintedParts.length && parts.every(isTinted)) return;
     tintedParts = parts;
     for (const copy of group.children) {
-      if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose(); // its places, not its shape
+      // Frees the instance matrices, but not the shared geometry.
+      if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose();
     }
     group.clear();
     source?.updateWorldMatrix(true, true);
-    for (const part of parts) group.add(tinted(part));
+    for (const part of parts) group.add(createTintedCopy(part));
     group.visible = parts.length > 0;
   }
 
-  function tinted(mesh: Mesh): Mesh {
+  function createTintedCopy(mesh: Mesh): Mesh {
     const copy = mesh.clone(false);
     copy.material = material;
     copy.userData = {};
-    copy.layers.set(0); // also of what is drawn as a part of another mesh
+    copy.layers.set(0); // also for meshes that are drawn as part of a merged mesh
     copy.matrix.copy(mesh.matrixWorld);
     copy.matrixAutoUpdate = false;
     copy.castShadow = false;
     copy.receiveShadow = false;
-    copy.renderOrder = AFTER_THE_SCENE;
+    copy.renderOrder = RENDER_ORDER;
     return copy;
   }
 

@@ -7,7 +7,7 @@ import type { SceneContext } from '../start/scene-context';
 import { openTestScene } from '../start/scene-context.fixture';
 import { bindScenePicking } from './picking';
 
-/** A box on the line of sight to the middle of the screen, so far in front of the origin. */
+/** A box in the middle of the view, at `distance` in front of the origin. */
 function boxAt(z: number, marks: Record<string, unknown> = {}, y = 0): Mesh {
   const box = new Mesh(new BoxGeometry(30, 30, 2));
   box.position.set(0, y, z);
@@ -29,7 +29,7 @@ function openPickableScene(): SceneContext {
 
 const detail = () => document.getElementById('detail')!;
 
-test('a tap selects the nearest thing that is drawn; a tap into the sky closes the card', () => {
+test('selects the nearest visible entity that a tap hits, and closes the card after a tap on the sky', () => {
   const context = openPickableScene();
   const hidden = new Group().add(boxAt(300, { flightId: 'GHOST' }));
   hidden.visible = false;
@@ -37,14 +37,14 @@ test('a tap selects the nearest thing that is drawn; a tap into the sky closes t
   tap(context);
   expect(context.session.selection).toEqual({ kind: 'feature', id: 'T1' });
 
-  context.model.selectables.push(boxAt(200)); // nothing tells what it is
+  context.model.selectables.push(boxAt(200)); // has no id
   tap(context);
   expect(detail().hidden).toBe(false);
   tap(context, 10, 10);
   expect(detail().hidden).toBe(true);
 });
 
-test('a house that another mesh draws is tapped all the same', () => {
+test('selects a building that is drawn as part of a merged mesh', () => {
   const context = openPickableScene();
   const choose = vi.spyOn(context.entitySelection, 'selectEntity');
   const house = boxAt(400, { featureId: 'HANGAR' }); // in front of the terminal
@@ -54,15 +54,15 @@ test('a house that another mesh draws is tapped all the same', () => {
   expect(choose).toHaveBeenCalledWith('feature', 'HANGAR');
 });
 
-test('a press that was a drag selects nothing', () => {
+test('selects nothing after a drag', () => {
   const context = openPickableScene();
   context.renderer.domElement.dispatchEvent(new MouseEvent('click', { clientX: 600, clientY: 400 }));
   expect(context.session.selection).toBeNull();
 });
 
-const SLIGHTLY_DOWN = [600, 410] as const; // far behind the terminal the line of sight is below ground
+const SLIGHTLY_DOWN = [600, 410] as const; // hits the ground far behind the terminal
 
-test('trains in tunnels come first, then the metro of the underground view, then whatever is nearest', () => {
+test('selects trains in tunnels first, then the metro in the underground view, then whatever is nearest', () => {
   const context = openPickableScene();
   const choose = vi.spyOn(context.entitySelection, 'selectEntity');
   const find = () => undefined;
@@ -97,7 +97,7 @@ test('trains in tunnels come first, then the metro of the underground view, then
   expect(choose).toHaveBeenLastCalledWith('nationalTrain', 'TRA/1');
 });
 
-test('what holds the thing that was hit may tell whose it is', () => {
+test('finds the entity by the parents of the object that was hit', () => {
   const context = openPickableScene();
   const choose = vi.spyOn(context.entitySelection, 'selectEntity');
   const find = () => undefined;

@@ -3,7 +3,7 @@ import { TAP_LAYER } from '../blocks/geometry/mesh-batch';
 import { isVisibleWithParents } from '../contracts/drawing';
 import type { SceneContext } from '../start/scene-context';
 
-/** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
+/** Selects the entity that a tap hits. A tap on the sky closes the detail card. */
 export function bindScenePicking(context: SceneContext): void {
   const { renderer, camera, viewport, gestures, selection } = context;
   const raycaster = new Raycaster();
@@ -22,26 +22,28 @@ export function bindScenePicking(context: SceneContext): void {
   renderer.domElement.addEventListener('click', pickSceneObject);
 }
 
-/** What the tap means: a train in a tunnel, then in the underground view the metro, then whatever is nearest. */
+/**
+ * Returns the hit that takes precedence: a train in a tunnel, then the metro in the underground view, then the nearest.
+ */
 function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Raycaster): Intersection | undefined {
   const { metro, apm, coaches, nationalRail } = layers;
   const train = nationalRail?.pickTrain(raycaster) ?? undefined;
   if (train && train.object.parent?.parent === nationalRail!.overlay) return train;
 
   const isUnderground = metro?.network.xray === true;
-  const metroHits = metro?.network.visible ? hitsOf(metro.pickables, raycaster) : [];
+  const metroHits = metro?.network.visible ? findHits(metro.pickables, raycaster) : [];
   const metroHit = metroHits.find(({ point }) => isUnderground || point.y >= 0);
   if (isUnderground && metroHit) return metroHit;
 
-  const [sceneHit] = hitsOf(
+  const [sceneHit] = findHits(
     [...model.selectables, aircraftGroup, ...(coaches?.pickables ?? []), ...(apm?.root.visible ? apm.pickables : [])],
     raycaster,
   );
   return [train, metroHit, sceneHit].filter((hit) => hit !== undefined).sort((a, b) => a.distance - b.distance)[0];
 }
 
-/** The hits on what is drawn, the nearest first. */
-function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersection[] {
+/** Returns the hits on visible objects, the nearest first. */
+function findHits(objects: readonly Object3D[], raycaster: Raycaster): Intersection[] {
   const hits: Intersection[] = [];
   for (const object of objects) {
     if (isVisibleWithParents(object)) object.traverseVisible((part) => raycaster.intersectObject(part, false, hits));

@@ -29,7 +29,7 @@ beforeEach(() => {
   ];
 });
 
-test('"/" opens the search with the first features, except where a slash is typed', () => {
+test('opens the search with "/", except in text fields, and shows the first features', () => {
   openSearchDialog(() => items, select);
   press(element('search'), '/');
   expect(element<HTMLDialogElement>('search-dialog').open).toBe(false);
@@ -56,7 +56,7 @@ test.each([
   expect(element('search-results').textContent.includes('沒有符合的設施或航班')).toBe(shown === 0);
 });
 
-test('Enter selects the first result, and the next search starts anew', () => {
+test('selects the first result with Enter, and starts the next search with an empty field', () => {
   const search = openSearchDialog(() => items, select);
   search.open();
   type('ci1');
@@ -71,11 +71,11 @@ test('Enter selects the first result, and the next search starts anew', () => {
 
   search.open();
   type('ci1');
-  expect(press(element('search'), 'Escape')).toBe(false); // or the browser would only empty the field
+  expect(press(element('search'), 'Escape')).toBe(false); // otherwise the browser would only clear the field
   expect(element<HTMLDialogElement>('search-dialog').open).toBe(false);
 });
 
-test('the focused result keeps the focus while the layers change, and gives it to the input when it is gone', () => {
+test('keeps the focus on its result while layers change, and moves it to the input when the result is gone', () => {
   const search = openSearchDialog(() => items, select);
   search.open();
   type('登機門');

@@ -6,46 +6,46 @@ export type SearchItem = {
   title: string;
   code: string;
   type: EntityKind;
-  /** Other words by which it is found. */
+  /** Other search words that find this item. */
   keywords?: string;
 };
 
 export type SearchDialog = {
   open(): void;
   close(): void;
-  /** After the layers changed: the results of a search under way follow. */
+  /** Updates the results of the current search. Call this when layers have changed. */
   refresh(): void;
 };
 
 const MAX_RESULTS = 100;
 const SUGGESTIONS = 16;
-const OWN_SLASH = 'input, textarea, select, [contenteditable="true"]';
+const TEXT_FIELDS = 'input, textarea, select, [contenteditable="true"]';
 
-/** Binds the page's search dialog; `items` is asked on every rendering. */
+/** Binds the page's search dialog. `items` is called whenever the results are rendered. */
 export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
   const input = document.getElementById('search') as HTMLInputElement;
   const results = document.getElementById('search-results')!;
   const count = document.getElementById('search-count')!;
   const opener = document.getElementById('open-search');
-  let shown: SearchItem[] = [];
+  let shownItems: SearchItem[] = [];
 
-  const queryNow = () => normalizeForSearch(input.value);
+  const readQuery = () => normalizeForSearch(input.value);
 
   function render(): void {
-    const query = queryNow();
+    const query = readQuery();
     const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
-    const isNamed = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
-    found.sort((a, b) => isNamed(b) - isNamed(a)); // 台北101 before its mall
-    shown = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
+    const isExactMatch = ({ title }: SearchItem) => Number(normalizeForSearch(title) === query);
+    found.sort((a, b) => isExactMatch(b) - isExactMatch(a)); // for example, Taipei 101 before its shopping mall
+    shownItems = found.slice(0, query ? MAX_RESULTS : SUGGESTIONS);
     count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
 
-    const focused = results.contains(document.activeElement)
+    const focusedId = results.contains(document.activeElement)
       ? (document.activeElement as HTMLElement).dataset['resultId']
       : undefined;
-    results.innerHTML = shown.map(resultMarkup).join('') || '<p class="empty-search">沒有符合的設施或航班</p>';
-    if (focused === undefined) return;
-    const index = shown.findIndex(({ id }) => id === focused);
+    results.innerHTML = shownItems.map(resultMarkup).join('') || '<p class="empty-search">沒有符合的設施或航班</p>';
+    if (focusedId === undefined) return;
+    const index = shownItems.findIndex(({ id }) => id === focusedId);
     ((results.children[index] as HTMLElement | undefined) ?? input).focus({ preventScroll: true });
   }
 
@@ -55,13 +55,13 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     input.focus();
   }
 
-  function finish(): void {
+  function closeAndClear(): void {
     dialog.close();
     input.value = '';
   }
 
   function close(): void {
-    finish();
+    closeAndClear();
     opener?.focus();
   }
 
@@ -74,9 +74,9 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   });
   input.addEventListener('input', render);
   input.addEventListener('keydown', (event) => {
-    if (event.isComposing) return; // Enter and Escape belong to the input method
+    if (event.isComposing) return; // the input method handles Enter and Escape
     if (event.key === 'Escape') {
-      event.preventDefault(); // the browser would only empty the field
+      event.preventDefault(); // otherwise the browser would only clear the field
       event.stopPropagation();
       close();
     }
@@ -88,9 +88,9 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   });
   results.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-result]');
-    const item = button && shown[Number(button.dataset['result'])];
+    const item = button && shownItems[Number(button.dataset['result'])];
     if (!item) return;
-    finish();
+    closeAndClear();
     select(item);
   });
   dialog.addEventListener('cancel', (event) => {
@@ -98,7 +98,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     close();
   });
   document.addEventListener('keydown', (event) => {
-    if (event.key !== '/' || dialog.open || (event.target as Element).closest?.(OWN_SLASH)) return;
+    if (event.key !== '/' || dialog.open || (event.target as Element).closest?.(TEXT_FIELDS)) return;
     event.preventDefault();
     open();
   });
@@ -107,7 +107,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     open,
     close,
     refresh() {
-      if (dialog.open && queryNow()) render();
+      if (dialog.open && readQuery()) render();
     },
   };
 }

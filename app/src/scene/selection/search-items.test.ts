@@ -14,7 +14,7 @@ const feature = (id: string, kind: string, more: Partial<SceneFeature> = {}): Sc
   ...more,
 });
 
-test('what has a name of its own can be found, bus stops also by their routes', () => {
+test('finds features with names of their own, and bus stops also by their routes', () => {
   const context = openTestScene([
     feature('T1', 'terminal'),
     feature('GATE-A1', 'gate', { ref: 'A1' }),
@@ -39,7 +39,7 @@ test('what has a name of its own can be found, bus stops also by their routes', 
   expect(items.at(-1)!.keywords).toBe('公車 客運 巴士 bus coach 1819 台北 國光');
 });
 
-test('a found thing is chosen, whichever layer it belongs to', () => {
+test('selects a result from any layer', () => {
   const context = openTestScene([feature('T1', 'terminal')]);
   document.body.insertAdjacentHTML('beforeend', renderSearchDialog({ icao: 'RCTP' }));
   const { layers, entitySelection, searchItems } = context;

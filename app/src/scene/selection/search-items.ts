@@ -3,14 +3,17 @@ import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 import { openSearchDialog, type SearchDialog, type SearchItem } from './search-dialog';
 
-/** Rivers and sports grounds are landscape; the exits of a metro station are found through it. */
+/**
+ * Kinds that the search leaves out: rivers and sports grounds are landscape, and metro exits are found by their
+ * station.
+ */
 const UNLISTED_KINDS = new Set(['river', 'sports', 'metro_exit']);
 
-/** Plain mapped buildings have no name by which anybody would look for them. */
+/** Leaves out ordinary mapped buildings, because they have no name to search for. */
 const isListed = ({ id, kind, city_landmark }: SceneFeature) =>
   !id.startsWith('OSM-') && !UNLISTED_KINDS.has(kind) && (kind !== 'landmark' || city_landmark || id === 'PEGASUS');
 
-/** The scene's own features; places and stations join later. */
+/** Returns the search items of the scene's own features. Places and stations are added later. */
 export function createFeatureSearchItems({ data, model, capabilities }: SceneContext): SearchItem[] {
   const cityCode = capabilities.scene_builder === 'songshan' ? '台北地標' : '高雄地標';
   return [...data.features, ...(model.cityLandmarkFeatures ?? [])].filter(isListed).map((feature) => ({
@@ -25,7 +28,7 @@ export function createFeatureSearchItems({ data, model, capabilities }: SceneCon
 const busKeywords = ({ routes = [] }: SceneFeature) =>
   `公車 客運 巴士 bus coach ${routes.flatMap(({ number, direction, operator }) => [number, direction, operator]).join(' ')}`;
 
-/** The page's search dialog over the features and over what every layer shows at that moment. */
+/** Binds the search dialog. It finds features, and everything that the layers contain at that moment. */
 export function bindSceneSearch({ layers, searchItems, entitySelection }: SceneContext): SearchDialog {
   return openSearchDialog(
     () => [

@@ -28,7 +28,7 @@ function openCard(chosen: SceneFeature, others: SceneFeature[] = []): SceneConte
   return context;
 }
 
-test('a terminal opens its card, is tinted and followed, and the camera goes there', () => {
+test('selecting a terminal opens its card, tints and follows it, and moves the camera there', () => {
   const context = openCard(feature('T2', 'terminal', { height: 30.5, base_height: 3, accuracy: '推估 <b>' }));
   expect(detail().hidden).toBe(false);
   expect(text('#detail .eyebrow')).toBe('AIRPORT ARCHITECTURE');
@@ -58,7 +58,7 @@ test('a terminal opens its card, is tinted and followed, and the camera goes the
   expect(detail().hidden).toBe(true);
 });
 
-test('the tint follows a plan that shows one part of the building in place of another', () => {
+test('updates the tint when another scenario shows other parts of the building', () => {
   const context = openCard(feature('T2', 'terminal'));
   const [site, finished] = [new Mesh(), new Mesh()];
   const building = context.model.features.get('T2')!;
@@ -73,7 +73,7 @@ test('the tint follows a plan that shows one part of the building in place of an
   expect(shown[0]).toHaveLength(shown[1]!.length);
 });
 
-test('the tint follows a building whose near form takes the place of the far one when the camera arrives', () => {
+test('updates the tint when the camera arrives and the detailed building replaces the simple one', () => {
   const context = openCard(feature('T2', 'terminal'));
   const facade = new Mesh();
   context.model.features.get('T2')!.add(facade);
@@ -135,13 +135,13 @@ test.each<{ chosen: SceneFeature; rows: string[][] }>([
       ['模型範圍', '建築外觀'],
     ],
   },
-])('the card of a $chosen.kind tells what is known of it', ({ chosen, rows }) => {
+])('the card of a $chosen.kind contains its known facts', ({ chosen, rows }) => {
   const gates = ['A1', 'A3'].map((ref) => feature(`GATE-${ref}`, 'gate', { ref, candidate_stands: ['501'] }));
   openCard(chosen, gates);
   expect(facts()).toEqual(rows);
 });
 
-test('a place links to its source only where the address is one of the web or of the app', () => {
+test("links to a place's source only if the address is safe", () => {
   const link = (source_url: string) => {
     openCard(feature('X', 'place', { accuracy: '示意', source_url }));
     return detail().querySelector('a')?.getAttribute('href');
@@ -152,13 +152,13 @@ test('a place links to its source only where the address is one of the web or of
   expect(text('#detail')).toContain('PLACE');
 });
 
-test('a mapped building without a name is called so, not by its id', () => {
+test('names a mapped building without a name as such, not by its id', () => {
   openCard(feature('OSM-1', 'building', { name: '' })).motion.updateFollowStatus();
   expect(text('#detail .detail-heading')).toContain('未命名建築');
   expect(text('#follow-target')).toBe('跟隨中 · 未命名建築');
 });
 
-test('a feature can stand for another, and an unknown one changes nothing', () => {
+test('selects another feature in place of one that refers to it, and ignores unknown ids', () => {
   const context = openCard(feature('HALL', 'building', { selection_id: 'T1' }), [feature('T1', 'terminal')]);
   expect(context.session.selection).toEqual({ kind: 'feature', id: 'T1' });
   context.selection.selectFeature('NOWHERE');
@@ -190,11 +190,11 @@ test.each<[Partial<SceneFeature> & { kind: string }, number]>([
   ],
   [{ kind: 'river', focus_distance: 100 }, 9000],
   [{ kind: 'parking', focus_distance: 100 }, 450],
-])('%o is looked at from %i m', (more, distance) => {
+])('looks at %o from %i m', (more, distance) => {
   expect(focusDistance(feature('F', more.kind, more), 1)).toBeCloseTo(distance);
 });
 
-test('a train that goes out of service takes its card and its follow along', () => {
+test('stops following a train that goes out of service, and closes its card', () => {
   const context = openTestScene([]);
   const train = (key: string, number: string) => ({
     serviceKey: key,
@@ -223,9 +223,9 @@ test('a train that goes out of service takes its card and its follow along', () 
 
 test.each([
   ['flight', '觀測', '觀測'],
-  ['parked', undefined, '測試機場'], // the next one at the same place
+  ['parked', undefined, '測試機場'], // the next one at the same position
 ])(
-  'an estimate is gone and a %s stands for it: card and camera go to %s, and the flight tour goes on',
+  'replaces an estimate that is gone with a %s: card and camera go to %s, and the flight tour continues',
   (kind, followed, named) => {
     const context = openTestScene([]);
     const { entitySelection, follow, layers, entitySources } = context;
@@ -253,7 +253,7 @@ test.each([
 test.each([
   [2000, '測試機場 · 全區視角'],
   [5, '測試機場'],
-])('after an aircraft that is lost %d m up the view is %s', (heightM, named) => {
+])('after losing an aircraft at %d m, names the view %s', (heightM, named) => {
   const { entitySelection, entitySources, overview } = openTestScene([]);
   let isGone = false;
   const aircraft = {
@@ -268,7 +268,7 @@ test.each([
   expect([text('#view-name'), overview.active, text('#toast')]).toEqual([named, heightM > 5, 'CI100 已無畫面位置']);
 });
 
-test('what has no place leaves the camera and the name of what that shows', () => {
+test('keeps the camera and the name of the view when the selected entity has no position', () => {
   const context = openCard(feature('T2', 'terminal'));
   const lost = { kind: 'flight', id: 'a', name: () => 'CI100', position: () => null, isGone: () => false };
   context.entitySources.push({
@@ -279,7 +279,7 @@ test('what has no place leaves the camera and the name of what that shows', () =
   expect([detail().textContent, text('#view-name')]).toEqual(['CI100', 'T2 名稱']);
 });
 
-test('another scenario closes the card of what is only planned; an unknown one changes nothing', () => {
+test('another scenario closes the card of a planned building, and an unknown scenario changes nothing', () => {
   const context = openCard(feature('T3', 'terminal', { status: 'planned' }));
   expect(text('#detail')).toContain('現況模式以結構線框呈現施工主體');
   const showScenario = vi.spyOn(context.model, 'scenario');

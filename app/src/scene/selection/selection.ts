@@ -6,7 +6,7 @@ import { readUserData, type SceneEntity } from '../contracts/entity';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';
 import { createScenarioSwitch } from '../panels/scenario-switch';
-import type { SteeredScene } from '../start/scene-context';
+import type { SceneBeforeSelection } from '../start/scene-context';
 import { busStopCard, featureCard, placeCard } from './detail-card';
 import { featureFacts } from './feature-facts';
 import { focusDistance } from './feature-focus';
@@ -14,28 +14,28 @@ import { createSelectionHighlight } from './highlight';
 
 export type SelectionOperations = {
   selectFeature(id: string): void;
-  /** The camera alone goes there. */
+  /** Moves the camera to a feature without selecting it. */
   focusFeature(id: string): void;
   closeDetail(): void;
   closeNationalRailBoard(): void;
-  /** After a layer was shown or hidden. */
+  /** Updates the tint after a layer was shown or hidden. */
   refreshSelectionHighlight(): void;
   addMapLabel(id: string, markup: string, type: string, position: Vector3, extraClasses?: string): void;
   setScenario(scenario: ScenarioName): void;
 };
 
-const HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // where to look at one that does not say
+const FOCUS_HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // used if a feature has no `focus_height`
 
-/** Where the camera looks at a feature. */
+/** Returns the point of a feature that the camera looks at. */
 const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature) =>
-  new Vector3(x, focus_height ?? HEIGHTS_M[kind] ?? 0, z);
+  new Vector3(x, focus_height ?? FOCUS_HEIGHTS_M[kind] ?? 0, z);
 
 /**
- * The mapped features as things that can be chosen, with their cards, their tint and their labels. `stopMarkup` tells
- * what a bus stop's card has beside its name.
+ * Makes the mapped features selectable, with their cards, tint and labels. `stopMarkup` returns the content of a bus
+ * stop's card.
  */
 export function createSelection(
-  context: SteeredScene,
+  context: SceneBeforeSelection,
   stopMarkup: (stop: SceneFeature) => string,
 ): SelectionOperations {
   const {
@@ -58,7 +58,7 @@ export function createSelection(
     const board = session.railBoard;
     session.railBoard = null;
     board?.controller.close();
-    board?.container.remove(); // the card may stay open, and gets another one when somebody looks again
+    board?.container.remove(); // the card may stay open, and gets a new board when the page becomes visible again
   }
 
   function closeDetail(): void {
@@ -68,7 +68,7 @@ export function createSelection(
     session.towerPlayer?.refresh();
   }
 
-  function cardOf(feature: SceneFeature): string {
+  function renderCard(feature: SceneFeature): string {
     const name = featureDisplayName(model, feature);
     if (feature.kind === 'place') return placeCard(feature, name);
     if (feature.kind === 'bus') return busStopCard(feature, name, stopMarkup(feature));
@@ -96,7 +96,7 @@ export function createSelection(
       onStopFollow: motion.stopFollow,
     });
 
-  function mark(id: string, isSelected: boolean): void {
+  function markFeature(id: string, isSelected: boolean): void {
     if (isSelected) highlight.highlightSelection(model.features.get(id));
     else highlight.clearSelectionHighlight();
     for (const label of context.mapLabels) label.element.classList.toggle('selected', isSelected && label.id === id);
@@ -107,11 +107,11 @@ export function createSelection(
     const feature = featureIndex.get(id);
     if (!feature) return undefined;
     const guide = feature.transport_guide ? layers.transportGuide : undefined;
-    const place = focusPoint(feature);
+    const position = focusPoint(feature);
     let markup: string | undefined;
 
-    /** What plays or counts down in the card is made once it is on the page. */
-    function furnish(): void {
+    /** Adds the live parts once the card is on the page: a station's departures or the control tower's sound. */
+    function addLiveContent(): void {
       if (feature!.rail_system) context.openStationBoard?.(feature!);
       if (hasTowerSound(feature!)) session.towerPlayer = createTowerPlayer(feature!);
     }
@@ -120,15 +120,15 @@ export function createSelection(
       kind: 'feature',
       id,
       followName: () => featureDisplayName(model, feature),
-      position: () => place,
+      position: () => position,
       isGone: () => false,
       viewDistanceM: focusDistance(feature, camera.aspect),
       viewDirection: feature.focus_direction,
       card() {
         if (guide) return null;
         const isNew = markup === undefined;
-        markup ??= cardOf(feature);
-        return { markup, actions: { 'detail-source': openSources }, ...(isNew && { refresh: furnish }) };
+        markup ??= renderCard(feature);
+        return { markup, actions: { 'detail-source': openSources }, ...(isNew && { refresh: addLiveContent }) };
       },
       keepsCard() {
         session.towerPlayer?.activate();
@@ -136,7 +136,7 @@ export function createSelection(
       },
       refresh: highlight.refreshSelectionHighlight,
       onSelectionChange(isSelected) {
-        mark(id, isSelected);
+        markFeature(id, isSelected);
         if (isSelected) return void guide?.open(id);
         closeNationalRailBoard();
         session.towerPlayer?.dispose();
@@ -160,7 +160,7 @@ export function createSelection(
     element.className = `map-label ${type} ${extraClasses}`.trimEnd();
     element.tabIndex = -1;
     element.innerHTML = markup;
-    element.style.display = 'none'; // until the first pass has found its place
+    element.style.display = 'none'; // until the label layout has placed it
     element.addEventListener('click', () => selectFeature(id));
     document.getElementById('labels')?.append(element);
     context.mapLabels.push({ id, type, element, position });

@@ -16,7 +16,7 @@ const shownError = () =>
 test.each([
   [false, 45_000, '場景程式載入逾時，請檢查連線後重試。'],
   [true, 20_000, '此機場的必要程式尚未下載，請連線後重試。'],
-])('with the device offline: %s, modules have %i ms to start', (offline, limit, message) => {
+])('gives the modules time to start (offline: %s, %i ms)', (offline, limit, message) => {
   const events = new EventTarget();
   const reload = vi.fn();
   installBootWatchdog({ events, isOffline: () => offline, reload });
@@ -30,16 +30,16 @@ test.each([
   expect(reload).toHaveBeenCalledTimes(1);
 });
 
-test('a module that starts in time is left alone', () => {
+test('shows no error if a module starts in time', () => {
   installBootWatchdog({ events: new EventTarget(), isOffline: () => false });
   document.getElementById('loading')!.dataset['booted'] = 'true';
   vi.advanceTimersByTime(60_000);
   expect(shownError()).toBeNull();
 });
 
-test('a module file that is missing is told at once', () => {
+test('shows an error at once if a module file is missing', () => {
   installBootWatchdog({ isOffline: () => false });
-  document.getElementById('error-panel')!.dispatchEvent(new Event('error')); // a picture, say
+  document.getElementById('error-panel')!.dispatchEvent(new Event('error')); // as from a picture
   expect(shownError()).toBeNull();
   document.getElementById('scene-entry')!.dispatchEvent(new Event('error'));
   expect(shownError()).toBe('場景程式無法載入，請重新載入。');

@@ -10,7 +10,9 @@ export type WatchdogOptions = {
   reload?: () => void;
 };
 
-/** Gives up with a sentence when the page's modules never start. It must work when no module can be loaded. */
+/**
+ * Shows an error message if the page's modules do not start in time. This must work even if no module can be loaded.
+ */
 export function installBootWatchdog({
   document = globalThis.document,
   events = window,
@@ -41,7 +43,7 @@ export function installBootWatchdog({
     isOffline() ? DEADLINE_MS.offline : DEADLINE_MS.online,
   );
 
-  // The load error of a script does not bubble.
+  // Listens in the capture phase, because the load errors of scripts do not bubble.
   events.addEventListener(
     'error',
     ({ target }) => {

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('pictures follow each other in order, and one that cannot be shown is left out', async () => {
+test('shows the pictures in order, and skips one that cannot be loaded', async () => {
   broken = ['/spotters-'];
   const dispose = bindLoadingBackground(screen(), { reducedMotion: motion(false) });
   const seen: (string | undefined)[] = [screen().dataset['loadingScene']];
@@ -39,7 +39,7 @@ test('pictures follow each other in order, and one that cannot be shown is left 
   dispose();
 });
 
-test('the picture stays for those who want no motion', async () => {
+test('keeps the picture for users who prefer reduced motion', async () => {
   bindLoadingBackground(screen(), { reducedMotion: motion(true) });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(screen().dataset['loadingScene']).toBe('cockpit');

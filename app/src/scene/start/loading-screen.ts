@@ -8,7 +8,7 @@ export type LoadingBackgroundOptions = {
   reducedMotion?: MediaQueryList;
 };
 
-/** Slowly fades from one picture of the loading screen to the next while the user waits. */
+/** Fades slowly from one picture of the loading screen to the next. */
 export function bindLoadingBackground(
   screen: HTMLElement | null,
   {
@@ -21,29 +21,31 @@ export function bindLoadingBackground(
   const names = readSceneNames(screen);
   if (!screen || layers.length !== 2 || names.length < 2) return () => undefined;
 
-  const failed = new Set<number>();
+  const failedIndexes = new Set<number>();
   let current = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let step = 0; // raised to abandon the step in progress
-  let disposed = false;
+  let stepId = 0; // incremented to cancel the current step
+  let isDisposed = false;
 
   const isGone = () =>
     !screen.isConnected ||
     screen.hidden ||
     screen.classList.contains('is-leaving') ||
     screen.classList.contains('done');
-  const mayCycle = () => !disposed && !isGone() && isPageVisible() && !reducedMotion.matches;
+  const canAdvance = () => !isDisposed && !isGone() && isPageVisible() && !reducedMotion.matches;
 
-  function arm(): void {
+  function scheduleNext(): void {
     clearTimeout(timer);
-    if (mayCycle()) timer = setTimeout(advance, interval);
+    if (canAdvance()) timer = setTimeout(showNextPicture, interval);
   }
 
-  async function advance(): Promise<void> {
-    const next = names.map((_, offset) => (current + 1 + offset) % names.length).find((index) => !failed.has(index));
-    if (next === undefined || next === current || !mayCycle()) return;
-    step += 1;
-    const thisStep = step;
+  async function showNextPicture(): Promise<void> {
+    const next = names
+      .map((_, offset) => (current + 1 + offset) % names.length)
+      .find((index) => !failedIndexes.has(index));
+    if (next === undefined || next === current || !canAdvance()) return;
+    stepId += 1;
+    const ownStepId = stepId;
     const shown = layers.find((layer) => layer.classList.contains('is-active')) ?? layers[0];
     const hidden = layers.find((layer) => layer !== shown)!;
     const image = hidden.querySelector('img')!;
@@ -54,22 +56,22 @@ export function bindLoadingBackground(
       () => true,
       () => false,
     );
-    if (thisStep !== step || !mayCycle()) return;
+    if (ownStepId !== stepId || !canAdvance()) return;
     if (loaded) {
       hidden.classList.add('is-active');
       shown.classList.remove('is-active');
       current = next;
       screen!.dataset['loadingScene'] = names[next];
     } else {
-      failed.add(next);
+      failedIndexes.add(next);
     }
-    arm();
+    scheduleNext();
   }
 
   function onChange(): void {
-    step += 1;
+    stepId += 1;
     if (isGone()) dispose();
-    else arm();
+    else scheduleNext();
   }
   const onMutation = () => {
     if (isGone()) dispose();
@@ -78,21 +80,21 @@ export function bindLoadingBackground(
   const observer = new MutationObserver(onMutation);
   observer.observe(screen, { attributes: true, attributeFilter: ['class', 'hidden'] });
   if (screen.parentNode) observer.observe(screen.parentNode, { childList: true });
-  const life = new AbortController();
-  onVisibilityChange(onChange, life.signal);
+  const abortController = new AbortController();
+  onVisibilityChange(onChange, abortController.signal);
   reducedMotion.addEventListener('change', onChange);
   events.addEventListener('pagehide', dispose);
-  const cancelArt = markLoadingArtReady(screen);
-  arm();
+  const stopWaitingForArt = markLoadingArtReady(screen);
+  scheduleNext();
 
   function dispose(): void {
-    if (disposed) return;
-    disposed = true;
-    step += 1;
+    if (isDisposed) return;
+    isDisposed = true;
+    stepId += 1;
     clearTimeout(timer);
-    cancelArt();
+    stopWaitingForArt();
     observer.disconnect();
-    life.abort();
+    abortController.abort();
     reducedMotion.removeEventListener('change', onChange);
     events.removeEventListener('pagehide', dispose);
   }

@@ -1,36 +1,36 @@
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { NO_GRAPHICS, showErrorPanel } from './error-panel';
 
-const RETURNS_WITHIN_MS = 10_000;
+const RESTORE_TIMEOUT_MS = 10_000;
 
 /**
- * Phones take the graphics context from an app in the background, and give it back when somebody looks again. When it
- * stays away, the page says so: labels and panels would go on over an empty picture.
+ * Phones take the graphics context from apps in the background, and restore it when the app is visible again. If it is
+ * not restored in time, shows an error, because labels and panels would continue over an empty scene.
  */
 export function watchForLostGraphics(canvas: HTMLCanvasElement): void {
   let isLost = false;
-  let isTold = false;
+  let isErrorShown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function wait(): void {
+  function restartTimer(): void {
     clearTimeout(timer);
-    if (isLost && isPageVisible()) timer = setTimeout(tell, RETURNS_WITHIN_MS);
+    if (isLost && isPageVisible()) timer = setTimeout(showError, RESTORE_TIMEOUT_MS);
   }
 
-  function tell(): void {
-    isTold = showErrorPanel(NO_GRAPHICS);
+  function showError(): void {
+    isErrorShown = showErrorPanel(NO_GRAPHICS);
   }
 
   canvas.addEventListener('webglcontextlost', () => {
     isLost = true;
-    wait();
+    restartTimer();
   });
   canvas.addEventListener('webglcontextrestored', () => {
     isLost = false;
-    wait();
+    restartTimer();
     const panel = document.getElementById('error-panel');
-    if (panel && isTold) panel.hidden = true;
-    isTold = false;
+    if (panel && isErrorShown) panel.hidden = true;
+    isErrorShown = false;
   });
-  onVisibilityChange(wait);
+  onVisibilityChange(restartTimer);
 }

@@ -74,7 +74,7 @@ test.each<[string, Parameters<typeof setUp>[0], string]>([
   ],
   ['no way back', { steps: { installBackNavigation: never } }, '頁面初始化逾時，請重新載入。'],
   ['a runtime that hangs', { steps: { installSceneRuntime: never } }, '本機地圖檢查逾時，請重試或返回下載管理。'],
-])('%s ends in the error panel and leaves the package alone', async (_case, setup, message) => {
+])('shows the error panel and leaves the map package alone: %s', async (_case, setup, message) => {
   vi.useFakeTimers();
   const { boot, maps, steps } = setUp(setup);
   const booting = boot();
@@ -89,7 +89,7 @@ test.each<[string, Parameters<typeof setUp>[0], string]>([
   expect(maps.rollback).not.toHaveBeenCalled();
 });
 
-test('what the watchdog said stays on the screen', async () => {
+test("keeps the watchdog's message", async () => {
   document.body.dataset['sceneLoadState'] = 'error';
   document.body.dataset['sceneLoadMessage'] = '場景程式載入逾時，請檢查連線後重試。';
   const { boot, maps, steps } = setUp();
@@ -100,7 +100,7 @@ test('what the watchdog said stays on the screen', async () => {
   expect(maps.rollback).not.toHaveBeenCalled();
 });
 
-test('a scene that opens marks the package; one that fails is rolled back once', async () => {
+test('marks the map package as working when the scene opens, and rolls it back once when the scene fails', async () => {
   const good = setUp();
   await good.boot();
   expect(document.documentElement.dataset['appPackage']).toBe('12');
@@ -121,7 +121,7 @@ test('a scene that opens marks the package; one that fails is rolled back once',
   expect(bad.maps.markOpened).not.toHaveBeenCalled();
 });
 
-test('back on the native layer leads home, but only on the layer of this page', async () => {
+test("the back button of the native overlay returns to the home page, but only for this page's overlay", async () => {
   const { act, boot, maps, steps } = setUp();
   await boot();
   const { token } = maps.entryLoading.mock.calls[0][0];

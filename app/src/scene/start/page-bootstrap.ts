@@ -7,7 +7,7 @@ import { showErrorPanel } from './error-panel';
 
 const SCENE_TIMEOUT = '場景程式載入逾時，請重試。';
 
-/** What the boot of an airport page calls, in the order in which it calls it. The page's entry connects them. */
+/** The steps that start an airport page, in this order. The page's entry module provides them. */
 export type AirportPageSteps = {
   syncSystemBars(): void;
   wrapDetailShell(): { dispose(): void } | undefined;
@@ -17,7 +17,7 @@ export type AirportPageSteps = {
   markLoadingStatuses(): void;
   loadAppConfig(): Promise<AppConfig>;
   installSceneRuntime(airport: string, config: AppConfig): Promise<unknown>;
-  /** The page's controls that need the runtime: settings, storage notes, music, tool panels, hand-offs. */
+  /** Binds the controls that need the runtime: settings, storage notes, music, tool panels, hand-offs. */
   bindPageControls(airport: string, config: AppConfig): void;
   rendererContractFor(airport: string, config: AppConfig): string;
   installSelectSheets(): void;
@@ -35,8 +35,8 @@ export type AirportPageOptions = {
 };
 
 /**
- * Takes an airport page from its markup to the moment when its scene module runs. Every step that waits has its own
- * time-out and sentence, and every failure ends in the error panel. Never rejects.
+ * Starts an airport page, up to the moment when its scene module runs. Every step that waits has a timeout and an error
+ * message of its own, and every failure opens the error panel. Never rejects.
  */
 export async function bootAirportPage({
   steps,
@@ -49,33 +49,35 @@ export async function bootAirportPage({
   const airport = body.dataset['airport'] ?? '';
   const shell = steps.wrapDetailShell();
   const overlay = bindEntryLoadingOverlay({ maps, onBack: steps.returnToHome });
-  const leave = () => {
+  const disposePage = () => {
     shell?.dispose();
     overlay.dispose();
   };
-  events.addEventListener('pagehide', leave, { once: true });
+  events.addEventListener('pagehide', disposePage, { once: true });
   void steps.waitForLoadingArt();
 
-  let sceneRequested = false;
-  const settle = (report: (airport: { airport: string }) => Promise<unknown>) => {
+  let isSceneRequested = false;
+  const finishLoading = (report: (airport: { airport: string }) => Promise<unknown>) => {
     overlay.dispose();
     void steps.signalLaunchFinished();
-    report({ airport }).catch((cause) => console.warn('The map package was not told how the scene fared', cause));
+    report({ airport }).catch((cause) =>
+      console.warn('Could not report to the map package whether the scene works', cause),
+    );
   };
   trackSceneReadiness({
     document,
     events,
-    onReady: () => settle((request) => maps.markOpened(request)),
-    // Only a scene that was tried can tell that the package is bad.
-    onError: () => settle(async (request) => sceneRequested && maps.rollback(request)),
+    onReady: () => finishLoading((request) => maps.markOpened(request)),
+    // Only a scene that was loaded can show that its map package is faulty.
+    onError: () => finishLoading(async (request) => isSceneRequested && maps.rollback(request)),
   });
 
-  const sceneFailure = (otherwise: string) =>
-    body.dataset['sceneLoadState'] === 'error' ? new Error(body.dataset['sceneLoadMessage'] || otherwise) : null;
+  const readSceneFailure = (defaultMessage: string) =>
+    body.dataset['sceneLoadState'] === 'error' ? new Error(body.dataset['sceneLoadMessage'] || defaultMessage) : null;
 
   try {
-    const earlier = sceneFailure('場景程式載入失敗，請重試。');
-    if (earlier) throw earlier;
+    const earlierFailure = readSceneFailure('場景程式載入失敗，請重試。');
+    if (earlierFailure) throw earlierFailure;
     const screen = document.getElementById('loading');
     if (screen) screen.dataset['booted'] = 'true';
     const message = document.getElementById('loading-message');
@@ -101,9 +103,9 @@ export async function bootAirportPage({
     steps.installSelectSheets();
     steps.startMemberPreferenceSync();
     await withTimeout(steps.loadEntrySound(), { timeout: 10_000, message: SCENE_TIMEOUT });
-    const meanwhile = sceneFailure('場景載入已中止。');
-    if (meanwhile) throw meanwhile;
-    sceneRequested = true;
+    const laterFailure = readSceneFailure('場景載入已中止。');
+    if (laterFailure) throw laterFailure;
+    isSceneRequested = true;
     await withTimeout(steps.loadScene(), { timeout: 20_000, message: SCENE_TIMEOUT });
   } catch (cause) {
     console.error('The airport page did not start', cause);
@@ -140,7 +142,7 @@ export type SceneReadinessOptions = {
   onError?: (detail: unknown) => void;
 };
 
-/** The first word about the scene is the last: it is ready, or it failed. */
+/** Calls `onReady` or `onError` once, for the first event that says whether the scene is ready or has failed. */
 function trackSceneReadiness({
   document = globalThis.document,
   events = window,
@@ -149,7 +151,7 @@ function trackSceneReadiness({
 }: SceneReadinessOptions) {
   let terminal: 'ready' | 'error' | null = null;
 
-  function settle(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
+  function reportOutcome(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
     if (terminal) return;
     terminal = outcome;
     dispose();
@@ -158,20 +160,20 @@ function trackSceneReadiness({
       .then(() => (outcome === 'ready' ? onReady : onError)?.(detail))
       .catch((cause) => console.error(cause));
   }
-  const ready = (event: Event) => settle('ready', event as CustomEvent);
-  const error = (event: Event) => settle('error', event as CustomEvent);
-  const load = (event: Event) => {
-    if ((event as CustomEvent<{ state?: string } | null>).detail?.state === 'error') error(event);
+  const onReadyEvent = (event: Event) => reportOutcome('ready', event as CustomEvent);
+  const onErrorEvent = (event: Event) => reportOutcome('error', event as CustomEvent);
+  const onLoadEvent = (event: Event) => {
+    if ((event as CustomEvent<{ state?: string } | null>).detail?.state === 'error') onErrorEvent(event);
   };
 
   function dispose(): void {
-    events.removeEventListener('airport-scene-ready', ready);
-    events.removeEventListener('airport-scene-error', error);
-    events.removeEventListener('airport-scene-load', load);
+    events.removeEventListener('airport-scene-ready', onReadyEvent);
+    events.removeEventListener('airport-scene-error', onErrorEvent);
+    events.removeEventListener('airport-scene-load', onLoadEvent);
   }
-  events.addEventListener('airport-scene-ready', ready);
-  events.addEventListener('airport-scene-error', error);
-  events.addEventListener('airport-scene-load', load);
+  events.addEventListener('airport-scene-ready', onReadyEvent);
+  events.addEventListener('airport-scene-error', onErrorEvent);
+  events.addEventListener('airport-scene-load', onLoadEvent);
 
   return {
     dispose,
@@ -187,38 +189,38 @@ export type EntryOverlayOptions = {
   token?: string;
 };
 
-/** The native shell's own layer over the loading page: it offers the way back while the page cannot yet. */
+/** Shows the native app's overlay, whose back button works while the page is still loading. */
 function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.now()}` }: EntryOverlayOptions): {
   ready: Promise<void>;
   dispose(): void;
 } {
-  let active = true;
+  let isActive = true;
   let listener: ListenerHandle | undefined;
-  const ignore = (cause: unknown) => console.debug('The native loading layer is not available', cause);
+  const logError = (cause: unknown) => console.debug('The native loading overlay is not available', cause);
 
   const show = () => maps.entryLoading({ visible: true, backOnly: true, dark: true, token });
-  const hide = () => maps.entryLoading({ visible: false, token }).catch(ignore);
-  const release = () => {
-    listener?.remove().catch(ignore);
+  const hide = () => maps.entryLoading({ visible: false, token }).catch(logError);
+  const removeListener = () => {
+    listener?.remove().catch(logError);
     listener = undefined;
   };
   function dispose(): void {
-    if (!active) return;
-    active = false;
-    release();
+    if (!isActive) return;
+    isActive = false;
+    removeListener();
     void hide();
   }
 
   const ready = (async () => {
     listener = await maps.addListener('entryLoadingAction', (action) => {
-      if (!active || !action.cancelled || action.token !== token) return;
+      if (!isActive || !action.cancelled || action.token !== token) return;
       dispose();
       onBack();
     });
-    if (!active) return release();
+    if (!isActive) return removeListener();
     await show();
-    if (!active) await hide(); // the page was done before the layer had come up
-  })().catch(ignore);
+    if (!isActive) await hide(); // the page was ready before the overlay appeared
+  })().catch(logError);
 
   return { ready, dispose };
 }

@@ -21,7 +21,7 @@ function openScene() {
   return { context, governor, frameLoop, setSize, closeBoard: close };
 }
 
-test('a hidden page closes the departures and ends the first flight; time goes on from the return', () => {
+test('a hidden page closes the departure board and ends the intro, and time continues when it becomes visible', () => {
   const { context, frameLoop, closeBoard } = openScene();
   setPageVisible(false);
   expect(closeBoard).toHaveBeenCalledOnce();
@@ -33,19 +33,20 @@ test('a hidden page closes the departures and ends the first flight; time goes o
   expect(closeBoard).toHaveBeenCalledOnce();
 });
 
-test('the departures of the station whose card stayed open are there again after a look away', () => {
+test('opens the departure board again when the page becomes visible, if its card has stayed open', () => {
   const { context } = openScene();
   const station = { id: 'THSR-1', kind: 'building', rail_system: 'THSR' } as SceneFeature;
   context.featureIndex.set(station.id, station);
   context.session.selection = { kind: 'feature', id: station.id };
   context.openStationBoard = vi.fn();
   setPageVisible(false);
-  expect(document.getElementById('detail')!.childElementCount).toBe(0); // no empty box stays beside the next one
+  // no empty element remains next to the next board
+  expect(document.getElementById('detail')!.childElementCount).toBe(0);
   setPageVisible(true);
   expect(context.openStationBoard).toHaveBeenCalledExactlyOnceWith(station);
 });
 
-test('graphics that do not come back within ten seconds of looking are told of, not shown as an empty picture', () => {
+test('shows an error if the graphics context is not restored within ten seconds of the page being visible', () => {
   vi.useFakeTimers();
   const { context } = openScene();
   document.body.insertAdjacentHTML(
@@ -53,7 +54,7 @@ test('graphics that do not come back within ten seconds of looking are told of, 
     '<section id="error-panel" hidden><p id="error-message"></p></section>',
   );
   const failed = vi.fn();
-  window.addEventListener('airport-scene-error', failed); // would take the map package for bad
+  window.addEventListener('airport-scene-error', failed); // would make the app reject the map package
   const panel = document.getElementById('error-panel')!;
   const graphics = (type: string) => context.renderer.domElement.dispatchEvent(new Event(`webglcontext${type}`));
   const isToldAfter = (ms: number) => {
@@ -76,7 +77,7 @@ test('graphics that do not come back within ten seconds of looking are told of, 
   vi.useRealTimers();
 });
 
-test('a device that turns during the first flight shows the whole airport in its new shape', () => {
+test('shows the whole airport in the new window shape when the device is turned during the intro', () => {
   const { context } = openScene();
   const { camera, controls, intro, renderer, framingPoints } = context;
   intro.start(performance.now());
@@ -88,7 +89,7 @@ test('a device that turns during the first flight shows the whole airport in its
   expect(controls.target.toArray()).toEqual(target);
 });
 
-test('a turned device tells renderer, camera, governor and overview once', () => {
+test('reports a turned device to renderer, camera, governor and overview once', () => {
   const { context, governor, setSize } = openScene();
   const { camera, viewport, renderer, overview } = context;
   renderer.domElement.getBoundingClientRect = () => new DOMRect(0, 0, 800, 400);

@@ -6,7 +6,7 @@ import type { QualityGovernor } from '../frame/quality-governor';
 import { watchForLostGraphics } from './lost-graphics';
 import type { SceneContext } from './scene-context';
 
-/** What the scene itself does when its page is hidden, shown again, resized or left. */
+/** Updates the scene when its page is hidden, becomes visible, is resized or is left. */
 export function bindPageLifecycle(
   context: SceneContext,
   governor: Pick<QualityGovernor, 'resize'>,
@@ -14,15 +14,15 @@ export function bindPageLifecycle(
 ): void {
   const { renderer, camera, viewport, intro, overview, selection, session, featureIndex } = context;
   const canvas = renderer.domElement;
-  let boardOf: string | undefined;
+  let boardStationId: string | undefined;
 
-  onVisibilityChange((seen, awayS) => {
-    if (seen) {
-      const station = featureIndex.get(boardOf ?? '');
-      if (station && session.selection?.id === boardOf) context.openStationBoard?.(station);
-      return frameLoop.resume(awayS);
+  onVisibilityChange((isVisible, hiddenS) => {
+    if (isVisible) {
+      const station = featureIndex.get(boardStationId ?? '');
+      if (station && session.selection?.id === boardStationId) context.openStationBoard?.(station);
+      return frameLoop.resume(hiddenS);
     }
-    boardOf = session.railBoard?.id;
+    boardStationId = session.railBoard?.id;
     selection.closeNationalRailBoard();
     intro.finish();
   });
@@ -41,7 +41,7 @@ export function bindPageLifecycle(
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
     intro.finish();
-    intro.cancel(true); // its limits were those of the old shape
+    intro.cancel(true); // its limits were computed for the previous window size
     governor.resize();
     renderer.setSize(width, height, false);
     camera.aspect = width / height;

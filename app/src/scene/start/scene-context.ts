@@ -47,16 +47,16 @@ import type { SceneStage } from '../render/renderer';
 import type { EntitySelection } from '../selection/entity-selection';
 import type { SearchDialog, SearchItem } from '../selection/search-dialog';
 import type { SelectionOperations } from '../selection/selection';
-import type { LastingInputs } from './scene-inputs';
+import type { RetainedInputs } from './scene-inputs';
 
 /**
- * Everything that moves, lists or follows in an open scene. Members appear one after the other while the scene is put
- * together, and some airports lack some: read them when you need them, not when you are created.
+ * The layers of an open scene. They are added one after the other while the scene is built, and some airports lack some
+ * of them. Read them when you need them, not while your own layer is created.
  */
 export type SceneLayers = {
   coaches?: CoachLayer;
   traffic?: TrafficLayer;
-  /** Taichung's official board. */
+  /** Taichung's official flight board. */
   flightBoard?: FlightBoard;
   apronContext?: KaohsiungApronContext;
   apronEstimates?: ScheduleApronEstimates;
@@ -88,48 +88,48 @@ export type SceneLayers = {
   drawPools?: DrawPools;
 };
 
-/** What the user has chosen, whether the camera follows it or not. */
+/** The entity that the user has selected, whether the camera follows it or not. */
 export type SceneSelection = FollowTarget | null;
 
-/** What the user does with the scene at the moment. Nothing of it outlives the page. */
+/** What the user is doing with the scene. Nothing of this is stored. */
 export type SceneSession = {
   scenario: ScenarioName;
   selection: SceneSelection;
   cameraTween: CameraTween | null;
-  /** Straight down; mirrored by the button "top-view". */
+  /** Whether the camera looks straight down. The button `top-view` shows this. */
   topView: boolean;
-  /** The program changes something at this moment, not the user. */
+  /** Whether a change is being made by the program, not by the user. */
   runtimeChange: boolean;
-  /** The controls' least distance before an aircraft was looked at from nearby. */
+  /** `minDistance` of the camera controls before an aircraft was viewed from nearby, to be restored afterwards. */
   savedMinDistance: number | null;
-  /** Whether any category of labels is on. */
+  /** Whether any category of labels is visible. */
   labelsShown: boolean;
   labelCategories: LabelState;
-  /** The live sound in the tower's detail card. */
+  /** Player for the live sound in the control tower's detail card. */
   towerPlayer: ATCLivePlayer | null;
-  /** The departures in the detail card of a railway station. */
+  /** The departure board in the detail card of a railway station. */
   railBoard: { container: HTMLElement; id: string; controller: NationalRailBoard } | null;
 };
 
-/** One open airport scene, as its features share it. */
-export type SceneContext = LastingInputs &
+/** An open airport scene, which all its features share. */
+export type SceneContext = RetainedInputs &
   SceneStage & {
     model: SceneModel;
     aircraftGroup: Group;
     /**
-     * Real lights that go to whatever needs them. Shaders are compiled for a number of lights, so all of these are
-     * there all night, dark or not, and none by day.
+     * Lights that are assigned to whatever needs them. Shaders are compiled for a fixed number of lights, so all of
+     * these exist during the night, even while they are dark, and none by day.
      */
     nightLights: Group;
     layers: SceneLayers;
     session: SceneSession;
-    /** Every feature by its id; the one look-up for selection, focus, labels and search. */
+    /** All features by id. Used for selection, camera, labels and search. */
     featureIndex: Map<string, SceneFeature>;
-    /** Everything that can be chosen, by kinds. A tap asks the first ones first. */
+    /** All entities that can be selected, by kind. A tap checks the sources in this order. */
     entitySources: EntitySource[];
     searchItems: SearchItem[];
     mapLabels: MapLabelEntry[];
-    /** Mapped buildings round Taoyuan, which join the airport late. */
+    /** Mapped buildings around Taoyuan, which are added late. */
     contextBuildings?: ContextBuildingGroup;
     towerPreparation: ATCPreparationSession | null | undefined;
 
@@ -141,14 +141,15 @@ export type SceneContext = LastingInputs &
     entitySelection: EntitySelection;
     selection: SelectionOperations;
     labelLayout: LabelLayout;
-    /** Its `invalidate` makes the next pass over the labels a full one. */
+    /** `invalidate()` makes the next update of the labels a complete one. */
     cameraChange: CameraChangeDetector;
-    /** Opens the departures of a railway station in the detail card; only where there are national railways. */
+    /** Opens the departure board of a railway station in the detail card. Only at airports with national railways. */
     openStationBoard?: (station: SceneFeature) => void;
   };
 
-/** The scene before anything can be selected: what the selection itself is made from. */
-export type SteeredScene = Omit<SceneContext, 'selection'>;
-/** The scene before its camera can be moved. */
-export type StandingScene = Omit<SteeredScene, 'motion' | 'entitySelection' | 'follow'>;
-export type FollowedScene = Omit<SteeredScene, 'motion' | 'entitySelection'>;
+/** The scene before its entities can be selected. */
+export type SceneBeforeSelection = Omit<SceneContext, 'selection'>;
+/** The scene before its camera can follow an entity. */
+export type SceneBeforeFollow = Omit<SceneBeforeSelection, 'motion' | 'entitySelection' | 'follow'>;
+/** The scene before its camera can be moved to an entity. */
+export type SceneBeforeMotion = Omit<SceneBeforeSelection, 'motion' | 'entitySelection'>;

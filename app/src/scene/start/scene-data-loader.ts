@@ -5,7 +5,7 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
 
 const DEFAULT_TIMEOUT_MS = 12_000;
-const FINAL_STATUSES = [400, 401, 403, 404]; // asking again, or an old copy, would not be right
+const FINAL_STATUSES = [400, 401, 403, 404]; // with these, neither another request nor a stored copy would be right
 
 const API_FILES = ['/api/airport', '/api/metro/network'];
 
@@ -20,7 +20,10 @@ export type SceneDataLoaderOptions = {
   base?: string;
 };
 
-/** Loads scene files, each under its own time limit; where allowed, a saved copy stands in for a failed request. */
+/**
+ * Returns a function that loads scene files, each with a time limit. If a request fails, it returns the stored copy
+ * where this is allowed.
+ */
 export function createSceneDataLoader({
   airport,
   profile,
@@ -36,40 +39,40 @@ export function createSceneDataLoader({
   return async function load(url, { timeout = DEFAULT_TIMEOUT_MS, signal, ...init } = {}) {
     const key = persistent ? isCacheableSceneUrl(url, { airport, scope, base }) : null;
     let failure: unknown;
-    let final = false;
+    let isFinal = false;
 
-    const request = new AbortController();
-    let stop = (_reason: unknown) => {};
+    const abortController = new AbortController();
+    let rejectStopped = (_reason: unknown) => {};
     const stopped = new Promise<never>((_, reject) => {
-      stop = reject;
+      rejectStopped = reject;
     });
-    stopped.catch(() => {}); // the race below reports it
-    const callerAborted = () => {
-      request.abort();
-      stop(signal?.reason ?? new DOMException('Aborted', 'AbortError'));
+    stopped.catch(() => {}); // Promise.race reports the error
+    const onCallerAbort = () => {
+      abortController.abort();
+      rejectStopped(signal?.reason ?? new DOMException('Aborted', 'AbortError'));
     };
     const timer = setTimeout(() => {
-      request.abort();
-      stop(new Error('機場資料載入逾時，請檢查連線後重試。'));
+      abortController.abort();
+      rejectStopped(new Error('機場資料載入逾時，請檢查連線後重試。'));
     }, timeout);
-    signal?.addEventListener('abort', callerAborted, { once: true });
-    if (signal?.aborted) callerAborted();
+    signal?.addEventListener('abort', onCallerAbort, { once: true });
+    if (signal?.aborted) onCallerAbort();
 
-    async function ask(): Promise<unknown> {
-      request.signal.throwIfAborted();
-      const response = await fetch(url, { ...init, signal: request.signal });
+    async function request(): Promise<unknown> {
+      abortController.signal.throwIfAborted();
+      const response = await fetch(url, { ...init, signal: abortController.signal });
       if (!response.ok) {
-        final = FINAL_STATUSES.includes(response.status);
+        isFinal = FINAL_STATUSES.includes(response.status);
         throw new Error(`場景資料暫時無法載入（HTTP ${response.status}）`);
       }
       const value: unknown = await response.json();
-      await yieldToMain(); // reading a city takes long enough without what others do with it
+      await yieldToMain(); // parsing the data of a city takes long enough for one task
       return value;
     }
 
     try {
-      const value = await Promise.race([ask(), stopped]);
-      if (key && maySave(url, value, airport)) {
+      const value = await Promise.race([request(), stopped]);
+      if (key && canStore(url, value, airport)) {
         await store.put(key, { schema: SCENE_JSON_SCHEMA, key, value, savedAt: Date.now() });
       }
       return value;
@@ -77,15 +80,15 @@ export function createSceneDataLoader({
       failure = error;
     } finally {
       clearTimeout(timer);
-      signal?.removeEventListener('abort', callerAborted);
+      signal?.removeEventListener('abort', onCallerAbort);
     }
 
     if (signal?.aborted) throw failure;
-    if (key && !final) {
-      const saved = await store.get(key);
-      if (saved?.schema === SCENE_JSON_SCHEMA && saved.key === key && saved.value != null) {
-        onCache(url, saved.savedAt);
-        return structuredClone(saved.value);
+    if (key && !isFinal) {
+      const storedEntry = await store.get(key);
+      if (storedEntry?.schema === SCENE_JSON_SCHEMA && storedEntry.key === key && storedEntry.value != null) {
+        onCache(url, storedEntry.savedAt);
+        return structuredClone(storedEntry.value);
       }
     }
     if (!online()) throw new Error('此機場的離線資料尚未完整下載，請連線後重試。', { cause: failure });
@@ -95,7 +98,7 @@ export function createSceneDataLoader({
 
 type CacheKeyOptions = { airport: string; scope?: string; base?: string };
 
-/** The key under which a scene file may be saved, or null. */
+/** Returns the key for storing a scene file, or null if it must not be stored. */
 export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
   if (!AIRPORT_CODES.includes(airport as AirportCode)) return null;
   const page = new URL(base ?? 'https://localhost');
@@ -104,9 +107,9 @@ export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: 
   const view = searchParams.get('view');
   const isApi = API_FILES.includes(pathname);
   if (isApi) {
-    const knownKeys = [...searchParams.keys()].every((name) => name === 'airport' || name === 'view');
-    const knownView = view === null || view === 'core' || view === 'context';
-    if (!knownKeys || !knownView || searchParams.get('airport') !== airport) return null;
+    const hasKnownKeys = [...searchParams.keys()].every((name) => name === 'airport' || name === 'view');
+    const hasKnownView = view === null || view === 'core' || view === 'context';
+    if (!hasKnownKeys || !hasKnownView || searchParams.get('airport') !== airport) return null;
   } else {
     const { cacheableSceneFiles } = AIRPORT_FACTS[airport as AirportCode];
     const files = [...cacheableSceneFiles, `/static/data/national-rail-${airport}.json`];
@@ -116,7 +119,7 @@ export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: 
   return [SCENE_JSON_SCHEMA, airport, scope, pathname, view ?? '', version].join('|');
 }
 
-function maySave(url: string, value: unknown, airport: string): boolean {
+function canStore(url: string, value: unknown, airport: string): boolean {
   if (value === null || typeof value !== 'object') return false;
   const { meta, capabilities } = value as {
     meta?: { icao?: string };

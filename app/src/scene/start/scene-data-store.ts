@@ -4,20 +4,23 @@ const DATABASE = 'airport-public-scene-json';
 const MAX_ENTRY_BYTES = 33_554_432;
 const MAX_TOTAL_BYTES = 125_829_120;
 const MAX_ENTRIES = 32;
-const READ_LIMIT_MS = 1500;
-const WRITE_LIMIT_MS = 1800;
+const READ_TIMEOUT_MS = 1500;
+const WRITE_TIMEOUT_MS = 1800;
 
 export type SceneJsonCacheEntry = { schema: string; key: string; value: unknown; savedAt: number };
 type EntryMetadata = { key: string; bytes: number; at: number };
 
 export type SceneJsonCache = {
-  /** The saved copy, or null; never rejects. */
+  /** Returns the stored copy, or null. Never rejects. */
   get(key: string): Promise<SceneJsonCacheEntry | null>;
-  /** True once saved; never rejects. */
+  /** Returns true if the entry was stored. Never rejects. */
   put(key: string, entry: SceneJsonCacheEntry): Promise<boolean>;
 };
 
-/** Saved scene files, the least recently written leave first. A browser without the store simply keeps none. */
+/**
+ * Stores scene files. If there are too many, the ones that were written first are deleted. Stores nothing in browsers
+ * without IndexedDB.
+ */
 export function openSceneJsonCache({
   indexedDB = globalThis.indexedDB,
 }: {
@@ -27,12 +30,12 @@ export function openSceneJsonCache({
 
   function open(): Promise<IDBDatabase | null> {
     opening ??= new Promise((resolve) => {
-      let late = false;
+      let isTooLate = false;
       const giveUp = () => {
-        late = true;
+        isTooLate = true;
         resolve(null);
       };
-      const timer = setTimeout(giveUp, READ_LIMIT_MS);
+      const timer = setTimeout(giveUp, READ_TIMEOUT_MS);
       try {
         const request = indexedDB.open(DATABASE, 1);
         request.onupgradeneeded = () => {
@@ -41,12 +44,12 @@ export function openSceneJsonCache({
         };
         request.onsuccess = () => {
           clearTimeout(timer);
-          if (late) request.result.close();
+          if (isTooLate) request.result.close();
           else resolve(request.result);
         };
         request.onerror = request.onblocked = giveUp;
       } catch {
-        giveUp(); // no indexed store in this browser
+        giveUp(); // the browser has no IndexedDB
       }
     });
     return opening;
@@ -56,17 +59,17 @@ export function openSceneJsonCache({
     const database = await open();
     if (!database) return null;
     return new Promise((resolve) => {
-      const timer = setTimeout(() => resolve(null), READ_LIMIT_MS);
-      const answer = (entry: SceneJsonCacheEntry | null) => {
+      const timer = setTimeout(() => resolve(null), READ_TIMEOUT_MS);
+      const finish = (entry: SceneJsonCacheEntry | null) => {
         clearTimeout(timer);
         resolve(entry);
       };
       try {
         const request = database.transaction('entries').objectStore('entries').get(key);
-        request.onsuccess = () => answer(request.result ?? null);
-        request.onerror = () => answer(null);
+        request.onsuccess = () => finish(request.result ?? null);
+        request.onerror = () => finish(null);
       } catch {
-        answer(null); // the database closed meanwhile
+        finish(null); // the database was closed meanwhile
       }
     });
   }
@@ -77,15 +80,15 @@ export function openSceneJsonCache({
     const database = await open();
     if (!database) return false;
     return new Promise((resolve) => {
-      const timer = setTimeout(() => resolve(false), WRITE_LIMIT_MS);
-      const answer = (saved: boolean) => {
+      const timer = setTimeout(() => resolve(false), WRITE_TIMEOUT_MS);
+      const finish = (saved: boolean) => {
         clearTimeout(timer);
         resolve(saved);
       };
       try {
         const transaction = database.transaction(['entries', 'metadata'], 'readwrite');
-        transaction.oncomplete = () => answer(true);
-        transaction.onerror = transaction.onabort = () => answer(false);
+        transaction.oncomplete = () => finish(true);
+        transaction.onerror = transaction.onabort = () => finish(false);
         const entries = transaction.objectStore('entries');
         const metadata = transaction.objectStore('metadata');
         entries.put(entry, key);
@@ -98,7 +101,7 @@ export function openSceneJsonCache({
           }
         };
       } catch {
-        answer(false); // the database closed meanwhile
+        finish(false); // the database was closed meanwhile
       }
     });
   }
@@ -106,12 +109,12 @@ export function openSceneJsonCache({
   return { get, put };
 }
 
-/** The oldest entries beyond both limits, never the one just written. */
-export function entriesToDrop(all: readonly EntryMetadata[], written: string): string[] {
-  let count = all.length;
-  let total = all.reduce((sum, { bytes }) => sum + bytes, 0);
+/** Returns the oldest entries that exceed the limits, but never the one that was just written. */
+export function entriesToDrop(entries: readonly EntryMetadata[], written: string): string[] {
+  let count = entries.length;
+  let total = entries.reduce((sum, { bytes }) => sum + bytes, 0);
   const dropped: string[] = [];
-  for (const { key, bytes } of [...all].sort((left, right) => left.at - right.at)) {
+  for (const { key, bytes } of [...entries].sort((left, right) => left.at - right.at)) {
     if (total <= MAX_TOTAL_BYTES && count <= MAX_ENTRIES) break;
     if (key === written) continue;
     dropped.push(key);
@@ -125,6 +128,6 @@ function jsonBytes(entry: SceneJsonCacheEntry): number {
   try {
     return 2 * JSON.stringify(entry).length;
   } catch {
-    return Number.POSITIVE_INFINITY; // it cannot be turned into JSON, so it cannot be saved
+    return Number.POSITIVE_INFINITY; // cannot be converted to JSON, and therefore cannot be stored
   }
 }

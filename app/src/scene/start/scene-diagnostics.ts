@@ -2,36 +2,40 @@ import type { InstancedMesh, Intersection, Points } from 'three';
 import { type EntityKind, type FollowTarget, findEntity } from '../contracts/entity';
 import type { SceneContext } from './scene-context';
 
-/** What the last picture cost. */
+/** What the last frame cost. */
 export type SceneDiagnostics = {
   calls: number;
   triangles: number;
   programs: number;
   geometries: number;
   textures: number;
-  /** Draw calls that it would cost besides if far buildings and roads were not drawn together. */
+  /** Draw calls saved by merging distant buildings and roads. */
   savedCalls: { batches: number; blocks: number };
 };
 
-/** Where a thing is drawn just now; scene metres. */
-export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
+/** An entity and its position in the scene, metres. */
+export type VisibleEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
-  /** `known` are asked for in any case: what is far from the camera may be drawn in ways that no tap can hit. */
+  /**
+   * Returns the entities that are drawn now. `known` entities are always included, because distant ones may be drawn in
+   * ways that a tap cannot hit.
+   */
   var airportSceneThings:
-    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => PlacedEntity[])
+    | ((kinds: readonly EntityKind[], known?: readonly FollowTarget[]) => VisibleEntity[])
     | undefined;
 }
 
-/** For measurements from outside, on any device. */
+/** Publishes functions for tools that measure the scene on any device. */
 export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, known) => placedThings(context, kinds, known);
+  globalThis.airportSceneThings = (kinds, known) => findVisibleEntities(context, kinds, known);
   globalThis.airportSceneDiagnostics = () => {
-    const { render, programs, memory } = renderer.info; // another one after a lost graphics context
+    // `renderer.info` is replaced when a lost graphics context is restored, so it is read each time.
+    const { render, programs, memory } = renderer.info;
     return {
       calls: render.calls,
       triangles: render.triangles,
@@ -46,14 +50,14 @@ export function publishSceneDiagnostics(
   };
 }
 
-/** Each thing of these kinds that a tap could hit somewhere in the scene, and each known one that is drawn. */
-function placedThings(
+/** Returns each entity of these kinds that a tap could hit, and the `known` ones that are drawn. */
+function findVisibleEntities(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
-  known: readonly FollowTarget[] = [],
-): PlacedEntity[] {
+  knownEntities: readonly FollowTarget[] = [],
+): VisibleEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
-  const keys = new Map(known.map((key) => [`${key.kind}:${key.id}`, key]));
+  const keys = new Map(knownEntities.map((key) => [`${key.kind}:${key.id}`, key]));
   scene.traverse((object) => {
     const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
     const parts = isPoints ? geometry!.getAttribute('position').count : count;
@@ -65,8 +69,8 @@ function placedThings(
     }
   });
   return [...keys.values()].flatMap(({ kind, id }) => {
-    const thing = findEntity(entitySources, { kind, id });
-    const place = thing?.position()?.toArray();
-    return thing && place ? { kind, id, name: thing.followName(), place } : [];
+    const entity = findEntity(entitySources, { kind, id });
+    const place = entity?.position()?.toArray();
+    return entity && place ? { kind, id, name: entity.followName(), place } : [];
   });
 }

@@ -5,7 +5,7 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 
 beforeEach(() => {
-  vi.useFakeTimers(); // a busy machine loads an airport's modules for longer than the page would wait
+  vi.useFakeTimers(); // on a busy machine, loading an airport's modules takes longer than the page would wait
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(() => {
@@ -20,7 +20,7 @@ const airportData = (airport: AirportCode) => ({
   context: [{ id: 7 }, { id: 8 }],
 });
 
-/** Answers by the beginning of the path; null never answers, an error rejects. */
+/** Responses by the beginning of the path. Null never responds, and an error rejects. */
 function start(airport: AirportCode, answers: Record<string, unknown> = {}) {
   const asked: string[] = [];
   const known: Record<string, unknown> = { '/api/airport': airportData(airport), ...answers };
@@ -33,11 +33,11 @@ function start(airport: AirportCode, answers: Record<string, unknown> = {}) {
   };
   const missingSurroundings = vi.fn();
   const inputs = loadSceneInputs({ capabilities: SCENE_CAPABILITIES[airport], load, status: { missingSurroundings } });
-  inputs.catch(() => {}); // looked at later
+  inputs.catch(() => {}); // checked later
   return { asked, inputs, missingSurroundings };
 }
 
-test('Taoyuan asks for all its data at once and gives up on what it cannot do without after 15 s', async () => {
+test('requests all data of Taoyuan at once, and gives up on required data after 15 s', async () => {
   const { asked, inputs } = start('RCTP', { '/': null, '/api/airport': null });
   await vi.dynamicImportSettled();
   expect(asked.map((url) => url.split('?')[0]).sort()).toEqual([
@@ -54,7 +54,7 @@ test('Taoyuan asks for all its data at once and gives up on what it cannot do wi
   await failure;
 });
 
-test('without surroundings a scene goes on and says so; without buses it goes on without a word', async () => {
+test('opens the scene without surroundings and says so, and without buses silently', async () => {
   const noBuses = start('RCTP', { '/api/bus': new Error('slow') });
   expect((await noBuses.inputs).busNetwork).toEqual({ stops: [], sources: [] });
   expect(noBuses.missingSurroundings).not.toHaveBeenCalled();
@@ -93,7 +93,7 @@ const startKaohsiung = (answers: Record<string, unknown>) =>
     ...answers,
   });
 
-test("Kaohsiung's city does not need its service cycle", async () => {
+test("loads Kaohsiung's city without its service cycle", async () => {
   const noCycle = startKaohsiung({ '/static/data/kaohsiung-ground-cycle.json': new Error('gone') });
   expect((await noCycle.inputs).kaohsiung!.files).toMatchObject({ city, timetable: {}, groundCycle: undefined });
   expect(noCycle.missingSurroundings).not.toHaveBeenCalled();
@@ -107,13 +107,13 @@ test.each<[string, Record<string, unknown>]>([
   ['a height that is no number', { [ELEVATION]: { ...grid, heights: [1, 2, null, 4, 5, 6] } }],
   ['a grid that does not fill its bounds', { [ELEVATION]: { ...grid, step: 30 } }],
   ['a broken grid on the horizon', { [HORIZON]: { ...surfaces, elevation: { ...grid, rows: 3 } } }],
-])('Kaohsiung opens without its city, and says so: %s', async (_, answers) => {
+])('opens Kaohsiung without its city and says so: %s', async (_, answers) => {
   const { inputs, missingSurroundings } = startKaohsiung(answers);
   expect((await inputs).kaohsiung!.files).toBeUndefined();
   expect(missingSurroundings).toHaveBeenCalledTimes(1);
 });
 
-test("Taipei's rail joins Songshan's metro and takes the place of the buildings that it models", async () => {
+test("adds Taipei's rail to Songshan's metro, and replaces the buildings that it models", async () => {
   const station = (id: string, name: string) => ({ id, name, position: [0, 0, 0] });
   const { inputs } = start('RCSS', {
     '/api/airport': {

@@ -16,35 +16,35 @@ import { type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { requireProvider } from '../contracts/providers';
 import { loadAirportSceneData, type SceneDataLoader, type SceneFeature } from '../contracts/scene-data';
 
-const OPTIONAL_MS = 12_000;
-const REQUIRED_MS = 15_000;
-const BUS_MS = 3_000;
-const TOWER_SOUND_MS = 5_000;
+const OPTIONAL_TIMEOUT_MS = 12_000;
+const REQUIRED_TIMEOUT_MS = 15_000;
+const BUS_TIMEOUT_MS = 3_000;
+const TOWER_SOUND_TIMEOUT_MS = 5_000;
 
-/** A page loads only its own airport. */
-const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<OwnInputs> }>> = {
+/** Imported on demand, so that a page loads only its own airport. */
+const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<AirportInputs> }>> = {
   taoyuan: () => import('../../airports/taoyuan/airport'),
   songshan: () => import('../../airports/songshan/airport'),
   kaohsiung: () => import('../../airports/kaohsiung/airport'),
   taichung: () => import('../../airports/taichung/airport'),
 };
-type OwnInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & TaichungInputs>;
+type AirportInputs = Partial<TaoyuanInputs & SongshanInputs & KaohsiungInputs & TaichungInputs>;
 
-/** Everything that was loaded for one airport's scene. What another airport needs is absent. */
+/** Everything that was loaded for an airport's scene. What only other airports need is missing. */
 export type SceneInputs = SharedInputs &
-  Omit<OwnInputs, 'arriving'> & {
+  Omit<AirportInputs, 'arriving'> & {
     airport: AirportCode;
     capabilities: SceneCapabilities;
-    traits: Airport<OwnInputs>;
+    traits: Airport<AirportInputs>;
     busNetwork: BusNetwork;
     busStops: BusStopFeature[];
     buildingReview: BuildingReview | undefined;
     towerSound: Awaited<ReturnType<typeof loadTowerSound>>;
-    /** Under way while the airport is built; they never reject. */
+    /** Requests that continue while the airport is built. They never reject. */
     arriving: TaoyuanInputs['arriving'] & { nationalRail: Promise<NationalRailInputs | undefined> };
   };
-/** What arrives late is built in and then let go, as it is large. */
-export type LastingInputs = Omit<SceneInputs, 'arriving'>;
+/** The inputs without `arriving`. Those are large, and are released after they have been added to the scene. */
+export type RetainedInputs = Omit<SceneInputs, 'arriving'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
 export type TaoyuanSurroundingsInputs = NonNullable<Awaited<TaoyuanInputs['arriving']['taoyuanSurroundings']>>;
 
@@ -54,17 +54,19 @@ export type SceneInputOptions = {
   status: Pick<SceneLoadStatus, 'missingSurroundings'>;
 };
 
-/** Asks for everything at once, then waits for what the scene cannot do without. */
+/** Requests everything at once, and waits for what the scene requires. */
 export async function loadSceneInputs({ capabilities, load, status }: SceneInputOptions): Promise<SceneInputs> {
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
   const startedAt = performance.now();
   const loadOptional = <Value>(request: Promise<Value>) =>
-    withTimeout(request, { timeout: Math.max(0, OPTIONAL_MS - (performance.now() - startedAt)) }).catch((cause) => {
-      console.warn('Part of the surroundings is missing', cause);
-      status.missingSurroundings();
-      return undefined;
-    });
+    withTimeout(request, { timeout: Math.max(0, OPTIONAL_TIMEOUT_MS - (performance.now() - startedAt)) }).catch(
+      (cause) => {
+        console.warn('Part of the surroundings is missing', cause);
+        status.missingSurroundings();
+        return undefined;
+      },
+    );
 
   const nationalRail = loadOptional(loadNationalRail(airport, load));
   const required = Promise.all([
@@ -78,7 +80,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     })),
   ]);
   const [{ data, metroData }, towerSound, review, busNetwork, { traits, own }] = await withTimeout(required, {
-    timeout: REQUIRED_MS,
+    timeout: REQUIRED_TIMEOUT_MS,
     message: '必要的機場資料載入逾時，請檢查連線後重試。',
   });
   const buildingReview = review as BuildingReview | undefined;
@@ -103,7 +105,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   return inputs;
 }
 
-/** Every feature by its id. A bus stop takes the place of a mapped feature with the same id. */
+/** Returns all features by id. A bus stop replaces a mapped feature with the same id. */
 export function indexSceneFeatures({ data, busStops }: SceneInputs): Map<string, SceneFeature> {
   const index = new Map([...data.features, ...busStops].map((feature) => [feature.id, feature]));
   const tower = data.city_landmarks?.find(({ kind }) => kind === 'bamboo_tower');
@@ -130,12 +132,12 @@ async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
   return { buildNationalRailInSlices, data, ...board, ...labels };
 }
 
-/** Stops and coaches are welcome, but nobody waits long for them and nobody misses them. */
+/** Returns an empty network if it cannot be loaded soon. The scene works without stops and coaches. */
 async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Promise<BusNetwork> {
   try {
-    return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_MS }));
+    return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_TIMEOUT_MS }));
   } catch (cause) {
-    console.warn('No bus stops', cause);
+    console.warn('Could not load the bus stops', cause);
     return { stops: [], sources: [] };
   }
 }
@@ -143,9 +145,9 @@ async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Prom
 async function loadTowerSound(airport: AirportCode) {
   if (!ATC_STREAMS[airport] || currentRuntime()?.liveMediaEnabled === false) return undefined;
   try {
-    return await withTimeout(import('../../audio/tower/preparation'), { timeout: TOWER_SOUND_MS });
+    return await withTimeout(import('../../audio/tower/preparation'), { timeout: TOWER_SOUND_TIMEOUT_MS });
   } catch (cause) {
-    console.warn('No live sound from the tower', cause);
+    console.warn('Could not load the live sound of the tower', cause);
     return undefined;
   }
 }

@@ -16,29 +16,31 @@ import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
-import { prepareFirstPicture } from './first-picture';
+import { prepareFirstFrame } from './first-frame';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
 import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
 import { applyStartView } from './start-view';
 
-const FONT_MS = 5_000;
+const FONT_TIMEOUT_MS = 5_000;
 
-/** What a start leaves behind when it fails half-way. */
+/** What must be released or notified if the start fails. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
 
 /**
- * Takes the page from its loading screen to the running scene. Rejects with the sentence for the user; `start` then
- * holds what has to be told or released.
+ * Starts the scene and removes the loading screen. Rejects with an error message for the user. `start` is filled on the
+ * way, so that it can be released after a failure.
  */
 export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { body } = document;
   if (body.dataset['sceneLoadState'] === 'error')
     throw new Error(body.dataset['sceneLoadMessage'] || '場景程式載入已中止，請重新載入。');
   const font = loadInterfaceFont();
-  const declared: unknown = JSON.parse(document.getElementById('scene-capabilities')?.textContent ?? 'null');
-  const capabilities = validateSceneCapabilities(declared, body.dataset['airport'] ?? '');
+  const declaredCapabilities: unknown = JSON.parse(
+    document.getElementById('scene-capabilities')?.textContent ?? 'null',
+  );
+  const capabilities = validateSceneCapabilities(declaredCapabilities, body.dataset['airport'] ?? '');
   const { airport } = capabilities;
 
   const status = createSceneLoadStatus();
@@ -55,10 +57,10 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   let context: SceneContext | undefined;
   start.towerPreparation = inputs.towerSound?.createATCPreparationSession({
     airport,
-    onReset: () => silenceTower(context),
+    onReset: () => removeTowerSound(context),
   });
   await font;
-  const build = createModelBuilder(inputs);
+  const buildAirport = createModelBuilder(inputs);
   const featureIndex = indexSceneFeatures(inputs);
   const flightCount = document.getElementById('flight-count');
   if (flightCount) flightCount.textContent = '讀取位置觀測…';
@@ -70,7 +72,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     inputs,
     stage,
     featureIndex,
-    build,
+    build: buildAirport,
     status,
     towerPreparation: start.towerPreparation,
   });
@@ -78,7 +80,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { renderScene, scheduler } = composed;
 
   await status.stage('render', '準備畫面，完成後即可操作…');
-  await prepareFirstPicture(composed);
+  await prepareFirstFrame(composed);
   await dismissLoadingOverlay(document.getElementById('loading'), () => {
     const { controls, intro } = composed.context;
     controls.enabled = true;
@@ -90,31 +92,31 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     scheduler.start();
   });
 
-  context.layers.coaches?.openRoads(); // nobody waits for the coaches
+  context.layers.coaches?.openRoads(); // not awaited, because coaches may come later
   window.addEventListener('pagehide', status.dispose, { once: true });
   if (context.layers.trainLabels) disposeOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
-  buildLater(context)
+  prepareGroundServices(context)
     .then(() => prepareHidden(context))
     .then(() => prepareLaterLights(context))
-    .catch((cause) => console.warn('Other lights will come with a halt', cause));
+    .catch((cause) => console.warn('Could not compile shader programs in advance', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
-/** Labels are measured with this font; without it they are merely less exact. */
+/** Loads the font that labels are measured with. Without it, their sizes are only less exact. */
 async function loadInterfaceFont(): Promise<void> {
   try {
-    await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_MS });
+    await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_TIMEOUT_MS });
   } catch (cause) {
-    console.warn('The interface font is late', cause);
+    console.warn('Could not load the interface font in time', cause);
   }
 }
 
-/** What nobody waits for at the start, and no frame has the time for. */
-async function buildLater({ layers }: SceneContext): Promise<void> {
-  const steps = layers.traffic?.services?.prepareInSlices();
-  if (steps) await finishInSlices(steps);
+/** Prepares the ground services after the start. In a single frame, this would take too long. */
+async function prepareGroundServices({ layers }: SceneContext): Promise<void> {
+  const build = layers.traffic?.services?.prepareInSlices();
+  if (build) await finishInSlices(build);
 }
 
 function createStage(inputs: SceneInputs): SceneStage {
@@ -132,7 +134,7 @@ function createStage(inputs: SceneInputs): SceneStage {
   });
 }
 
-function silenceTower(context: SceneContext | undefined): void {
+function removeTowerSound(context: SceneContext | undefined): void {
   if (context) {
     context.session.towerPlayer?.dispose();
     context.session.towerPlayer = null;
@@ -141,7 +143,7 @@ function silenceTower(context: SceneContext | undefined): void {
   if (section) section.hidden = true;
 }
 
-/** Opened from a runway's page, the app shows that runway. */
+/** Shows a runway when the app was opened from that runway's page. */
 function focusRequestedRunways({ airport, featureIndex, motion, selection }: SceneContext): void {
   window.addEventListener('airport-app-focus-runway', (event) => {
     const request = (event as CustomEvent<{ airport?: string; id?: string } | null>).detail;

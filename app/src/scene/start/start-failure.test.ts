@@ -6,7 +6,7 @@ import { showSceneFailure } from './start-failure';
 test.each([
   ['Error creating WebGL context.', '瀏覽器無法啟用 WebGL。請開啟硬體加速後重新載入。'],
   ['機場建模器尚未接入：songshan', '機場建模器尚未接入：songshan'],
-])('"%s" ends in the error panel', (reason, message) => {
+])('shows "%s" in the error panel', (reason, message) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   document.body.innerHTML =
     '<div id="loading"></div><section id="error-panel" hidden><p id="error-message"></p></section>';

@@ -1,7 +1,7 @@
 import { NO_GRAPHICS, showErrorPanel } from './error-panel';
 import type { SceneStart } from './start-airport-scene';
 
-/** Ends a start that failed: the error panel says what to do, and the page learns that there is no scene. */
+/** Ends a start that has failed: shows the error panel, and reports to the page that there is no scene. */
 export function showSceneFailure(
   error: unknown,
   { status, towerPreparation }: SceneStart,

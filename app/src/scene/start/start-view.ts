@@ -3,14 +3,14 @@ import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from './scene-context';
 
 declare global {
-  /** A desktop host may ask for a fixed first view: a feature's id, or camera and target as JSON. */
+  /** Initial view that a desktop host requests: the id of a feature, or `camera` and `target` as JSON. */
   var __hostView: string | undefined;
 }
 
 const MIN_DISTANCE_M = 160;
 const DIRECTION = [0.55, 0.6, 0.8] as const;
 
-/** Puts the camera where the host wants it for a picture; false when it wants nothing. */
+/** Moves the camera to the view that the host has requested. Returns false if there is none. */
 export function applyStartView({
   camera,
   controls,

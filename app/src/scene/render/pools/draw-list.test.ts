@@ -2,7 +2,7 @@ import { BatchedMesh, BoxGeometry, type DataTexture, MeshBasicMaterial } from 't
 import { expect, test } from 'vitest';
 import { createDrawList } from './draw-list';
 
-test('the toolkit still looks up what it draws where a list writes it', () => {
+test('three.js still reads the fields of BatchedMesh that a draw list writes', () => {
   const mesh = new BatchedMesh(4, 100, 200, new MeshBasicMaterial());
   mesh.sortObjects = mesh.perObjectFrustumCulled = false;
   const shapes = [new BoxGeometry(), new BoxGeometry()].map((box) => mesh.addGeometry(box));

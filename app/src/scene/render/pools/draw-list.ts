@@ -1,50 +1,50 @@
 import { type BatchedMesh, DataTexture, RedIntegerFormat, UnsignedIntType } from 'three';
-import type { Stretch } from './shapes';
+import type { ElementRange } from './shapes';
 
-/** Where the toolkit looks up what a batched mesh draws next. */
-type Drawing = {
+/** Private fields of BatchedMesh that tell three.js what to draw. */
+type BatchedMeshInternals = {
   _multiDrawStarts: Int32Array;
   _multiDrawCounts: Int32Array;
   _multiDrawCount: number;
   _indirectTexture: DataTexture;
 };
-export type Listed = { id: number; range: Stretch };
+export type DrawItem = { id: number; range: ElementRange };
 
 /**
- * One list of a batched mesh's pieces. The toolkit keeps a single one for each mesh: pictures and shadows would write it in
- * turn, and send it to the graphics card each time.
+ * A list of the pieces of a BatchedMesh that are drawn. three.js keeps one list for each mesh, which the frame and the
+ * shadow map would rewrite in turn and upload each time. With a list for each of them, only changes are uploaded.
  */
 export function createDrawList(mesh: BatchedMesh) {
-  const size = Math.ceil(Math.sqrt(mesh.maxInstanceCount));
-  const ids = new Uint32Array(size ** 2);
-  const sent = new DataTexture(ids, size, size, RedIntegerFormat, UnsignedIntType);
-  sent.needsUpdate = true;
+  const textureSize = Math.ceil(Math.sqrt(mesh.maxInstanceCount));
+  const ids = new Uint32Array(textureSize ** 2);
+  const idTexture = new DataTexture(ids, textureSize, textureSize, RedIntegerFormat, UnsignedIntType);
+  idTexture.needsUpdate = true;
   const starts = new Int32Array(ids.length);
   const counts = new Int32Array(ids.length);
   let length = 0;
-  let bytes = 0;
+  let bytesPerIndex = 0;
 
   return {
     begin(): void {
       length = 0;
-      bytes = mesh.geometry.index!.array.BYTES_PER_ELEMENT;
+      bytesPerIndex = mesh.geometry.index!.array.BYTES_PER_ELEMENT;
     },
-    add({ id, range }: Listed): void {
+    add({ id, range }: DrawItem): void {
       if (ids[length] !== id) {
         ids[length] = id;
-        sent.needsUpdate = true;
+        idTexture.needsUpdate = true;
       }
-      starts[length] = range.start * bytes;
+      starts[length] = range.start * bytesPerIndex;
       counts[length++] = range.count;
     },
-    /** The next draw is of this list. */
+    /** Makes the next draw call use this list. */
     use(): void {
-      const drawing = mesh as unknown as Drawing;
-      drawing._multiDrawStarts = starts;
-      drawing._multiDrawCounts = counts;
-      drawing._multiDrawCount = length;
-      drawing._indirectTexture = sent;
+      const internals = mesh as unknown as BatchedMeshInternals;
+      internals._multiDrawStarts = starts;
+      internals._multiDrawCounts = counts;
+      internals._multiDrawCount = length;
+      internals._indirectTexture = idTexture;
     },
-    dispose: () => sent.dispose(),
+    dispose: () => idTexture.dispose(),
   };
 }

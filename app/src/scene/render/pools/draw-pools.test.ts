@@ -27,7 +27,7 @@ const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
   return mesh;
 };
 
-/** The pieces that the renderer would draw now. */
+/** Ids of the pieces that three.js would draw now. */
 function listOf(pool: BatchedMesh): number[] {
   const { _indirectTexture: list, _multiDrawCount: length } = pool as unknown as {
     _indirectTexture: DataTexture;
@@ -45,7 +45,7 @@ function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock
   const camera = new PerspectiveCamera();
   createDrawPools(scene, { clock });
 
-  /** Each draw of one picture, as the renderer would find them: the x of every mesh or piece in it. */
+  /** Returns each draw call of one frame as three.js would make it: the x of every mesh or piece that it draws. */
   function draws(): number[][] {
     const found: number[][] = [];
     scene.updateMatrixWorld();
@@ -69,10 +69,10 @@ function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock
   return { scene, draws };
 }
 
-test('meshes of any colour are one draw, which follows them as they move, hide, fade and leave', () => {
+test('draws meshes of any colour with one draw call, also after they have moved, hidden, faded or left the scene', () => {
   const [one, two, three] = [box(1), box(2), box(3)];
   const { draws } = open(one, two, three, box(900));
-  expect(draws()).toEqual([[1, 2, 3]]); // the fourth is out of sight
+  expect(draws()).toEqual([[1, 2, 3]]); // the fourth is out of view
   expect([one.visible, one.parent!.visible]).toEqual([true, true]);
 
   one.position.x = 4;
@@ -85,7 +85,7 @@ test('meshes of any colour are one draw, which follows them as they move, hide, 
   expect(draws()).toEqual([[3]]);
 });
 
-test('the sun has a list of its own: what casts shadows and lies in its view, also beside the picture', () => {
+test("draws the shadow map from a list of its own, including shadow casters outside the camera's view", () => {
   const parts = [box(1), box(2), box(900)];
   for (const part of [parts[1], parts[2]]) part.castShadow = true;
   const { scene, draws } = open(...parts);
@@ -100,12 +100,12 @@ test('the sun has a list of its own: what casts shadows and lies in its view, al
   expect(castBy()).toEqual([2]);
   sun.position.x = 895;
   expect(castBy()).toEqual([900]);
-  parts[1].position.x = 898; // out of the picture
+  parts[1].position.x = 898; // out of the camera's view
   expect(draws()).toEqual([[1]]);
   expect(castBy()).toEqual([898, 900]);
 });
 
-test('what fades away in one pass is one draw, however far each has faded', () => {
+test('draws meshes that fade out in a single pass with one draw call, however far each has faded', () => {
   const parts = [box(1), box(2), box(3)];
   const { draws } = open(...parts, box(4));
   expect(draws()).toEqual([[1, 2, 3, 4]]);
@@ -116,7 +116,7 @@ test('what fades away in one pass is one draw, however far each has faded', () =
   expect(draws()).toEqual([[4], [1, 2, 3]]);
 });
 
-test('parts of what stands still may hide, come, go, turn and change their looks as ever', () => {
+test('follows parts of a static group that hide, appear, leave, turn or change their material', () => {
   const [one, two, three, wheel] = [box(1), box(2), box(3), box(5)];
   const city = new Group().add(one, two, three, wheel);
   const { scene, draws } = open(city);
@@ -133,7 +133,7 @@ test('parts of what stands still may hide, come, go, turn and change their looks
     expect(draws()).toEqual([[3, 4, x]]);
   }
   three.material.transparent = true;
-  for (let frame = 0; frame < 16; frame++) draws(); // looked at in turn
+  for (let frame = 0; frame < 16; frame++) draws(); // each mesh is checked in one of 16 frames
   expect(draws()).toEqual([[3], [4, 7]]);
 
   const land = city.parent!;
@@ -141,12 +141,12 @@ test('parts of what stands still may hide, come, go, turn and change their looks
   two.visible = true;
   expect(draws()).toEqual([[3], [2, 4, 7]]);
   scene.remove(land);
-  for (let frame = 0; frame < 30; frame++) draws(); // meanwhile the pools let go of it
+  for (let frame = 0; frame < 30; frame++) draws(); // meanwhile, the pools remove its meshes
   scene.add(land);
   expect(draws()).toEqual([[3], [2, 4, 7]]);
 });
 
-test('what a pool draws is drawn once, though it hangs below something that the renderer draws', () => {
+test('draws a pooled mesh once, although three.js draws one of its parents', () => {
   const [pane, frame, handle] = [box(1), box(1), box(1)];
   pane.material.transparent = true;
   pane.add(frame.add(handle));
@@ -157,11 +157,11 @@ test('what a pool draws is drawn once, though it hangs below something that the 
     expect([frame.visible, handle.visible]).toEqual([true, true]);
     freezeMatrices(house);
   }
-  updatePartMatrices(handle); // the renderer finds it below the pane, or a pool draws it, but never both
+  updatePartMatrices(handle); // three.js draws it below the pane, or a pool does, but never both
   expect(draws().flat()).toHaveLength(3);
 });
 
-test('what a pool could not draw alike stays by itself', () => {
+test('draws meshes individually that would look different in a pool', () => {
   const patched = new MeshStandardMaterial();
   addShaderPatch(patched, 'reads its own frame', (shader) => shader);
   const mirrored = box(3);
@@ -175,10 +175,10 @@ test('what a pool could not draw alike stays by itself', () => {
   expect(draws()).toEqual([[1], [2], [3], [4], [5]]);
 });
 
-test('meshes whose materials only want other programs stay together, as when all shadows go off', () => {
+test('keeps meshes in their pool when their materials only need other shader programs, as when shadows are switched off', () => {
   const meshes = Array.from({ length: 9 }, (_, x) => box(x));
   let time = 0;
-  const { draws } = openWith({ clock: () => (time += 0.1) }, ...meshes); // a frame has time for a few
+  const { draws } = openWith({ clock: () => (time += 0.1) }, ...meshes); // a frame has time for only a few meshes
   expect(draws().length).toBeGreaterThan(1);
   for (let frame = 0; frame < 20; frame++) draws();
   expect(draws()).toHaveLength(1);
@@ -189,7 +189,7 @@ test('meshes whose materials only want other programs stay together, as when all
   expect(draws()).toHaveLength(2);
 });
 
-test('instances are put in place, and pools go with their last mesh', () => {
+test('draws instances at their positions, and deletes a pool with its last mesh', () => {
   const posts = new InstancedMesh(new BoxGeometry(), new MeshStandardMaterial(), 2);
   posts.setMatrixAt(0, new Matrix4().makeTranslation(-7, 0, -50));
   posts.setMatrixAt(1, new Matrix4().makeTranslation(7, 0, -50));
@@ -206,7 +206,7 @@ test('instances are put in place, and pools go with their last mesh', () => {
 const plane = (x: number, squares: number) =>
   new Mesh(new PlaneGeometry(1, 1, squares, squares), new MeshStandardMaterial()).translateX(x).translateZ(-50);
 
-test('a full pool is not copied for one more mesh while the page runs', () => {
+test('does not grow a full pool for one more mesh while the page is in use', () => {
   const leaving = [plane(1, 100), plane(2, 100)];
   const { scene, draws } = open(...leaving);
   expect(draws()).toEqual([[1, 2]]);
@@ -215,10 +215,10 @@ test('a full pool is not copied for one more mesh while the page runs', () => {
   for (const mesh of leaving) mesh.removeFromParent();
   for (let picture = 0; picture < 200; picture++) draws();
   scene.add(plane(6, 130));
-  expect(draws()).toEqual([[5, 6], [4]]); // the room of both that have left is used again
+  expect(draws()).toEqual([[5, 6], [4]]); // reuses the room of both meshes that have left
 });
 
-test('a large shape is taken in over several frames, and is drawn by itself meanwhile', () => {
+test('copies a large shape over several frames, and draws its mesh individually until then', () => {
   let time = 0;
   const large = plane(2, 100);
   const { scene, draws } = openWith({ clock: () => (time += 0.2) }, box(1), large);
@@ -231,19 +231,19 @@ test('a large shape is taken in over several frames, and is drawn by itself mean
   expect(new Set(pictures)).toEqual(new Set(['[[2],[1]]', '[[1,2]]']));
   const { index, attributes } = (scene.getObjectByName('Pooled meshes') as BatchedMesh).geometry;
   const { count } = large.geometry.index!;
-  const drawn = index!.array.subarray(36, 36 + count); // behind the box
+  const drawn = index!.array.subarray(36, 36 + count); // the indices after those of the box
   const xOf = (list: typeof attributes, order: ArrayLike<number>) =>
     Array.from(order, (at) => list['position'].getX(at));
   expect(xOf(attributes, drawn)).toEqual(xOf(large.geometry.attributes, large.geometry.index!.array));
 });
 
-test('the lamps of several vehicles are one draw, without those that fade into the haze', () => {
+test('draws the lamps of several vehicles with one draw call, except those that fade into the haze', () => {
   const lamps = [10, 20].map((x) => createSoftLights([{ position: [1, 0, 0] }]).translateX(x));
   const street = createSoftLights([{ position: [30, 0, 0] }], { fades: true });
   expect(open(...lamps, street).draws()).toEqual([[30], [11, 21]]);
 });
 
-test('a pool draws nothing until its program is made; its meshes stay by themselves meanwhile', async () => {
+test("draws meshes individually until their pool's shader program is compiled", async () => {
   let finish = () => {};
   const made = new Promise<void>((resolve) => {
     finish = resolve;
@@ -259,10 +259,10 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
   finish();
   await vi.waitFor(() => expect(draws()).toEqual([[1, 2]]));
   draws();
-  expect(freed.mock.calls).toEqual([[one.geometry], [passing.geometry]]); // the renderer draws neither any more
+  expect(freed.mock.calls).toEqual([[one.geometry], [passing.geometry]]); // three.js no longer draws either of them
 });
 
-test('what fades shows as before, where it is now, until a pool can draw it faded', async () => {
+test('draws a fading mesh with its previous look until a pool can draw it faded', async () => {
   let finish = () => {};
   const compileAsync = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
   const [one, two] = [box(1), box(2)];

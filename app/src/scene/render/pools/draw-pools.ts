@@ -9,327 +9,350 @@ import {
 } from 'three';
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
-import { readPrograms } from '../programs-ahead';
+import { initializePrograms } from '../programs-ahead';
+import { createCameraView, NOT_TESTED } from './camera-view';
 import { putDarkSpotsLast } from './light-order';
-import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
-import { createPool, type Pool, type StillPart, shownIn } from './pool';
+import { describeMember, hasSameLook, isPoolable, type Member, revisionOf, type Section } from './members';
+import { createPool, lastShownFrameOf, type Pool, type StaticPart } from './pool';
 import { createSceneReader } from './scene-reader';
-import type { Stored } from './shape-store';
-import { instancesOf, type Room, roomOf } from './shapes';
-import { createSight, NEVER_LOOKED_AT } from './sight';
+import type { StoredShape } from './shape-store';
+import { instancesOf, measureShape, type ShapeSize } from './shapes';
 
-/** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
-const JOIN_MS = 2;
+/**
+ * Maximum time for adding meshes to pools in one frame, milliseconds. The remaining meshes are drawn individually until
+ * later frames, which costs about as much.
+ */
+const POOLING_BUDGET_MS = 2;
 const MAX_CHANGES = 3;
-const SWEEP_FRAMES = 120;
+const CLEANUP_INTERVAL_FRAMES = 120;
 
 export type DrawPools = ReturnType<typeof createDrawPools>;
 
 /**
- * Draws the many small solid meshes of a scene in a few calls, and the picture stays the same. Nobody has to ask for it
- * or know of it: before each picture the scene is read as it stands, and the renderer gets only what no pool draws. A mesh may move, hide, change its colour or leave as ever.
+ * Draws the many small opaque meshes of a scene with a few draw calls. The result looks the same, and other code can
+ * move, hide, recolour and remove meshes as usual: each frame reads the scene again, and three.js gets only the objects
+ * that no pool draws.
  */
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
-  const root = new Group();
-  root.name = 'Draw pools';
-  root.updateMatrixWorld = () => {}; // pools stay where they are
+  const poolGroup = new Group();
+  poolGroup.name = 'Draw pools';
+  poolGroup.updateMatrixWorld = () => {}; // pools never move
   const lights = createSoftLightPool();
-  root.add(lights.points);
-  scene.add(root);
+  poolGroup.add(lights.points);
+  scene.add(poolGroup);
 
-  const known = new WeakMap<Object3D, Member>();
-  const pooled = new Set<Member>();
-  /** Those of one key follow one another, as each takes only so much. */
+  const members = new WeakMap<Object3D, Member>();
+  const pooledMembers = new Set<Member>();
+  /** Pools by key. A key has several pools when one is full. */
   const pools = new Map<string, Pool[]>();
-  /** The first mesh of each special material: a pool pays only from the second on. */
-  const firstOf = new Map<string, number>();
-  /** For each pool of the first picture: one that grows copies all that it holds. */
-  let expected: Map<string, Room> | undefined;
-  let isWatched = true;
-  const picture = createSight();
+  /** Id of the first mesh with each special material, by pool key. A pool is created only for the second one. */
+  const firstMeshIds = new Map<string, number>();
+  /** Initial size of each pool, by key. Growing later would copy all that a pool contains. */
+  let expectedSizes: Map<string, ShapeSize> | undefined;
+  let isOnScreen = true;
+  const cameraView = createCameraView();
   let frame = 0;
-  let joinMs = 0;
-  let waiting = 0;
-  /** Of meshes that were drawn by themselves while they waited: the graphics card need not keep them. */
-  const passing = new Set<BufferGeometry>();
-  /** Pools of this frame whose programs are still to be made. */
-  const unready: Pool[] = [];
-  let makesPrograms = false;
+  let remainingMs = 0;
+  let waitingCount = 0;
+  /**
+   * Geometries of meshes that were drawn individually while they waited for a pool. Their GPU buffers are freed
+   * afterwards.
+   */
+  const temporaryGeometries = new Set<BufferGeometry>();
+  /** New pools in this frame whose shader programs must be compiled. */
+  const poolsToCompile: Pool[] = [];
+  let compilesPools = false;
 
-  function leave(member: Member): void {
-    for (const share of member.shares) {
-      share.piece?.pool.remove(share.piece);
-      delete share.piece;
+  function removeFromPools(member: Member): void {
+    for (const section of member.sections) {
+      section.piece?.pool.remove(section.piece);
+      delete section.piece;
     }
     member.isPooled = false;
-    if (member.part) member.part.isWaiting = true;
-    pooled.delete(member);
-    if (member.next) leave(member.next);
-    delete member.next;
+    if (member.part) member.part.hasWaitingMeshes = true;
+    pooledMembers.delete(member);
+    if (member.changedMember) removeFromPools(member.changedMember);
+    delete member.changedMember;
   }
 
-  function poolFor(member: Member, share: Share): Pool {
+  function findOrCreatePool(member: Member, section: Section): Pool {
     const { mesh } = member;
-    const { poolKey, worn, ownLooks, stretch } = share;
-    const alike = pools.get(poolKey) ?? [];
-    const [shapeKey, room] = [shapeKeyOf(member, share), roomOf(mesh, stretch)];
-    const open = alike.find((pool) => pool.takes(shapeKey, room, isWatched));
-    if (open) return open;
-    const pool = createPool(worn, ownLooks, expected?.get(poolKey));
+    const { poolKey, assignedMaterial, hasOwnLook, range } = section;
+    const poolsOfKey = pools.get(poolKey) ?? [];
+    const [shapeKey, size] = [shapeKeyOf(member, section), measureShape(mesh, range)];
+    const openPool = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, size, isOnScreen));
+    if (openPool) return openPool;
+    const pool = createPool(assignedMaterial, hasOwnLook, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
-    if (!ownLooks) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
-    pools.set(poolKey, [...alike, pool]);
-    root.add(pool.mesh);
-    if (firstOf.has(poolKey)) reader.readAllNext();
-    if (makesPrograms) {
+    if (!hasOwnLook) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
+    pools.set(poolKey, [...poolsOfKey, pool]);
+    poolGroup.add(pool.mesh);
+    if (firstMeshIds.has(poolKey)) reader.rereadAllParts();
+    if (compilesPools) {
       pool.isReady = false;
-      unready.push(pool);
+      poolsToCompile.push(pool);
     }
     return pool;
   }
 
-  /** Whoever drew with a new program at once would halt the picture until it is made. */
-  async function makeReady(pool: Pool, renderer: WebGLRenderer, camera: Camera): Promise<void> {
-    await yieldToMain(); // the renderer is in the middle of a picture
+  /** Compiles a pool's shader program in the background. Otherwise its first draw would block the main thread. */
+  async function compilePool(pool: Pool, renderer: WebGLRenderer, camera: Camera): Promise<void> {
+    await yieldToMain(); // three.js is still rendering the current frame
     try {
       await renderer.compileAsync(pool.mesh, camera, scene);
-      await readPrograms(renderer);
+      await initializePrograms(renderer);
     } finally {
       pool.isReady = true;
     }
   }
 
-  function canDraw({ shares }: Member): boolean {
-    for (const { piece } of shares) if (!hasCopied(piece!.shape) || !piece!.pool.isReady) return false;
+  function prepareToDraw({ sections }: Member): boolean {
+    for (const { piece } of sections) if (!continueCopy(piece!.shape) || !piece!.pool.isReady) return false;
     return true;
   }
 
-  /** A large shape takes several frames. */
-  function hasCopied(shape: Stored): boolean {
-    while (shape.rest && joinMs > 0) {
-      const started = clock();
-      if (shape.rest.next().done) shape.rest = undefined;
-      joinMs -= clock() - started;
+  /** Continues to copy a shape for as long as this frame has time. Returns true when the copy is complete. */
+  function continueCopy(shape: StoredShape): boolean {
+    while (shape.pendingCopy && remainingMs > 0) {
+      const startedAt = clock();
+      if (shape.pendingCopy.next().done) shape.pendingCopy = undefined;
+      remainingMs -= clock() - startedAt;
     }
-    return !shape.rest;
+    return !shape.pendingCopy;
   }
 
-  function hasCompany(member: Member): boolean {
-    for (const { ownLooks, poolKey } of member.shares) {
-      if (ownLooks || pools.has(poolKey)) continue;
-      if (!firstOf.has(poolKey)) firstOf.set(poolKey, member.mesh.id);
-      if (firstOf.get(poolKey) === member.mesh.id) return false;
+  function isWorthPooling(member: Member): boolean {
+    for (const { hasOwnLook, poolKey } of member.sections) {
+      if (hasOwnLook || pools.has(poolKey)) continue;
+      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, member.mesh.id);
+      if (firstMeshIds.get(poolKey) === member.mesh.id) return false;
     }
     return true;
   }
 
-  function wait(mesh: Mesh): undefined {
-    waiting++;
-    passing.add(mesh.geometry);
+  function drawIndividually(mesh: Mesh): undefined {
+    waitingCount++;
+    temporaryGeometries.add(mesh.geometry);
   }
 
-  function join(member: Member): void {
+  function addToPools(member: Member): void {
     const { mesh } = member;
-    passing.add(mesh.geometry);
-    for (const share of member.shares) {
-      const { attributes, stretch } = share;
-      const source = { mesh, geometry: mesh.geometry, attributes, stretch };
-      share.piece = poolFor(member, share).add(member, shapeKeyOf(member, share), source);
+    temporaryGeometries.add(mesh.geometry);
+    for (const section of member.sections) {
+      const { attributes, range } = section;
+      const source = { mesh, geometry: mesh.geometry, attributes, range };
+      section.piece = findOrCreatePool(member, section).add(member, shapeKeyOf(member, section), source);
     }
     member.isPooled = true;
-    pooled.add(member);
-    place(member);
+    pooledMembers.add(member);
+    updatePosition(member);
   }
 
-  function countRoom(): Map<string, Room> {
-    const rooms = new Map<string, Room>();
-    const counted = new Set<string>();
+  function measurePools(): Map<string, ShapeSize> {
+    const sizes = new Map<string, ShapeSize>();
+    const countedShapes = new Set<string>();
     scene.traverseVisible((object) => {
       const mesh = object as Mesh;
-      if (!mesh.isMesh || known.has(mesh)) return;
+      if (!mesh.isMesh || members.has(mesh)) return;
       const member = describeMember(mesh, 0);
-      known.set(mesh, member);
+      members.set(mesh, member);
       if (!isPoolable(member)) return;
-      for (const share of member.shares) {
-        const { poolKey, stretch } = share;
-        const key = `${poolKey} ${shapeKeyOf(member, share)}`;
-        if (counted.has(key)) continue;
-        counted.add(key);
-        const { vertices, corners } = roomOf(mesh, stretch);
-        const room = rooms.get(poolKey) ?? { vertices: 0, corners: 0 };
-        rooms.set(poolKey, { vertices: room.vertices + vertices, corners: room.corners + corners });
+      for (const section of member.sections) {
+        const { poolKey, range } = section;
+        const key = `${poolKey} ${shapeKeyOf(member, section)}`;
+        if (countedShapes.has(key)) continue;
+        countedShapes.add(key);
+        const { vertices, indices } = measureShape(mesh, range);
+        const size = sizes.get(poolKey) ?? { vertices: 0, indices: 0 };
+        sizes.set(poolKey, { vertices: size.vertices + vertices, indices: size.indices + indices });
       }
     });
-    return rooms;
+    return sizes;
   }
 
-  function place(member: Member): void {
-    const { mesh, shares } = member;
+  function updatePosition(member: Member): void {
+    const { mesh, sections } = member;
     const bounded = instancesOf(mesh) ?? mesh.geometry;
     if (!bounded.boundingSphere) bounded.computeBoundingSphere();
-    member.place.copy(mesh.matrixWorld);
-    member.bounds.copy(bounded.boundingSphere!).applyMatrix4(member.place);
+    member.matrix.copy(mesh.matrixWorld);
+    member.bounds.copy(bounded.boundingSphere!).applyMatrix4(member.matrix);
     if (!mesh.frustumCulled) member.bounds.radius = Number.POSITIVE_INFINITY;
-    member.inPicture.in = member.inSun.in = NEVER_LOOKED_AT;
-    for (const { piece, ownLooks } of shares) if (ownLooks) piece!.pool.mesh.setMatrixAt(piece!.id, member.place);
+    member.cameraVisibility.viewId = member.sunVisibility.viewId = NOT_TESTED;
+    for (const { piece, hasOwnLook } of sections)
+      if (hasOwnLook) piece!.pool.mesh.setMatrixAt(piece!.id, member.matrix);
   }
 
-  function hasSpecialLook({ shares }: Member): boolean {
-    for (const { ownLooks } of shares) if (!ownLooks) return true;
+  function usesSharedLook({ sections }: Member): boolean {
+    for (const { hasOwnLook } of sections) if (!hasOwnLook) return true;
     return false;
   }
 
-  /** The mesh's record as it is now; none when it cannot be pooled, or while this frame has no time for it. */
-  function memberOf(mesh: Mesh): Member | undefined {
-    const member = known.get(mesh);
-    let changes = member?.changes ?? 0;
-    if (changes >= MAX_CHANGES) return undefined;
+  /**
+   * Returns an up-to-date record of the mesh, or undefined if it cannot be pooled or if this frame has no time left for
+   * it.
+   */
+  function updateMember(mesh: Mesh): Member | undefined {
+    const member = members.get(mesh);
+    let changeCount = member?.changeCount ?? 0;
+    if (changeCount >= MAX_CHANGES) return undefined;
     if (member) {
-      if (isDressedAlike(member)) {
-        if (member.shares.length === 0) return undefined;
-        const hasMoved = !member.place.equals(mesh.matrixWorld);
-        if (member.revision === revisionOf(member) && !(hasMoved && hasSpecialLook(member))) {
-          if (hasMoved && member.isPooled) place(member);
+      if (hasSameLook(member)) {
+        if (member.sections.length === 0) return undefined;
+        const hasMoved = !member.matrix.equals(mesh.matrixWorld);
+        if (member.revision === revisionOf(member) && !(hasMoved && usesSharedLook(member))) {
+          if (hasMoved && member.isPooled) updatePosition(member);
           return member;
         }
-        changes++;
+        changeCount++;
       }
-      if (changes > member.changes || mesh.geometry !== member.geometry) leave(member);
+      if (changeCount > member.changeCount || mesh.geometry !== member.geometry) removeFromPools(member);
     }
-    const before = member?.isPooled ? member : undefined;
-    if (joinMs <= 0) return before ? stay(before) : wait(mesh);
-    const started = clock();
-    const described = before?.next && isDressedAlike(before.next) ? before.next : describeMember(mesh, changes);
-    joinMs -= clock() - started;
-    if (before && isPoolable(described) && hasCompany(described) && !hasJoined(described)) {
-      if (before.next !== described && before.next) leave(before.next);
-      before.next = described;
-      return stay(before);
+    const pooledMember = member?.isPooled ? member : undefined;
+    if (remainingMs <= 0) return pooledMember ? keepPreviousLook(pooledMember) : drawIndividually(mesh);
+    const startedAt = clock();
+    const newMember =
+      pooledMember?.changedMember && hasSameLook(pooledMember.changedMember)
+        ? pooledMember.changedMember
+        : describeMember(mesh, changeCount);
+    remainingMs -= clock() - startedAt;
+    if (pooledMember && isPoolable(newMember) && isWorthPooling(newMember) && !tryAddToPools(newMember)) {
+      if (pooledMember.changedMember !== newMember && pooledMember.changedMember)
+        removeFromPools(pooledMember.changedMember);
+      pooledMember.changedMember = newMember;
+      return keepPreviousLook(pooledMember);
     }
-    if (before) {
-      delete before.next;
-      leave(before);
-      if (described.isPooled) place(described); // it may have moved while it was awaited
+    if (pooledMember) {
+      delete pooledMember.changedMember;
+      removeFromPools(pooledMember);
+      if (newMember.isPooled) updatePosition(newMember); // it may have moved while it waited
     }
-    known.set(mesh, described);
-    return changes < MAX_CHANGES ? described : undefined;
+    members.set(mesh, newMember);
+    return changeCount < MAX_CHANGES ? newMember : undefined;
   }
 
-  /** Takes it in if this frame has time for that. True once its pools can draw it. */
-  function hasJoined(member: Member): boolean {
+  /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
+  function tryAddToPools(member: Member): boolean {
     if (!member.isPooled) {
-      if (joinMs <= 0) return false;
-      const started = clock();
-      join(member);
-      joinMs -= clock() - started;
+      if (remainingMs <= 0) return false;
+      const startedAt = clock();
+      addToPools(member);
+      remainingMs -= clock() - startedAt;
     }
-    return canDraw(member);
+    return prepareToDraw(member);
   }
 
-  /** What only looks different shows as before until a pool can draw that: by itself it would need a program at once. */
-  function stay(member: Member): Member {
-    waiting++;
-    place(member);
+  /**
+   * Draws a mesh whose material has changed as before, until a pool can draw its new look. Drawn individually, it would
+   * need a new shader program at once.
+   */
+  function keepPreviousLook(member: Member): Member {
+    waitingCount++;
+    updatePosition(member);
     return member;
   }
 
-  /** Its record when a pool draws the mesh in this frame. */
-  function takeMesh(mesh: Mesh, part?: StillPart): Member | undefined {
-    const member = memberOf(mesh);
+  /** Returns the mesh's record if a pool draws the mesh in this frame. */
+  function tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined {
+    const member = updateMember(mesh);
     if (!member || !isPoolable(member)) return undefined;
-    if (!member.isPooled && !hasCompany(member)) return undefined;
-    if (!hasJoined(member)) return wait(mesh);
-    for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material, mesh.receiveShadow);
-    member.shownIn = frame;
+    if (!member.isPooled && !isWorthPooling(member)) return undefined;
+    if (!tryAddToPools(member)) return drawIndividually(mesh);
+    for (const { piece, material } of member.sections) piece!.pool.updateLook(piece!, material, mesh.receiveShadow);
+    member.lastShownFrame = frame;
     member.part = part;
-    member.casts = mesh.castShadow;
+    member.castsShadow = mesh.castShadow;
     return member;
   }
 
-  const reader = createSceneReader({ takeMesh, takeLights: lights.tryAdd, waiting: () => waiting });
+  const reader = createSceneReader({ tryDrawMesh, tryDrawLights: lights.tryAdd, getWaitingCount: () => waitingCount });
 
-  /** Lets go of meshes that have left the scene, and of pools that nobody needs. */
-  function sweep(): void {
-    for (const member of pooled) {
-      if (shownIn(member) >= frame - 1) continue;
-      let top: Object3D = member.mesh;
-      while (top.parent) top = top.parent;
-      if (top !== scene) leave(member);
+  /** Removes meshes that have left the scene from their pools, and deletes empty pools. */
+  function removeUnused(): void {
+    for (const member of pooledMembers) {
+      if (lastShownFrameOf(member) >= frame - 1) continue;
+      let root: Object3D = member.mesh;
+      while (root.parent) root = root.parent;
+      if (root !== scene) removeFromPools(member);
     }
-    for (const [key, alike] of pools) {
-      const used = alike.filter((pool) => !pool.isEmpty());
-      if (used.length === alike.length) continue;
-      for (const pool of alike) if (pool.isEmpty()) pool.dispose();
-      if (used.length > 0) pools.set(key, used);
+    for (const [key, poolsOfKey] of pools) {
+      const usedPools = poolsOfKey.filter((pool) => !pool.isEmpty());
+      if (usedPools.length === poolsOfKey.length) continue;
+      for (const pool of poolsOfKey) if (pool.isEmpty()) pool.dispose();
+      if (usedPools.length > 0) pools.set(key, usedPools);
       else pools.delete(key);
     }
-    for (const key of firstOf.keys()) if (!pools.has(key)) firstOf.delete(key);
+    for (const key of firstMeshIds.keys()) if (!pools.has(key)) firstMeshIds.delete(key);
   }
 
-  function gather(camera: Camera, budgetMs: number): void {
-    if (waiting === 0) {
-      for (const geometry of passing) geometry.dispose();
-      passing.clear();
+  function updatePools(camera: Camera, budgetMs: number): void {
+    if (waitingCount === 0) {
+      for (const geometry of temporaryGeometries) geometry.dispose();
+      temporaryGeometries.clear();
     }
-    joinMs = budgetMs;
-    waiting = 0;
-    if (++frame % SWEEP_FRAMES === 0) sweep();
-    picture.lookThrough(camera);
+    remainingMs = budgetMs;
+    waitingCount = 0;
+    if (++frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();
+    cameraView.setCamera(camera);
     lights.begin();
     reader.begin(camera, frame);
-    for (const child of scene.children) if (child.visible && child !== root) reader.read(child);
+    for (const child of scene.children) if (child.visible && child !== poolGroup) reader.read(child);
     lights.end();
-    for (const alike of pools.values()) for (const pool of alike) pool.list(frame, picture);
+    for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
 
-  /** The scene's own, while the renderer sees a short list in their place and so walks no tree. */
-  let children: Object3D[] | undefined;
+  /**
+   * The scene's real children while three.js renders. Meanwhile `scene.children` has only what no pool draws, so that
+   * three.js does not traverse the whole scene.
+   */
+  let sceneChildren: Object3D[] | undefined;
 
   scene.onBeforeRender = (renderer, _scene, camera) => {
-    makesPrograms = 'compileAsync' in renderer;
-    gather(camera, JOIN_MS);
-    for (const pool of unready.splice(0))
-      makeReady(pool, renderer, camera).catch((cause) => console.warn('A pool comes with a halt', cause));
-    const { left, covered } = reader;
-    for (let at = 0; at < covered.count; at++) covered.items[at].visible = false;
-    left.add(root);
-    left.items.length = left.count;
-    putDarkSpotsLast(left.items);
-    children = scene.children;
-    scene.children = left.items;
+    compilesPools = 'compileAsync' in renderer;
+    updatePools(camera, POOLING_BUDGET_MS);
+    for (const pool of poolsToCompile.splice(0))
+      compilePool(pool, renderer, camera).catch((cause) =>
+        console.warn('Could not compile a shader program in advance', cause),
+      );
+    const { unpooled, toHide } = reader;
+    for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;
+    unpooled.add(poolGroup);
+    unpooled.items.length = unpooled.count;
+    putDarkSpotsLast(unpooled.items);
+    sceneChildren = scene.children;
+    scene.children = unpooled.items;
   };
-  scene.onAfterRender = showAgain;
+  scene.onAfterRender = restoreScene;
 
-  /** Also for whoever's picture failed half-way. */
-  function showAgain(): void {
-    if (!children) return;
-    scene.children = children;
-    children = undefined;
-    const { covered } = reader;
-    for (let at = 0; at < covered.count; at++) covered.items[at].visible = true;
+  /** Restores the scene after each frame, also if rendering has thrown an error. */
+  function restoreScene(): void {
+    if (!sceneChildren) return;
+    scene.children = sceneChildren;
+    sceneChildren = undefined;
+    const { toHide } = reader;
+    for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = true;
   }
 
   return {
-    showAgain,
-    /** Takes in what is shown, for so long and without drawing. True when nothing is left to take in. */
-    fill(camera: Camera, budgetMs: number): boolean {
+    restoreScene,
+    /** Adds visible meshes to pools for up to `budgetMs`, without drawing. Returns true when there are none left. */
+    fillPools(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
-      if (!expected) {
-        gather(camera, 0); // from now on only the right level of detail shows
-        expected = countRoom();
+      if (!expectedSizes) {
+        updatePools(camera, 0); // selects levels of detail, so that only the visible ones are counted
+        expectedSizes = measurePools();
         return false;
       }
-      const before = pooled.size;
-      makesPrograms = isWatched = false; // they are made with all others
-      gather(camera, budgetMs);
-      isWatched = true;
-      const isDone = waiting === 0 && pooled.size === before;
-      if (isDone) expected.clear(); // later pools are for others
+      const countBefore = pooledMembers.size;
+      compilesPools = isOnScreen = false; // the shader programs are compiled later, with all others
+      updatePools(camera, budgetMs);
+      isOnScreen = true;
+      const isDone = waitingCount === 0 && pooledMembers.size === countBefore;
+      if (isDone) expectedSizes.clear(); // pools that are created later have other contents
       return isDone;
     },
   };
 }
 
-/** Pieces with the same one are drawn from one copy. */
-const shapeKeyOf = ({ mesh, geometry, revision }: Member, { stretch: { start, count } }: Share): string =>
+/** Pieces with the same key share one copy of their shape. */
+const shapeKeyOf = ({ mesh, geometry, revision }: Member, { range: { start, count } }: Section): string =>
   [instancesOf(mesh)?.id, geometry.id, revision, start, count].join();

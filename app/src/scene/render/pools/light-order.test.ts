@@ -2,7 +2,7 @@ import { Group, SpotLight } from 'three';
 import { expect, test } from 'vitest';
 import { putDarkSpotsLast } from './light-order';
 
-test('spotlights that are dark come after everything that may hold a lit one', () => {
+test('puts dark spotlights after everything that may contain a lit one', () => {
   const [off, five, black, seven] = [
     new SpotLight(0xffffff, 0),
     new SpotLight(0xffffff, 5),

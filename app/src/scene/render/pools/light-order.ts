@@ -2,18 +2,18 @@ import type { Object3D, SpotLight } from 'three';
 
 const isDark = ({ intensity, color: { r, g, b } }: SpotLight): boolean => intensity * (r + g + b) === 0;
 
-const dark: Object3D[] = [];
+const darkLights: Object3D[] = [];
 
 /**
- * Shaders stop at the first spotlight that is dark. All others come before: also those that hang below another object,
- * where nobody looks.
+ * Moves dark spotlights to the end, because shaders stop at the first dark one (see `LIT_SPOTS_LOOP`). Spotlights below
+ * other objects are not checked and count as lit.
  */
 export function putDarkSpotsLast(objects: Object3D[]): void {
-  let kept = 0;
+  let keptCount = 0;
   for (const object of objects) {
-    if (object.type === 'SpotLight' && isDark(object as SpotLight)) dark.push(object);
-    else objects[kept++] = object;
+    if (object.type === 'SpotLight' && isDark(object as SpotLight)) darkLights.push(object);
+    else objects[keptCount++] = object;
   }
-  for (const object of dark) objects[kept++] = object;
-  dark.length = 0;
+  for (const object of darkLights) objects[keptCount++] = object;
+  darkLights.length = 0;
 }

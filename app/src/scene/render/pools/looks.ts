@@ -1,13 +1,13 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
 import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
+import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../material-proxy';
 import { isShaderPatched } from '../plain-meshes';
-import { type AnyMaterial, originalMaterial, standInFor } from '../stand-in';
 
-/** Numbers that a pool keeps for each of its pieces: colour and roughness, glow and metalness, opacity. */
+/** Numbers that a pool stores for each piece: colour and roughness, glow and metalness, opacity. */
 export const LOOK_FLOATS = 12;
 
-/** What a piece's own look cannot say: all pieces of a pool agree in it. */
-const SHARED = [
+/** Material properties that are the same for all pieces of a pool. */
+const SHARED_PROPERTIES = [
   'side',
   'shadowSide',
   'flatShading',
@@ -24,7 +24,7 @@ const SHARED = [
   'polygonOffsetUnits',
   'vertexColors',
 ] as const;
-const OTHER_MAPS = [
+const UNSUPPORTED_MAPS = [
   'alphaMap',
   'aoMap',
   'bumpMap',
@@ -36,23 +36,29 @@ const OTHER_MAPS = [
   'roughnessMap',
 ] as const;
 
-/** Panes, and what fades away in one pass, hide nothing, not even one another: they may be drawn in any order. */
-export const isSeenThrough = (material: Material): boolean =>
+/**
+ * Whether transparent objects with this material can be drawn in any order, because they hide nothing: window panes,
+ * and objects that fade out in a single pass.
+ */
+export const canDrawInAnyOrder = (material: Material): boolean =>
   material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
-/** A standard material whose shader sees no mesh as such: those with the same one differ in little but their looks. */
-export function isPlain(material: Material): material is MeshStandardMaterial {
-  const own = originalMaterial(material) as MeshStandardMaterial;
+/**
+ * Whether the material is a standard one whose shader reads nothing of the mesh but its position in the scene. Pools
+ * can draw meshes with such materials together, even if their colours differ.
+ */
+export function isPlainMaterial(material: Material): material is MeshStandardMaterial {
+  const original = originalMaterial(material) as MeshStandardMaterial;
   return (
-    own.type === 'MeshStandardMaterial' &&
-    (!isShaderPatched(own) || readsOnlyScenePosition(own)) &&
-    !own.clippingPlanes &&
-    !own.stencilWrite &&
-    OTHER_MAPS.every((name) => !own[name])
+    original.type === 'MeshStandardMaterial' &&
+    (!isShaderPatched(original) || readsOnlyScenePosition(original)) &&
+    !original.clippingPlanes &&
+    !original.stencilWrite &&
+    UNSUPPORTED_MAPS.every((name) => !original[name])
   );
 }
 
-/** Materials with the same text can be drawn by one. */
+/** Materials with the same key can be drawn by one pool. */
 export const plainLookKey = (material: MeshStandardMaterial): string =>
   [
     material !== originalMaterial(material),
@@ -60,10 +66,10 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     material.emissiveMap?.id,
     readsOnlyScenePosition(originalMaterial(material)) && material.customProgramCacheKey(),
     material.transparent,
-    ...SHARED.map((name) => material[name]),
+    ...SHARED_PROPERTIES.map((name) => material[name]),
   ].join();
 
-/** The attributes that a plain material reads. */
+/** Names of the vertex attributes that a plain material reads. */
 export function plainAttributes(
   { vertexColors, map, emissiveMap }: MeshStandardMaterial,
   { geometry }: Mesh,
@@ -72,52 +78,54 @@ export function plainAttributes(
   return names.filter((name) => geometry.hasAttribute(name));
 }
 
-/** Added to the roughness of what takes no shadows. */
-const UNSHADED = 2;
+/** Added to the roughness of pieces that receive no shadows. This is how the shader recognizes them. */
+const NO_SHADOWS = 2;
 
-/** True when the look differs from what was written before. */
+/** Writes the look of a piece into `looks`. Returns true if it has changed. */
 export function writeLook(
   material: MeshStandardMaterial,
   receiveShadow: boolean,
   looks: Float32Array,
-  at: number,
+  start: number,
 ): boolean {
   const { color, emissive, emissiveIntensity: glow } = material;
   look[0] = color.r;
   look[1] = color.g;
   look[2] = color.b;
-  look[3] = material.roughness + (receiveShadow ? 0 : UNSHADED);
+  look[3] = material.roughness + (receiveShadow ? 0 : NO_SHADOWS);
   look[4] = emissive.r * glow;
   look[5] = emissive.g * glow;
   look[6] = emissive.b * glow;
   look[7] = material.metalness;
   look[8] = material.opacity;
   for (let part = 0; part < LOOK_FLOATS; part++) {
-    if (looks[at + part] === look[part]) continue;
-    looks.set(look, at);
+    if (looks[start + part] === look[part]) continue;
+    looks.set(look, start);
     return true;
   }
   return false;
 }
 const look = new Float32Array(LOOK_FLOATS);
 
-const TAKES_SHADOWS = `(vPoolSurface.a < ${UNSHADED.toFixed(1)})`;
-const ROUGHNESS = `(vPoolSurface.a - (${TAKES_SHADOWS} ? 0.0 : ${UNSHADED.toFixed(1)}))`;
+const RECEIVES_SHADOWS = `(vPoolSurface.a < ${NO_SHADOWS.toFixed(1)})`;
+const ROUGHNESS = `(vPoolSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.toFixed(1)}))`;
 const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
 const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
 
-/** Draws like `sample`, but takes each piece's look from its row of `looks`. */
+/**
+ * Creates a material that draws like `sample`, but reads the look of each piece from its row in the texture `looks`.
+ */
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
   const { map, emissiveMap } = sample;
-  const glowsAsPainted = map !== null && map === emissiveMap; // then one picture does for both
-  const material = new MeshStandardMaterial({ map, emissiveMap: glowsAsPainted ? null : emissiveMap });
-  for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
+  const sharesTexture = map !== null && map === emissiveMap; // then one texture lookup is enough
+  const material = new MeshStandardMaterial({ map, emissiveMap: sharesTexture ? null : emissiveMap });
+  for (const name of SHARED_PROPERTIES) Object.assign(material, { [name]: sample[name] });
   const { transparent } = sample;
   if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
   const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
-  const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample); // for roofs, or by its maker
-  material.customProgramCacheKey = () =>
-    `pooled-looks-${glowsAsPainted}-${isPatched && sample.customProgramCacheKey()}`;
+  // Shaders are changed by the receiver bias for roofs, and by the builders of some meshes.
+  const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
+  material.customProgramCacheKey = () => `pooled-looks-${sharesTexture}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
     if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
@@ -131,11 +139,14 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
     );
     shader.fragmentShader = (varyings + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
       .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
-      .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${TAKES_SHADOWS}`)
+      .replace(
+        '#include <lights_pars_begin>',
+        `#include <lights_pars_begin>\n#define receiveShadow ${RECEIVES_SHADOWS}`,
+      )
       .replace(/(?<!float )\broughness\b/g, ROUGHNESS)
       .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
       .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
-    if (glowsAsPainted)
+    if (sharesTexture)
       shader.fragmentShader = shader.fragmentShader.replace(
         '#include <emissivemap_fragment>',
         'totalEmissiveRadiance *= sampledDiffuseColor.rgb;',
@@ -144,9 +155,12 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
   return material;
 }
 
-/** Draws just as `sample`. A pool that wore it itself would change its program in every frame in which others do, too. */
-export function twinOf(sample: Material): Material {
-  const twin = standInFor(originalMaterial(sample) as AnyMaterial);
+/**
+ * Creates a material that draws exactly like `sample`. If a pool used `sample` itself, three.js would change its shader
+ * program in every frame that also draws individual meshes with it.
+ */
+export function createTwinMaterial(sample: Material): Material {
+  const twin = createMaterialProxy(originalMaterial(sample) as AnyMaterial);
   twin.onBeforeCompile = (shader, renderer) => sample.onBeforeCompile(shader, renderer);
   twin.customProgramCacheKey = () => sample.customProgramCacheKey();
   return twin;

@@ -7,169 +7,201 @@ import {
   type MeshStandardMaterial,
   Sphere,
 } from 'three';
-import { isDrawnAsUsual } from '../plain-meshes';
-import { originalMaterial } from '../stand-in';
-import { isPlain, isSeenThrough, plainAttributes, plainLookKey } from './looks';
-import type { Drawn, Piece } from './pool';
-import { instancesOf, type Stretch } from './shapes';
-import { NEVER_LOOKED_AT } from './sight';
+import { originalMaterial } from '../material-proxy';
+import { usesStandardRendering } from '../plain-meshes';
+import { NOT_TESTED } from './camera-view';
+import { canDrawInAnyOrder, isPlainMaterial, plainAttributes, plainLookKey } from './looks';
+import type { Piece, PooledMesh } from './pool';
+import { type ElementRange, instancesOf } from './shapes';
 
-/** A larger mesh is worth a draw of its own, and a copy of it would cost memory and time. */
+/** Larger meshes are drawn individually: copying them would cost memory and time, and save only one draw call. */
 const MAX_VERTICES = 40_000;
 
-/** What is clear must be drawn in order of distance, and so by itself, unless it hides nothing. */
-type Clarity = 'solid' | 'hides nothing' | 'in order';
+/** Sorted materials must be drawn in order of distance, and therefore individually. */
+type Transparency = 'opaque' | 'unsorted' | 'sorted';
 
-const clarityOf = (material: Material): Clarity =>
-  material.transparent ? (isSeenThrough(material) ? 'hides nothing' : 'in order') : 'solid';
+const transparencyOf = (material: Material): Transparency =>
+  material.transparent ? (canDrawInAnyOrder(material) ? 'unsorted' : 'sorted') : 'opaque';
 
-/** One material's share of a mesh, and the pool in which it belongs. */
-export type Share = {
-  worn: Material;
-  /** `worn` without the stand-in that roofs wear; faster to read. */
+/** The part of a mesh that is drawn with one material, and the pool that can draw it. */
+export type Section = {
+  assignedMaterial: Material;
+  /** `assignedMaterial` without the proxy that roofs have; faster to read. */
   material: MeshStandardMaterial;
-  /** Its place in the mesh's list of materials, or −1. */
-  slot: number;
+  /** Index in the mesh's list of materials, or −1 if it has a single material. */
+  materialIndex: number;
   version: number;
   map: unknown;
-  clarity: Clarity;
-  ownLooks: boolean;
+  transparency: Transparency;
+  hasOwnLook: boolean;
   poolKey: string;
   attributes: string[];
-  stretch: Stretch;
+  range: ElementRange;
   piece?: Piece;
 };
 
-/** A mesh as it was when it was last looked at closely. Without shares it is drawn by itself. */
-export type Member = Drawn & {
+/** A mesh as it was when it was last examined. If it has no sections, it is drawn individually. */
+export type Member = PooledMesh & {
   mesh: Mesh;
-  worn: Mesh['material'];
+  assignedMaterial: Mesh['material'];
   geometry: BufferGeometry;
   buffers: BufferAttribute[];
   revision: number;
   receiveShadow: boolean;
   renderOrder: number;
-  place: Matrix4;
-  shares: Share[];
+  matrix: Matrix4;
+  sections: Section[];
   isPooled: boolean;
-  /** As it looks now, while its pools cannot draw that yet. */
-  next?: Member;
-  /** How often its shape was rewritten, or it moved where it must not. What keeps changing stays out of the pools. */
-  changes: number;
+  /** The mesh with its changed look, until its pools can draw that. */
+  changedMember?: Member;
+  /**
+   * How often the shape was rewritten, or the mesh moved although its pool does not support that. Meshes that keep
+   * changing are drawn individually.
+   */
+  changeCount: number;
 };
 
-/** More corners than any shape has. With a larger number, or a fraction, each sum would be an object. */
-const WHOLE = 2 ** 29;
+/**
+ * More index elements than any shape has. Stands for an infinite draw range, so that sums remain small integers:
+ * JavaScript allocates memory for larger numbers and fractions.
+ */
+const MAX_INDEX_COUNT = 2 ** 29;
 
-/** Changes whenever the shape is written to. */
+/** Returns a number that changes whenever the shape is written to. */
 export function revisionOf({ mesh, buffers, geometry }: Member): number {
-  let revision = (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, WHOLE) + geometry.drawRange.start;
+  let revision =
+    (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, MAX_INDEX_COUNT) + geometry.drawRange.start;
   for (const buffer of buffers) revision += buffer.version;
   return revision;
 }
 
-export function describeMember(mesh: Mesh, changes: number): Member {
-  const { geometry, material: worn, receiveShadow, renderOrder } = mesh;
+export function describeMember(mesh: Mesh, changeCount: number): Member {
+  const { geometry, material: assignedMaterial, receiveShadow, renderOrder } = mesh;
   const instances = instancesOf(mesh);
   const buffers = [...Object.values(geometry.attributes), geometry.index, instances?.instanceMatrix].flatMap(
     (buffer) => (buffer ? ['data' in buffer ? buffer.data : buffer] : []),
   ) as BufferAttribute[];
-  const place = new Matrix4().copy(mesh.matrixWorld);
+  const matrix = new Matrix4().copy(mesh.matrixWorld);
   const member: Member = {
-    shownIn: -1,
+    lastShownFrame: -1,
     part: undefined,
-    casts: false,
+    castsShadow: false,
     bounds: new Sphere(),
-    inPicture: { is: false, in: NEVER_LOOKED_AT },
-    inSun: { is: false, in: NEVER_LOOKED_AT },
+    cameraVisibility: { isVisible: false, viewId: NOT_TESTED },
+    sunVisibility: { isVisible: false, viewId: NOT_TESTED },
     mesh,
-    worn,
+    assignedMaterial,
     geometry,
     buffers,
     revision: 0,
     receiveShadow,
     renderOrder,
-    place,
-    shares: [],
+    matrix,
+    sections: [],
     isPooled: false,
-    changes,
+    changeCount,
   };
   member.revision = revisionOf(member);
-  member.shares = sharesOf(mesh);
+  member.sections = findSections(mesh);
   return member;
 }
 
-function sharesOf(mesh: Mesh): Share[] {
+function findSections(mesh: Mesh): Section[] {
   const { geometry, material } = mesh;
   const instances = instancesOf(mesh);
   const vertices = geometry.attributes['position']?.count ?? 0;
   const isOrdinary =
-    isDrawnAsUsual(mesh) &&
+    usesStandardRendering(mesh) &&
     !('isInstancedBufferGeometry' in geometry) &&
     !instances?.instanceColor &&
-    mesh.matrixWorld.determinant() > 0; // a mirrored mesh turns its faces
-  const copied = vertices * (instances?.count ?? 1);
-  if (!isOrdinary || copied === 0 || copied > MAX_VERTICES) return [];
+    mesh.matrixWorld.determinant() > 0; // three.js reverses the faces of mirrored meshes
+  const copiedVertices = vertices * (instances?.count ?? 1);
+  if (!isOrdinary || copiedVertices === 0 || copiedVertices > MAX_VERTICES) return [];
 
   const { drawRange } = geometry;
   const end = Math.min(geometry.index?.count ?? vertices, drawRange.start + drawRange.count);
   const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: end, materialIndex: -1 }];
-  const shares = groups.map(({ start, count, materialIndex: slot = 0 }) => {
+  const sections = groups.map(({ start, count, materialIndex: index = 0 }) => {
     const from = Math.max(start, drawRange.start);
-    const worn = Array.isArray(material) ? material[slot] : material;
-    return worn && shareOf(mesh, worn, slot, { start: from, count: Math.min(start + count, end) - from });
+    const assignedMaterial = Array.isArray(material) ? material[index] : material;
+    return (
+      assignedMaterial &&
+      describeSection(mesh, assignedMaterial, index, { start: from, count: Math.min(start + count, end) - from })
+    );
   });
-  return shares.every((share) => share !== undefined) ? shares : [];
+  return sections.every((section) => section !== undefined) ? sections : [];
 }
 
-function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Share | undefined {
-  const material = originalMaterial(worn) as MeshStandardMaterial;
-  if (material.wireframe || 'isShaderMaterial' in material || stretch.count <= 0) return undefined;
-  const ownLooks = isPlain(worn);
-  // A changed shader may read a vertex as it stands in the mesh's own frame: such a pool keeps that frame.
-  if (!ownLooks && instancesOf(mesh)) return undefined;
-  const attributes = ownLooks ? plainAttributes(worn, mesh) : Object.keys(mesh.geometry.attributes).sort();
+function describeSection(
+  mesh: Mesh,
+  assignedMaterial: Material,
+  materialIndex: number,
+  range: ElementRange,
+): Section | undefined {
+  const material = originalMaterial(assignedMaterial) as MeshStandardMaterial;
+  if (material.wireframe || 'isShaderMaterial' in material || range.count <= 0) return undefined;
+  const hasOwnLook = isPlainMaterial(assignedMaterial);
+  // Custom shaders may read vertex positions in the mesh's own coordinates. Their pools keep these, and so cannot have
+  // instances.
+  if (!hasOwnLook && instancesOf(mesh)) return undefined;
+  const attributes = hasOwnLook
+    ? plainAttributes(assignedMaterial, mesh)
+    : Object.keys(mesh.geometry.attributes).sort();
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
-  const look = ownLooks ? plainLookKey(worn) : `${worn.uuid} ${mesh.matrixWorld.elements}`;
-  const poolKey = [look, layout, ownLooks || mesh.receiveShadow, mesh.renderOrder].join('|');
+  const look = hasOwnLook ? plainLookKey(assignedMaterial) : `${assignedMaterial.uuid} ${mesh.matrixWorld.elements}`;
+  const poolKey = [look, layout, hasOwnLook || mesh.receiveShadow, mesh.renderOrder].join('|');
   const { version, map } = material;
   return {
-    worn,
+    assignedMaterial,
     material,
-    slot,
+    materialIndex,
     version,
     map,
-    clarity: clarityOf(material),
-    ownLooks,
+    transparency: transparencyOf(material),
+    hasOwnLook,
     poolKey,
     attributes,
-    stretch,
+    range,
   };
 }
 
-/** Whether the mesh still wears what it wore. Asked for every mesh of every frame. */
-export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrder, shares }: Member): boolean {
-  if (mesh.material !== worn || mesh.geometry !== geometry) return false;
+/** Whether the mesh still has the same materials, geometry and settings. Called for every mesh in every frame. */
+export function hasSameLook({
+  mesh,
+  assignedMaterial,
+  geometry,
+  receiveShadow,
+  renderOrder,
+  sections,
+}: Member): boolean {
+  if (mesh.material !== assignedMaterial || mesh.geometry !== geometry) return false;
   if (mesh.receiveShadow !== receiveShadow || mesh.renderOrder !== renderOrder) return false;
-  for (const share of shares) {
-    const { material, slot } = share;
-    if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
-    if (material.map !== share.map || clarityOf(material) !== share.clarity) return false;
-    // Drawing a clear, two-sided material counts as a change of it.
-    if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
+  for (const section of sections) {
+    const { material, materialIndex } = section;
+    if (materialIndex >= 0 && (assignedMaterial as Material[])[materialIndex] !== section.assignedMaterial)
+      return false;
+    if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
+    // three.js raises the version of a transparent two-sided material whenever it draws it.
+    if (!material.transparent && material.version !== section.version && !hasSamePoolKey(mesh, section)) return false;
   }
   return true;
 }
 
-/** A material marked as changed may only need another program: when shadows go off, all are marked at once. */
-function isStillAlike(mesh: Mesh, share: Share): boolean {
-  if (shareOf(mesh, share.worn, share.slot, share.stretch)?.poolKey !== share.poolKey) return false;
-  share.version = share.material.version;
+/**
+ * A raised version may only mean that the material needs another shader program. For example, all materials are marked
+ * as changed when shadows are switched off.
+ */
+function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
+  if (
+    describeSection(mesh, section.assignedMaterial, section.materialIndex, section.range)?.poolKey !== section.poolKey
+  )
+    return false;
+  section.version = section.material.version;
   return true;
 }
 
-export function isPoolable({ shares }: Member): boolean {
-  for (const { material, ownLooks, clarity } of shares)
-    if (!material.visible || clarity === 'in order' || (clarity !== 'solid' && !ownLooks)) return false;
-  return shares.length > 0;
+export function isPoolable({ sections }: Member): boolean {
+  for (const { material, hasOwnLook, transparency } of sections)
+    if (!material.visible || transparency === 'sorted' || (transparency !== 'opaque' && !hasOwnLook)) return false;
+  return sections.length > 0;
 }

@@ -8,72 +8,85 @@ import {
   RGBAFormat,
   Sphere,
 } from 'three';
-import { createDrawList, type Listed } from './draw-list';
-import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
-import { createShapeStore, type Stored } from './shape-store';
-import type { Room, Source } from './shapes';
-import { createSight, type Seen, type Sight } from './sight';
+import { type CameraView, createCameraView, type VisibilityTest } from './camera-view';
+import { createDrawList, type DrawItem } from './draw-list';
+import { createPoolMaterial, createTwinMaterial, LOOK_FLOATS, writeLook } from './looks';
+import { createShapeStore, type StoredShape } from './shape-store';
+import type { ShapeSize, ShapeSource } from './shapes';
 
-/** A part of the scene that stands still: all that is drawn of it shows in the same frames. */
-export type StillPart = { shownIn: number; isWaiting: boolean };
-/** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
-export type Drawn = {
-  /** Of what stands still, its part tells it. */
-  shownIn: number;
-  part: StillPart | undefined;
-  casts: boolean;
+/** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
+export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
+/** What a pool reads in every frame of a mesh that it draws. `bounds` is in scene coordinates. */
+export type PooledMesh = {
+  /**
+   * The last frame in which the mesh was visible. Static parts have one number for all their meshes: use
+   * `lastShownFrameOf`.
+   */
+  lastShownFrame: number;
+  part: StaticPart | undefined;
+  castsShadow: boolean;
   bounds: Sphere;
-  inPicture: Seen;
-  inSun: Seen;
+  cameraVisibility: VisibilityTest;
+  sunVisibility: VisibilityTest;
 };
-type Shape = Stored & { users: number };
-export type Piece = Listed & { pool: Pool; shapeKey: string; shape: Shape; drawn: Drawn };
+type PooledShape = StoredShape & { pieceCount: number };
+export type Piece = DrawItem & { pool: Pool; shapeKey: string; shape: PooledShape; pooledMesh: PooledMesh };
 export type Pool = ReturnType<typeof createPool>;
 
-export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownIn : shownIn);
+export const lastShownFrameOf = ({ part, lastShownFrame }: PooledMesh): number =>
+  part ? part.lastShownFrame : lastShownFrame;
 
-/** The rows of a texture that every phone allows. */
+/** Every phone supports textures with this number of rows. */
 const MAX_PIECES = 2048;
-const FIRST_PIECES = 32;
-const sun = createSight();
-/** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
-const depthOfPools = new MeshDepthMaterial();
+const INITIAL_PIECES = 32;
+const sunView = createCameraView();
+/**
+ * three.js uses its own depth material for individual meshes, too. If pools shared it, every change between the two
+ * would look up the shader program again.
+ */
+const poolDepthMaterial = new MeshDepthMaterial();
 
-const looksFor = (rows: number) =>
+const createLooksTexture = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
 
 /**
- * Many meshes in one draw. With `ownLooks` each piece keeps its colour, glow and finish, and `sample` gives the rest;
- * without, all look as `sample` does. It makes room for what is `expected`.
+ * Draws many meshes with one draw call. With `hasOwnLooks`, each piece has its own colour, glow and finish, and the rest
+ * comes from `sample`. Otherwise all pieces look like `sample`. `expectedSize` is allocated from the start.
  */
-export function createPool(sample: Material, ownLooks: boolean, expected?: Room) {
-  const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
-  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : twinOf(sample);
-  const mesh = new BatchedMesh(FIRST_PIECES, 0, 0, material); // the store sees to its shapes
+export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?: ShapeSize) {
+  const looks = { value: createLooksTexture(hasOwnLooks ? INITIAL_PIECES : 1) };
+  const material = hasOwnLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : createTwinMaterial(sample);
+  const mesh = new BatchedMesh(INITIAL_PIECES, 0, 0, material); // the shape store allocates the geometry
   Object.assign(mesh, {
     name: 'Pooled meshes',
     frustumCulled: false,
     perObjectFrustumCulled: false,
     sortObjects: false,
-    boundingSphere: new Sphere(), // nobody asks for it
+    boundingSphere: new Sphere(), // not used, but three.js would compute it
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : depthOfPools; // its picture cuts holes
-  const store = createShapeStore(mesh, expected);
-  const shapes = new Map<string, Shape>();
-  /** In the order of their numbers, in which they are drawn. */
+  // With an alpha test, the texture cuts holes into the shadow.
+  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : poolDepthMaterial;
+  const store = createShapeStore(mesh, expectedSize);
+  const shapes = new Map<string, PooledShape>();
+  /** Sorted by id, which is the order in which they are drawn. */
   const pieces: Piece[] = [];
-  let lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
+  let drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
   let frame = 0;
 
-  mesh.onBeforeRender = () => lists.picture.use();
+  mesh.onBeforeRender = () => drawLists.camera.use();
   mesh.onBeforeShadow = (_renderer, _scene, _camera, shadowCamera) => {
-    sun.lookThrough(shadowCamera);
-    const { shadows } = lists;
+    sunView.setCamera(shadowCamera);
+    const { shadows } = drawLists;
     shadows.begin();
     for (const piece of pieces) {
-      const { drawn } = piece;
-      if (drawn.casts && shownIn(drawn) === frame && sun.sees(drawn.bounds, drawn.inSun)) shadows.add(piece);
+      const { pooledMesh } = piece;
+      if (
+        pooledMesh.castsShadow &&
+        lastShownFrameOf(pooledMesh) === frame &&
+        sunView.contains(pooledMesh.bounds, pooledMesh.sunVisibility)
+      )
+        shadows.add(piece);
     }
     shadows.use();
   };
@@ -82,41 +95,44 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
     disposeLists();
-    lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
-    if (!ownLooks) return;
-    const before = looks.value;
-    looks.value = looksFor(mesh.maxInstanceCount);
-    (looks.value.image.data as Float32Array).set(before.image.data as Float32Array);
-    before.dispose();
+    drawLists = { camera: createDrawList(mesh), shadows: createDrawList(mesh) };
+    if (!hasOwnLooks) return;
+    const previousLooks = looks.value;
+    looks.value = createLooksTexture(mesh.maxInstanceCount);
+    (looks.value.image.data as Float32Array).set(previousLooks.image.data as Float32Array);
+    previousLooks.dispose();
   }
 
   function disposeLists(): void {
-    lists.picture.dispose();
-    lists.shadows.dispose();
+    drawLists.camera.dispose();
+    drawLists.shadows.dispose();
   }
 
   const pool = {
     mesh,
-    ownLooks,
-    /** Whether its program is made. Until then it draws nothing. */
+    hasOwnLooks,
+    /** Whether the shader program is compiled. Until then, the pool draws nothing. */
     isReady: true,
     isEmpty: () => pieces.length === 0,
 
-    /** It grows only while nobody watches: all that it holds would be copied, and sent to the graphics card anew. */
-    takes(shapeKey: string, needed: Room, isWatched: boolean): boolean {
+    /**
+     * Whether the pool has room for another piece. It may grow only while nothing is on screen yet, because growing
+     * copies all its contents and uploads them again.
+     */
+    hasRoomFor(shapeKey: string, size: ShapeSize, isOnScreen: boolean): boolean {
       if (pieces.length >= MAX_PIECES) return false;
-      return !isWatched || shapes.has(shapeKey) || store.fits(needed);
+      return !isOnScreen || shapes.has(shapeKey) || store.fits(size);
     },
 
-    /** Pieces with one `shapeKey` share one copy of the shape. */
-    add(drawn: Drawn, shapeKey: string, source: Source): Piece {
-      const shape = shapes.get(shapeKey) ?? { ...store.add(source), users: 0 };
-      shape.users++;
+    /** Pieces with the same `shapeKey` share one copy of the shape. */
+    add(pooledMesh: PooledMesh, shapeKey: string, source: ShapeSource): Piece {
+      const shape = shapes.get(shapeKey) ?? { ...store.add(source), pieceCount: 0 };
+      shape.pieceCount++;
       shapes.set(shapeKey, shape);
       makeRoomForPiece();
       looks.value.needsUpdate = true;
       const id = mesh.addInstance(0);
-      const piece = { pool, id, range: shape.corners, shapeKey, shape, drawn };
+      const piece = { pool, id, range: shape.indices, shapeKey, shape, pooledMesh };
       pieces.splice(pieces.findLastIndex((other) => other.id < id) + 1, 0, piece);
       return piece;
     },
@@ -124,32 +140,32 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     remove(piece: Piece): void {
       pieces.splice(pieces.indexOf(piece), 1);
       mesh.deleteInstance(piece.id);
-      if (--piece.shape.users > 0) return;
+      if (--piece.shape.pieceCount > 0) return;
       shapes.delete(piece.shapeKey);
       store.remove(piece.shape);
     },
 
-    /** Lists what the picture of a frame shows, after all that belongs to the frame has been named. */
-    list(next: number, view: Sight): void {
-      frame = next;
-      const { picture } = lists;
-      picture.begin();
+    /** Lists the pieces that are visible in a frame. Call this after the whole scene has been read. */
+    listVisiblePieces(nextFrame: number, view: CameraView): void {
+      frame = nextFrame;
+      const { camera: cameraList } = drawLists;
+      cameraList.begin();
       mesh.visible = mesh.castShadow = false;
       for (const piece of pieces) {
-        const { drawn } = piece;
-        if (shownIn(drawn) !== frame) continue;
-        if (drawn.casts) mesh.visible = mesh.castShadow = true;
-        if (!view.sees(drawn.bounds, drawn.inPicture)) continue;
+        const { pooledMesh } = piece;
+        if (lastShownFrameOf(pooledMesh) !== frame) continue;
+        if (pooledMesh.castsShadow) mesh.visible = mesh.castShadow = true;
+        if (!view.contains(pooledMesh.bounds, pooledMesh.cameraVisibility)) continue;
         mesh.visible = true;
-        picture.add(piece);
+        cameraList.add(piece);
       }
     },
 
-    /** Takes over what the piece's material looks like now. */
-    paint({ id }: Piece, worn: Material, receiveShadow: boolean): void {
-      if (!ownLooks) return;
+    /** Copies the current look of the piece's material. */
+    updateLook({ id }: Piece, pieceMaterial: Material, receiveShadow: boolean): void {
+      if (!hasOwnLooks) return;
       const data = looks.value.image.data as Float32Array;
-      if (writeLook(worn as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
+      if (writeLook(pieceMaterial as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
         looks.value.needsUpdate = true;
     },
 

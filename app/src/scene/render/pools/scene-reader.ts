@@ -1,175 +1,182 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
 import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
 import type { Member } from './members';
-import type { StillPart } from './pool';
+import type { StaticPart } from './pool';
 
-/** Of what stands still, each mesh is looked at again after so many frames, and each whole part after so many. */
-const FRAMES = { mesh: 16, part: 120 };
+/** Frames after which a mesh in a static part is checked again, and after which a whole part is read again. */
+const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 
-/** A part of the scene that stands still, as it was last read. */
-type Reading = StillPart & {
-  readIn: number;
-  changes: number;
-  /** All that was looked at, and whether it showed. */
-  seen: Object3D[];
-  shown: boolean[];
-  pooled: Member[];
+/** A static part of the scene as it was last read. */
+type PartRecord = StaticPart & {
+  lastReadFrame: number;
+  changeCount: number;
+  /** All objects of the part, and whether each one was visible. */
+  objects: Object3D[];
+  wereVisible: boolean[];
+  pooledMembers: Member[];
   lights: Object3D[];
   levels: LOD[];
-  /** The few in it that move all the same. */
-  movers: Object3D[];
-  left: Object3D[];
-  done: Object3D[];
-  covered: Object3D[];
+  /** Objects in the part that move nevertheless. */
+  movingObjects: Object3D[];
+  unpooled: Object3D[];
+  pooledObjects: Object3D[];
+  toHide: Object3D[];
 };
 
 export type SceneReaderOptions = {
-  /** The mesh's record when a pool draws it in this frame, and as long as the still part shows in which it stands. */
-  takeMesh(mesh: Mesh, part?: StillPart): Member | undefined;
-  /** True when a pool draws these lamps in this frame. */
-  takeLights(lamps: Object3D): boolean;
-  /** So many meshes have had to wait in this frame. */
-  waiting(): number;
+  /**
+   * Returns the mesh's record if a pool draws the mesh in this frame. Within a static part, the pool then draws it in
+   * all frames in which the part is visible.
+   */
+  tryDrawMesh(mesh: Mesh, part?: StaticPart): Member | undefined;
+  /** Returns true if a pool draws these lamps in this frame. */
+  tryDrawLights(lamps: Object3D): boolean;
+  /** Number of meshes that have had to wait for a pool in this frame. */
+  getWaitingCount(): number;
 };
 
 /**
- * Sorts what a scene shows into what pools draw and what is left to the renderer. What stands still is read as a whole:
- * later frames only compare whether each of its objects shows.
+ * Separates what pools draw in a scene from what three.js must draw. Static parts are read once. Later frames only
+ * check whether the same objects are visible.
  */
-export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReaderOptions) {
-  const readings = new WeakMap<Object3D, Reading>();
-  /** The one that is being written. */
-  let reading: Reading | undefined;
+export function createSceneReader({ tryDrawMesh, tryDrawLights, getWaitingCount }: SceneReaderOptions) {
+  const partRecords = new WeakMap<Object3D, PartRecord>();
+  /** The static part that is being read. */
+  let currentPart: PartRecord | undefined;
   let frame = 0;
-  /** One part that has not changed is read again in a frame. */
-  let mayRead = false;
-  let readAllIn = 0;
-  let eye: Camera;
+  /** At most one unchanged part is read again in each frame. */
+  let canReread = false;
+  let rereadAllFrom = 0;
+  let viewCamera: Camera;
 
-  // Written over in every frame
-  const left = createList();
-  /** What pools draw, in case something that holds it is left to the renderer. */
-  const done = createList();
-  const covered = createList();
+  // Rewritten in every frame
+  const unpooled = createList();
+  /** Objects that pools draw. Needed if three.js turns out to draw one of their parents. */
+  const pooledObjects = createList();
+  const toHide = createList();
 
-  function visit(object: Object3D): void {
-    const changes = reading ? undefined : partChangeCount(object);
-    if (changes === undefined) sort(object);
-    else visitStill(object, changes);
+  function readObject(object: Object3D): void {
+    const changeCount = currentPart ? undefined : partChangeCount(object);
+    if (changeCount === undefined) classifyObject(object);
+    else readStaticPart(object, changeCount);
   }
 
-  const moverCount = () => (reading ? reading.movers.length : 0);
+  const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
 
-  function sort(object: Object3D): void {
-    const { type } = object; // asked first: most objects are groups, and a property that one lacks takes long to miss
-    const leftBefore = left.count;
-    const doneBefore = done.count;
-    const moversBefore = moverCount();
-    let isLeft = type === 'Group' && object.renderOrder !== 0; // it orders all that it holds
-    if (!isLeft) {
+  function classifyObject(object: Object3D): void {
+    // `type` is checked first, because most objects are groups, and testing for missing properties is slow
+    const { type } = object;
+    const unpooledBefore = unpooled.count;
+    const pooledBefore = pooledObjects.count;
+    const movingBefore = countMovingObjects();
+    let isUnpooled = type === 'Group' && object.renderOrder !== 0; // its renderOrder applies to everything below it
+    if (!isUnpooled) {
       if (type === 'LOD' && (object as LOD).autoUpdate) {
-        (object as LOD).update(eye);
-        reading?.levels.push(object as LOD);
+        (object as LOD).update(viewCamera);
+        currentPart?.levels.push(object as LOD);
       }
       for (const child of object.children) {
-        reading?.seen.push(child);
-        reading?.shown.push(child.visible);
+        currentPart?.objects.push(child);
+        currentPart?.wereVisible.push(child.visible);
         if (!child.visible) continue;
-        if (reading && isMovingPart(child)) reading.movers.push(child);
-        else visit(child);
+        if (currentPart && isMovingPart(child)) currentPart.movingObjects.push(child);
+        else readObject(child);
       }
-      if (type !== 'Group' && isDrawn(object) && object.layers.test(eye.layers))
-        isLeft = left.count > leftBefore || moverCount() > moversBefore || !isPooled(object);
+      if (type !== 'Group' && isDrawn(object) && object.layers.test(viewCamera.layers))
+        isUnpooled = unpooled.count > unpooledBefore || countMovingObjects() > movingBefore || !tryPool(object);
     }
-    if (isLeft) {
-      left.count = leftBefore; // the renderer finds them below this one
-      left.add(object);
-      for (let at = doneBefore; at < done.count; at++) covered.add(done.items[at]);
-      done.count = doneBefore;
-      if (reading) reading.movers.length = moversBefore;
-    } else if (left.count === leftBefore && moverCount() === moversBefore) {
-      done.count = doneBefore;
-      done.add(object);
+    if (isUnpooled) {
+      unpooled.count = unpooledBefore; // three.js draws them as descendants of this object
+      unpooled.add(object);
+      for (let at = pooledBefore; at < pooledObjects.count; at++) toHide.add(pooledObjects.items[at]);
+      pooledObjects.count = pooledBefore;
+      if (currentPart) currentPart.movingObjects.length = movingBefore;
+    } else if (unpooled.count === unpooledBefore && countMovingObjects() === movingBefore) {
+      pooledObjects.count = pooledBefore;
+      pooledObjects.add(object);
     }
   }
 
-  function isPooled(object: Object3D): boolean {
+  function tryPool(object: Object3D): boolean {
     if ((object as Mesh).isMesh) {
-      const member = takeMesh(object as Mesh, reading);
-      if (member) reading?.pooled.push(member);
+      const member = tryDrawMesh(object as Mesh, currentPart);
+      if (member) currentPart?.pooledMembers.push(member);
       return member !== undefined;
     }
-    const isTaken = 'isPoints' in object && takeLights(object);
-    if (isTaken) reading?.lights.push(object);
-    return isTaken;
+    const isPooledLight = 'isPoints' in object && tryDrawLights(object);
+    if (isPooledLight) currentPart?.lights.push(object);
+    return isPooledLight;
   }
 
-  function visitStill(object: Object3D, changes: number): void {
-    let known = readings.get(object);
-    if (!known) {
-      known = createReading();
-      readings.set(object, known);
+  function readStaticPart(object: Object3D, changeCount: number): void {
+    let record = partRecords.get(object);
+    if (!record) {
+      record = createPartRecord();
+      partRecords.set(object, record);
     }
-    const isOld = mayRead && frame - known.readIn >= FRAMES.part;
-    if (isOld) mayRead = false;
-    const isOutdated = isOld || known.isWaiting || known.changes !== changes || known.readIn < readAllIn;
-    if (isOutdated || !repeat(known)) read(object, known, changes);
-    for (const mover of known.movers) visit(mover);
+    const isOld = canReread && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
+    if (isOld) canReread = false;
+    const isOutdated =
+      isOld || record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < rereadAllFrom;
+    if (isOutdated || !reuseRecord(record)) readStaticObjects(object, record, changeCount);
+    for (const mover of record.movingObjects) readObject(mover);
   }
 
-  function read(object: Object3D, into: Reading, changes: number): void {
-    const { seen, shown, pooled, lights, levels, movers } = into;
-    for (const member of pooled) if (member.part === into) member.part = undefined;
-    for (const list of [seen, shown, pooled, lights, levels, movers]) list.length = 0;
-    const waitingBefore = waiting();
-    const [leftBefore, doneBefore, coveredBefore] = [left.count, done.count, covered.count];
-    reading = into;
+  function readStaticObjects(object: Object3D, record: PartRecord, changeCount: number): void {
+    const { objects, wereVisible, pooledMembers, lights, levels, movingObjects } = record;
+    for (const member of pooledMembers) if (member.part === record) member.part = undefined;
+    for (const list of [objects, wereVisible, pooledMembers, lights, levels, movingObjects]) list.length = 0;
+    const waitingBefore = getWaitingCount();
+    const [unpooledBefore, pooledBefore, toHideBefore] = [unpooled.count, pooledObjects.count, toHide.count];
+    currentPart = record;
     try {
-      sort(object);
+      classifyObject(object);
     } finally {
-      reading = undefined;
+      currentPart = undefined;
     }
-    left.copy(leftBefore, into.left);
-    done.copy(doneBefore, into.done);
-    covered.copy(coveredBefore, into.covered);
-    into.isWaiting = waiting() > waitingBefore;
-    into.changes = changes;
-    into.readIn = into.shownIn = frame;
+    unpooled.copy(unpooledBefore, record.unpooled);
+    pooledObjects.copy(pooledBefore, record.pooledObjects);
+    toHide.copy(toHideBefore, record.toHide);
+    record.hasWaitingMeshes = getWaitingCount() > waitingBefore;
+    record.changeCount = changeCount;
+    record.lastReadFrame = record.lastShownFrame = frame;
   }
 
-  /** False when the part has changed and must be read. */
-  function repeat(known: Reading): boolean {
-    const { seen, shown, pooled } = known;
-    for (const level of known.levels) level.update(eye);
-    for (let at = 0; at < seen.length; at++) if (seen[at].visible !== shown[at]) return false;
-    for (let at = frame % FRAMES.mesh; at < pooled.length; at += FRAMES.mesh)
-      if (takeMesh(pooled[at].mesh, known) !== pooled[at]) return false;
-    known.shownIn = frame;
-    for (const lamps of known.lights) takeLights(lamps);
-    for (const object of known.left) left.add(object);
-    for (const object of known.done) done.add(object);
-    for (const object of known.covered) covered.add(object);
+  /** Uses the results of the last read again. Returns false if the part has changed and must be read. */
+  function reuseRecord(record: PartRecord): boolean {
+    const { objects, wereVisible, pooledMembers } = record;
+    for (const level of record.levels) level.update(viewCamera);
+    for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
+    for (let at = frame % CHECK_INTERVAL_FRAMES.mesh; at < pooledMembers.length; at += CHECK_INTERVAL_FRAMES.mesh)
+      if (tryDrawMesh(pooledMembers[at].mesh, record) !== pooledMembers[at]) return false;
+    record.lastShownFrame = frame;
+    for (const lamps of record.lights) tryDrawLights(lamps);
+    for (const object of record.unpooled) unpooled.add(object);
+    for (const object of record.pooledObjects) pooledObjects.add(object);
+    for (const object of record.toHide) toHide.add(object);
     return true;
   }
 
   return {
-    /** What is left to the renderer, which finds the rest at or below these. */
-    left,
-    /** What pools draw although the renderer comes by. */
-    covered,
-    begin(camera: Camera, next: number): void {
-      eye = camera;
-      frame = next;
-      mayRead = true;
-      left.count = covered.count = 0;
+    /** Objects that three.js must draw, with everything below them. */
+    unpooled,
+    /** Pooled objects below the `unpooled` ones. They must be hidden while three.js renders. */
+    toHide,
+    begin(camera: Camera, currentFrame: number): void {
+      viewCamera = camera;
+      frame = currentFrame;
+      canReread = true;
+      unpooled.count = toHide.count = 0;
     },
-    /** The next frame looks at everything: what was left to the renderer may be pooled now. */
-    readAllNext(): void {
-      readAllIn = frame + 1;
+    /**
+     * Makes the next frame read all parts again, because meshes that were drawn individually may now fit into a pool.
+     */
+    rereadAllParts(): void {
+      rereadAllFrom = frame + 1;
     },
     read(object: Object3D): void {
-      done.count = 0;
-      visit(object);
+      pooledObjects.count = 0;
+      readObject(object);
     },
   };
 }
@@ -177,23 +184,23 @@ export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReader
 const isDrawn = (object: Object3D): boolean =>
   'isMesh' in object || 'isPoints' in object || 'isLine' in object || 'isSprite' in object || 'isLight' in object;
 
-const createReading = (): Reading => ({
-  shownIn: 0,
-  readIn: 0,
-  changes: -1,
-  isWaiting: false,
-  seen: [],
-  shown: [],
-  pooled: [],
+const createPartRecord = (): PartRecord => ({
+  lastShownFrame: 0,
+  lastReadFrame: 0,
+  changeCount: -1,
+  hasWaitingMeshes: false,
+  objects: [],
+  wereVisible: [],
+  pooledMembers: [],
   lights: [],
   levels: [],
-  movers: [],
-  left: [],
-  done: [],
-  covered: [],
+  movingObjects: [],
+  unpooled: [],
+  pooledObjects: [],
+  toHide: [],
 });
 
-/** A list that is written over in every frame; `count` of its items count. */
+/** A list that is reused in every frame. Only its first `count` items are valid. */
 function createList() {
   const list = {
     items: [] as Object3D[],

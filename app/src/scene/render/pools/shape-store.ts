@@ -1,61 +1,68 @@
 import { BufferAttribute, BufferGeometry, type Mesh, type TypedArray } from 'three';
-import { copyShape, type Room, roomOf, type Source, type Stretch } from './shapes';
-import { createSpace } from './space';
+import { createRangeAllocator } from './range-allocator';
+import { copyShape, type ElementRange, measureShape, type ShapeSize, type ShapeSource } from './shapes';
 
-/** A shape's places. Until it has been copied there, `rest` does the next bit of that. */
-export type Stored = { vertices: Stretch; corners: Stretch; rest: Iterator<void> | undefined };
+/** Where a shape is stored. While it is being copied there, each `pendingCopy.next()` copies another part. */
+export type StoredShape = { vertices: ElementRange; indices: ElementRange; pendingCopy: Iterator<void> | undefined };
 
-/** For what comes later: an aircraft in full detail. More would take long to send when a new pool first shows. */
-const SPARE: Room = { vertices: 20_000, corners: 90_000 };
+/**
+ * Room for later shapes, such as a detailed aircraft. With more, the first upload of a new pool would take too long.
+ */
+const SPARE_SIZE: ShapeSize = { vertices: 20_000, indices: 90_000 };
 
-/** Keeps many shapes in the one geometry of `mesh`, and makes room for what is `expected`. */
-export function createShapeStore(mesh: Mesh, expected?: Room) {
-  const spaces = { vertices: createSpace(), corners: createSpace() };
+/** Stores many shapes in the geometry of `mesh`. `expectedSize` is allocated from the start. */
+export function createShapeStore(mesh: Mesh, expectedSize?: ShapeSize) {
+  const allocators = { vertices: createRangeAllocator(), indices: createRangeAllocator() };
 
-  const fits = ({ vertices, corners }: Room): boolean => spaces.vertices.fits(vertices) && spaces.corners.fits(corners);
+  const fits = ({ vertices, indices }: ShapeSize): boolean =>
+    allocators.vertices.fits(vertices) && allocators.indices.fits(indices);
 
-  function extend(kind: keyof Room, needed: Room): number {
-    const space = spaces[kind];
-    space.extend(Math.max(space.end() + needed[kind], expected?.[kind] ?? 0) + SPARE[kind]);
-    return space.size();
+  function extendAllocator(kind: keyof ShapeSize, needed: ShapeSize): number {
+    const allocator = allocators[kind];
+    allocator.extendTo(Math.max(allocator.usedEnd() + needed[kind], expectedSize?.[kind] ?? 0) + SPARE_SIZE[kind]);
+    return allocator.size();
   }
 
-  /** Copies all that is stored, and the graphics card gets it anew. */
-  function grow(needed: Room, { geometry, attributes }: Source): void {
+  /** Replaces the geometry with a larger one. Copies all shapes and uploads them again. */
+  function growGeometry(needed: ShapeSize, { geometry, attributes }: ShapeSource): void {
     const before = mesh.geometry;
-    const vertices = extend('vertices', needed);
-    const corners = extend('corners', needed);
+    const vertices = extendAllocator('vertices', needed);
+    const indices = extendAllocator('indices', needed);
     mesh.geometry = new BufferGeometry();
     for (const name of attributes) {
       const { itemSize } = geometry.attributes[name];
       const numbers = new Float32Array(vertices * itemSize);
-      mesh.geometry.setAttribute(name, listOf(numbers, itemSize, before.attributes[name]));
+      mesh.geometry.setAttribute(name, createGrownAttribute(numbers, itemSize, before.attributes[name]));
     }
-    const order = vertices > 0xffff ? new Uint32Array(corners) : new Uint16Array(corners);
-    mesh.geometry.setIndex(listOf(order, 1, before.index));
+    const order = vertices > 0xffff ? new Uint32Array(indices) : new Uint16Array(indices);
+    mesh.geometry.setIndex(createGrownAttribute(order, 1, before.index));
     before.dispose();
   }
 
   return {
     fits,
-    add(source: Source): Stored {
-      const needed = roomOf(source.mesh, source.stretch);
-      if (!fits(needed)) grow(needed, source);
-      const vertices = spaces.vertices.take(needed.vertices);
-      const corners = spaces.corners.take(needed.corners);
-      const places = { vertices: vertices.start, corners: corners.start };
-      return { vertices, corners, rest: copyShape(source, () => mesh.geometry, places) };
+    add(source: ShapeSource): StoredShape {
+      const size = measureShape(source.mesh, source.range);
+      if (!fits(size)) growGeometry(size, source);
+      const vertices = allocators.vertices.allocate(size.vertices);
+      const indices = allocators.indices.allocate(size.indices);
+      const places = { vertices: vertices.start, indices: indices.start };
+      return { vertices, indices, pendingCopy: copyShape(source, () => mesh.geometry, places) };
     },
-    remove({ vertices, corners }: Stored): void {
-      spaces.vertices.free(vertices);
-      spaces.corners.free(corners);
+    remove({ vertices, indices }: StoredShape): void {
+      allocators.vertices.free(vertices);
+      allocators.indices.free(indices);
     },
   };
 }
 
-function listOf(numbers: TypedArray, itemSize: number, before?: { array: TypedArray } | null): BufferAttribute {
-  if (before) numbers.set(before.array);
-  const list = new BufferAttribute(numbers, itemSize);
-  // The first upload sends all, and would leave what has been written until then to be sent again.
-  return list.onUpload(list.clearUpdateRanges);
+function createGrownAttribute(
+  numbers: TypedArray,
+  itemSize: number,
+  previous?: { array: TypedArray } | null,
+): BufferAttribute {
+  if (previous) numbers.set(previous.array);
+  const attribute = new BufferAttribute(numbers, itemSize);
+  // The first upload sends the whole list. Without this, everything written until then would be sent a second time.
+  return attribute.onUpload(attribute.clearUpdateRanges);
 }

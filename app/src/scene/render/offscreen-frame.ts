@@ -1,24 +1,26 @@
 import type { WebGLRenderer } from 'three';
-import { untilDrawn } from './programs-ahead';
+import { waitUntilDrawn } from './programs-ahead';
 
-export type BesideCanvas = { untilDrawn(): Promise<void>; show(): void };
+export type OffscreenFrame = { waitUntilDrawn(): Promise<void>; show(): void };
 
 /**
- * Without a graphics card, the browser halts the whole page until what is on a canvas has been drawn: a panel would show
- * only after the picture. So the renderer, which knows nothing of it, draws beside the canvas, and `show` copies the
- * picture there. Whoever waits for `untilDrawn` before copies what is done.
+ * Makes the renderer draw into an offscreen framebuffer instead of the canvas. `show` copies the finished frame to the
+ * canvas.
+ * Without a graphics card, the browser blocks the main thread until everything drawn on a canvas is finished, so a
+ * panel would open only after the frame. Wait for `waitUntilDrawn` before `show`, so that the copy does not block
+ * either.
  */
-export function drawBesideCanvas(renderer: WebGLRenderer): BesideCanvas {
+export function renderOffscreen(renderer: WebGLRenderer): OffscreenFrame {
   const gl = renderer.getContext() as WebGL2RenderingContext;
-  const bind = gl.bindFramebuffer.bind(gl);
+  const bindFramebuffer = gl.bindFramebuffer.bind(gl);
   const drawBuffers = gl.drawBuffers.bind(gl);
   const setViewport = gl.viewport.bind(gl);
-  let picture: WebGLFramebuffer;
+  let offscreenBuffer: WebGLFramebuffer;
   let colour: WebGLRenderbuffer;
   let depth: WebGLRenderbuffer;
   const size = { width: 0, height: 0 };
 
-  function matchCanvas(): void {
+  function resizeToCanvas(): void {
     const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
     if (size.width === width && size.height === height) return;
     Object.assign(size, { width, height });
@@ -28,37 +30,37 @@ export function drawBesideCanvas(renderer: WebGLRenderer): BesideCanvas {
     gl.renderbufferStorage(gl.RENDERBUFFER, gl.DEPTH_COMPONENT24, width, height);
   }
 
-  function begin(): void {
-    picture = gl.createFramebuffer();
+  function createBuffers(): void {
+    offscreenBuffer = gl.createFramebuffer();
     colour = gl.createRenderbuffer();
     depth = gl.createRenderbuffer();
     size.width = 0;
-    matchCanvas();
-    bind(gl.FRAMEBUFFER, picture);
+    resizeToCanvas();
+    bindFramebuffer(gl.FRAMEBUFFER, offscreenBuffer);
     gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.RENDERBUFFER, colour);
     gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.DEPTH_ATTACHMENT, gl.RENDERBUFFER, depth);
   }
 
-  gl.bindFramebuffer = (target, framebuffer) => bind(target, framebuffer ?? picture);
+  gl.bindFramebuffer = (target, framebuffer) => bindFramebuffer(target, framebuffer ?? offscreenBuffer);
   gl.drawBuffers = (buffers) => {
     const [first] = buffers;
     drawBuffers(first === gl.BACK ? [gl.COLOR_ATTACHMENT0] : buffers);
   };
   gl.viewport = (...box) => {
-    matchCanvas(); // it changes with the canvas
+    resizeToCanvas(); // the canvas may have been resized
     setViewport(...box);
   };
-  renderer.domElement.addEventListener('webglcontextrestored', begin);
-  begin();
+  renderer.domElement.addEventListener('webglcontextrestored', createBuffers);
+  createBuffers();
 
   return {
-    untilDrawn: () => untilDrawn(renderer),
+    waitUntilDrawn: () => waitUntilDrawn(renderer),
     show(): void {
       const { width, height } = size;
-      bind(gl.READ_FRAMEBUFFER, picture);
-      bind(gl.DRAW_FRAMEBUFFER, null);
+      bindFramebuffer(gl.READ_FRAMEBUFFER, offscreenBuffer);
+      bindFramebuffer(gl.DRAW_FRAMEBUFFER, null);
       gl.blitFramebuffer(0, 0, width, height, 0, 0, width, height, gl.COLOR_BUFFER_BIT, gl.NEAREST);
-      bind(gl.FRAMEBUFFER, picture);
+      bindFramebuffer(gl.FRAMEBUFFER, offscreenBuffer);
     },
   };
 }

@@ -1,18 +1,21 @@
-import type { Stretch } from './shapes';
+import type { ElementRange } from './shapes';
 
-/** Shares out a row of places. What is given back takes others in again, together with what is free beside it. */
-export function createSpace() {
-  const gaps: Stretch[] = []; // in order
+/** Allocates ranges of a buffer. Freed ranges are merged with free neighbours and reused. */
+export function createRangeAllocator() {
+  const gaps: ElementRange[] = []; // sorted by start
   let size = 0;
 
-  /** The smallest that is large enough: a small shape must not take the place of an aircraft that comes again. */
-  function gapFor(count: number): Stretch | undefined {
-    let best: Stretch | undefined;
+  /**
+   * Returns the smallest gap that is large enough. Large gaps are kept for large shapes, such as an aircraft that
+   * returns.
+   */
+  function findGap(count: number): ElementRange | undefined {
+    let best: ElementRange | undefined;
     for (const gap of gaps) if (gap.count >= count && !(best && best.count <= gap.count)) best = gap;
     return best;
   }
 
-  function free({ start, count }: Stretch): void {
+  function free({ start, count }: ElementRange): void {
     const next = gaps.findIndex((gap) => gap.start > start);
     const at = next < 0 ? gaps.length : next;
     const [before, after] = [gaps[at - 1], gaps[at]];
@@ -25,10 +28,10 @@ export function createSpace() {
 
   return {
     free,
-    fits: (count: number): boolean => gapFor(count) !== undefined,
-    /** Only what fits. */
-    take(count: number): Stretch {
-      const gap = gapFor(count)!;
+    fits: (count: number): boolean => findGap(count) !== undefined,
+    /** Call this only if `fits(count)` is true. */
+    allocate(count: number): ElementRange {
+      const gap = findGap(count)!;
       const taken = { start: gap.start, count };
       gap.start += count;
       gap.count -= count;
@@ -36,14 +39,14 @@ export function createSpace() {
       return taken;
     },
     size: () => size,
-    /** Where the last thing ends. */
-    end(): number {
+    /** End of the last allocated range. */
+    usedEnd(): number {
       const last = gaps.at(-1);
       return last && last.start + last.count === size ? last.start : size;
     },
-    extend(to: number): void {
-      if (to > size) free({ start: size, count: to - size });
-      size = Math.max(size, to);
+    extendTo(newSize: number): void {
+      if (newSize > size) free({ start: size, count: newSize - size });
+      size = Math.max(size, newSize);
     },
   };
 }

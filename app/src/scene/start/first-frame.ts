@@ -1,0 +1,144 @@
+import type { Mesh, Object3D } from 'three';
+import { createGhostLooks } from '../../aircraft/motion/track/last-position-ghost';
+import { isPageVisible } from '../../runtime/page/page-visibility';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
+import { finishInSlices } from '../blocks/geometry/sliced-build';
+import type { ComposedScene } from '../composition/compose-scene';
+import { freezeMatrices } from '../contracts/frozen-matrices';
+import { withTimeout } from '../contracts/load-status';
+import { createDistantBatches } from '../render/distant-batches';
+import { createDrawPools } from '../render/pools/draw-pools';
+import { initializePrograms, preparePrograms, waitUntilDrawn } from '../render/programs-ahead';
+import { drawTransparentOnce } from '../render/renderer';
+import type { SceneContext } from './scene-context';
+
+const PREPARATION = { sliceMs: 30, maxMs: 10_000 };
+const COMPILE_TIMEOUT_MS = 15_000;
+/** Limits for what is drawn in one step. A few pools contain more vertices than all other objects together. */
+const MAX_PER_STEP = { objects: 24, vertices: 300_000 };
+
+/** Compiles and draws everything that the first seconds show, while the loading screen still covers it. */
+export async function prepareFirstFrame({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
+  const { scene, camera, controls, model, layers, intro } = context;
+  controls.update();
+  layers.environment?.update(0);
+  controls.update();
+  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
+  // Otherwise the matrices of everything below them would be updated in every frame.
+  scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false;
+  // Gates can be frozen, because their boarding bridges move within the meshes
+  const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
+  for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
+  drawTransparentOnce(scene);
+  const countParkedAircraft = () => layers.traffic?.parked.size;
+  let parkedBefore: number | undefined;
+  do {
+    parkedBefore = countParkedAircraft();
+    await finishInSlices(frameLoop.prepareInSlices());
+    await layers.traffic?.syncStands();
+  } while (countParkedAircraft() !== parkedBefore); // aircraft that have arrived meanwhile need ground services, too
+  await prepareDetailLevels(context);
+  // Tunnels are drawn over the ground, and fade into the same fog.
+  const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
+    overlay ? { objects: [overlay], scene: Object.assign(overlay, { fog: scene.fog }) } : [],
+  );
+  // Objects that appear later in these groups are drawn individually until they are in a pool. Their shader programs
+  // must be ready by then, because compiling one would block that frame.
+  const groupsShownSoon = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
+  const litObjects = [{ objects: [...listDrawnObjects(context), ...groupsShownSoon], scene }, ...overlays];
+  await withTimeout(preparePrograms(litObjects, context), {
+    timeout: COMPILE_TIMEOUT_MS,
+    message: '畫面準備逾時，請重新載入。',
+  });
+  await initializePrograms(context.renderer); // has no timeout, because the graphics card may still be busy
+  scene.add(createGhostLooks(context.aircraftGroup)); // so that their shader programs are compiled later, too
+  await drawInParts(context);
+  const drawWholeScene = () => {
+    renderScene();
+    // Otherwise frames would queue, and the next new shader program would have to wait for them.
+    return waitUntilDrawn(context.renderer);
+  };
+  await drawWholeScene();
+  if (!isPageVisible()) return;
+  intro.start(performance.now());
+  camera.updateMatrixWorld();
+  // The intro starts from high up, where more buildings count as far away.
+  while (layers.distantBlocks?.settle() === false) await yieldToMain();
+  await drawWholeScene();
+  intro.finish();
+  await drawWholeScene();
+}
+
+/**
+ * Simplifies distant buildings and aircraft, and adds meshes to pools. Otherwise this would happen during the first
+ * seconds and make them less smooth.
+ */
+async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Promise<void> {
+  const pools = createDrawPools(scene);
+  layers.drawPools = pools;
+  const deadline = performance.now() + PREPARATION.maxMs;
+  const repeatUntilDone = async (step: () => boolean) => {
+    while (performance.now() < deadline && !step()) await yieldToMain();
+  };
+  camera.updateMatrixWorld();
+  layers.culling?.refresh();
+  layers.culling?.update(performance.now());
+  await repeatUntilDone(() => layers.distantBlocks?.settle() ?? true);
+  await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
+  layers.environment?.update(1); // lets a second pass, so that new walls get the material that receives shadows
+  await repeatUntilDone(() => pools.fillPools(camera, PREPARATION.sliceMs));
+}
+
+/** Returns the objects that three.js would draw now, including all pools. */
+function listDrawnObjects({ renderer, scene, camera, layers }: SceneContext): Object3D[] {
+  scene.onBeforeRender(renderer, scene, camera, undefined as never, undefined as never, undefined as never);
+  const drawn = [...scene.children];
+  layers.drawPools?.restoreScene();
+  return drawn;
+}
+
+/**
+ * Draws the scene's objects a few at a time. The first draw of an object uploads its geometry and textures, and
+ * uploading all at once would block the main thread.
+ */
+async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Promise<void> {
+  const originalHook = scene.onBeforeRender; // replaces the scene's children with the objects to draw
+  const drawnObjects = new Set<Object3D>();
+  let isComplete = false;
+  scene.onBeforeRender = (...hookArguments) => {
+    originalHook.apply(scene, hookArguments);
+    const parts = scene.children.flatMap(splitIntoParts);
+    const nextObjects: Object3D[] = [];
+    let vertices = 0;
+    for (const part of parts) {
+      if (drawnObjects.has(part)) continue;
+      if (nextObjects.length === MAX_PER_STEP.objects || vertices > MAX_PER_STEP.vertices) break;
+      vertices += (part as Partial<Mesh>).geometry?.getAttribute('position')?.count ?? 0;
+      nextObjects.push(part);
+      drawnObjects.add(part);
+    }
+    isComplete = nextObjects.length === 0;
+    // Lights always stay, because shader programs depend on their number
+    scene.children = parts.filter((part) => nextObjects.includes(part) || containsLight(part));
+  };
+  try {
+    while (!isComplete) {
+      sun.shadow.needsUpdate = true;
+      renderer.render(scene, camera);
+      // A new program cannot be initialized before everything that was drawn earlier is finished.
+      await waitUntilDrawn(renderer);
+    }
+  } finally {
+    scene.onBeforeRender = originalHook;
+  }
+  sun.shadow.needsUpdate = true; // so far, only some objects have cast shadows
+}
+
+const CONTAINERS = ['Group', 'Object3D'];
+
+const splitIntoParts = (object: Object3D): Object3D[] =>
+  CONTAINERS.includes(object.type) && object.renderOrder === 0
+    ? object.children.filter(({ visible }) => visible).flatMap(splitIntoParts)
+    : [object];
+
+const containsLight = (object: Object3D): boolean => 'isLight' in object || object.children.some(containsLight);
