@@ -10,7 +10,7 @@ import { landmarkFootprints } from './landmarks/landmarks';
 import type { KaohsiungCityData } from './records';
 import { buildKaohsiungSkyline } from './skyline';
 
-/** In place of the heights that the map gives them. */
+/** Heights that replace those of the map, by building id. */
 const HEIGHT_OVERRIDES_M: Record<string, number> = { r14121365: 16, r14121440: 16 };
 const EDGE_FADE = { min: 0.12, withinM: 1800 };
 const REGIONAL_WINDOWS = { range: [12_000, 22_000], strength: 1.1 } as const;
@@ -18,7 +18,7 @@ const REGIONAL_WINDOWS = { range: [12_000, 22_000], strength: 1.1 } as const;
 const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
   building.id in HEIGHT_OVERRIDES_M ? { ...building, height: HEIGHT_OVERRIDES_M[building.id] } : building;
 
-/** The towers, and a white block for every building that nothing else draws. */
+/** Builds the tall towers, and a plain white block for every other building that has no model of its own. */
 export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
   const listed = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'urban' || kind === 'tower')

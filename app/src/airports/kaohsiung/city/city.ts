@@ -37,9 +37,12 @@ export type KaohsiungCityContext = {
 export const kaohsiungCityNote =
   '市區、港池、旗津與海岸依 OSM；平原低地與孤立取樣突起經平整，連續山丘採 120m 地形取樣，遠景以 600m 取樣接續海岸與山勢。建物高度、道路寬度、橋墩及軌道高程為估計，並非現場測量或即時交通。未繪輪廓的街廓依門牌坐標估計。';
 
-const GROUND_PICTURE_CELL_M = 40; // the city is 32 km long
+const GROUND_PICTURE_CELL_M = 40; // this coarse, because the city is 32 km long
 
-/** The city round the airport, once for each model: coast and hills, towers and blocks, roads, landmarks and lamps. */
+/**
+ * Builds the city around the airport: coast and hills, buildings, roads, landmarks and lamps. Returns the existing city
+ * if the model already has one.
+ */
 export const attachKaohsiungCity = withoutPauses(attachKaohsiungCityInSlices);
 
 export function* attachKaohsiungCityInSlices(
@@ -94,7 +97,10 @@ export function* attachKaohsiungCityInSlices(
   return context;
 }
 
-/** The ground is paved by day, and glows by night, where lamps and houses stand: most lanes are not drawn. */
+/**
+ * Marks built-up areas in the ground texture, by their lamps and houses. There the ground looks paved by day and glows
+ * at night, in place of the many lanes that are not drawn.
+ */
 function* showTownOnGroundInSlices(
   { groundLook, contextReviewLights = [] }: SceneModel,
   airport: AirportSceneData,

@@ -6,7 +6,7 @@ import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
 import { createKaohsiungCityTerrainInSlices, type TerrainHeightField } from './terrain';
 
@@ -14,7 +14,7 @@ const LEVEL_M = { land: -0.04, water: -0.025, green: -0.01 };
 const WATER = { color: 0x467b88, roughness: 0.45, metalness: 0.05 };
 const GREEN = 0x627d50;
 
-/** Hills, land, sea and parks as far as the horizon, in place of the builder's plain grass. */
+/** Builds hills, land, sea and parks as far as the horizon. They replace the plain grass around the airport. */
 export function* buildCoastInSlices(
   { groups, materials, groundLook }: SceneModel,
   airportRing: Polyline,
@@ -34,7 +34,7 @@ export function* buildCoastInSlices(
   for (const child of [...groups.terrain.children]) {
     if (child instanceof Mesh && child.material === grass) child.removeFromParent().geometry.dispose();
   }
-  const [water, green] = [new MeshStandardMaterial(WATER), plainMaterial(GREEN, 1)];
+  const [water, green] = [new MeshStandardMaterial(WATER), createPlainMaterial(GREEN, 1)];
   groundLook?.addGroundDetail(water, 'water');
   groundLook?.addGroundDetail(green, 'park');
 
@@ -57,7 +57,8 @@ export function* buildCoastInSlices(
       LEVEL_M.water,
       createHorizonFadeMaterial(water),
     );
-    land.renderOrder = sea.renderOrder = -1; // or they would be painted over the lamps that stand before them
+    // otherwise these transparent surfaces would be drawn over the lamps in front of them
+    land.renderOrder = sea.renderOrder = -1;
     if (far) {
       const hills = yield* far.add(distant, grass);
       hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
@@ -79,7 +80,7 @@ export function* buildCoastInSlices(
 const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>
   addSurface(group, name, buildPolygonGeometry(polygons, level), material);
 
-/** A copy that goes over into the sky before the map ends. */
+/** Returns a copy of the material that fades into the sky before the map ends. */
 function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
   const faded = Object.assign(cloneWithShaderPatch(material), { transparent: true, depthWrite: false });
   addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {

@@ -8,7 +8,10 @@ export type KaohsiungCityRecords = {
   horizon: KaohsiungHorizonData;
 };
 
-/** Refuses all three files when one is broken: a single height that is no number would lose the camera its ground. */
+/**
+ * Throws if one of the three files is broken. A single height that is not a number would leave the camera without a
+ * ground level.
+ */
 export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizon: unknown): KaohsiungCityRecords {
   const broken = Object.entries({ city: isCity(city), elevation: isGrid(elevation), horizon: isHorizon(horizon) })
     .filter(([, isSound]) => !isSound)
@@ -28,7 +31,7 @@ const isBounds = (bounds: unknown) => areNumbers(bounds, 4);
 function isGrid(grid: unknown): boolean {
   const { bounds, columns, rows, step, heights, airport_elevation } = asRecord(grid);
   if (!isBounds(bounds) || !isFiniteNumber(step) || step <= 0 || !isFiniteNumber(airport_elevation)) return false;
-  /** The last sample lies within a step of the far edge. */
+  /** Whether this many samples reach across the grid. The last one may lie up to a step from the far edge. */
   const spans = (count: unknown, metres: number): count is number =>
     isFiniteNumber(count) && Number.isInteger(count) && count >= 2 && Math.abs((count - 1) * step - metres) < step;
   if (!spans(columns, bounds[1] - bounds[0]) || !spans(rows, bounds[3] - bounds[2])) return false;

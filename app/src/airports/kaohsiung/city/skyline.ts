@@ -9,7 +9,7 @@ import { kaohsiungTowers } from './towers-table';
 
 export type KaohsiungSkyline = {
   root: Group;
-  /** The footprints that stand as towers: their ids, and the outlines that have none. */
+  /** The footprints that are drawn as towers: ids of buildings, and outlines that have no id. */
   used: Set<unknown>;
   lighting(state: Pick<CityLightingState, 'windows'>): void;
 };
@@ -20,11 +20,14 @@ const WINDOW_COLUMN_M = 3.4;
 const MIN_WALL_M = 0.04;
 const USUAL = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
 const CROWN = { parapetM: 1.1, tallestM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
-/** Of the shaft's size. */
+/** Sizes as shares of the shaft's. */
 const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
 const SHADE = { wall: 1, roof: 0.84, hip: 0.93 };
 
-/** The tall buildings, each on its footprint: one mesh for each square of the map, and one material for all. */
+/**
+ * Builds the tall buildings on their footprints. Those in the same square of the map share a mesh, and all share one
+ * material.
+ */
 export function buildKaohsiungSkyline(
   parent: Object3D,
   footprints: readonly { id: string | number; points: Polyline }[],
@@ -67,7 +70,7 @@ export function buildKaohsiungSkyline(
   };
 }
 
-/** A podium on the footprint, a shaft set back from it, and the crown. */
+/** Appends a podium with the outline of the footprint, a narrower shaft, and the crown. */
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
   const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;

@@ -11,10 +11,10 @@ import type { KaohsiungCityData } from './records';
 import { kaohsiungTowers } from './towers-table';
 
 const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
-/** Such roads are dark, except round the stadium. */
+/** Roads of these kinds have no lamps, except around the stadium. */
 const LESSER_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
 
-/** Lamps along the roads as the file has them, and along all wide roads round the World Games stadium. */
+/** Adds lamps along the roads of the city's file, and along all wide roads around the World Games stadium. */
 export function* addKaohsiungCityStreetLightsInSlices(
   model: SceneModel,
   airport: AirportSceneData,

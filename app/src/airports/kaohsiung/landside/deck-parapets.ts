@@ -12,7 +12,10 @@ const FROM_HEIGHT = 0.6;
 const INSIDE = 0.5;
 const SAME_LEVEL = 1.3;
 
-/** Parapets along the edges of decks, open where decks join, at the kerbs before the terminals, and on the ground. */
+/**
+ * Adds parapets along the edges of the decks, except where decks join, at the kerbs in front of the terminals, and near
+ * the ground.
+ */
 export function addDeckParapets(group: Object3D, decks: readonly Deck[], kerbs: readonly Polyline[]): void {
   const isOpen = (x: number, z: number, y: number): boolean =>
     y < FROM_HEIGHT ||

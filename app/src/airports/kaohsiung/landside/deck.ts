@@ -3,7 +3,10 @@ import { distancesAlong, type Polyline, planLine, pointAlongPolyline } from '../
 import type { ElevatedRoadPath } from '../scene-data';
 import { DEPARTURE_RAMP_WAY, rampWidthAt } from './ramp-profile';
 
-/** The middle line of an elevated road. Each point has a height, a width, and the way to it along the line. */
+/**
+ * The centre line of an elevated road, with a height and a width for each point. `stations` are the distances of the
+ * points from the start of the line.
+ */
 export type Deck = {
   points: Polyline;
   heights: readonly number[];
@@ -18,7 +21,10 @@ export function deckOf({ points, elevations_m: heights, width, source }: Elevate
   return source?.way === DEPARTURE_RAMP_WAY ? buildDepartureRampRibbon(deck) : deck;
 }
 
-/** It widens towards the kerb before the hall, and begins and ends as wide as the roads on the ground. */
+/**
+ * Widens the departure road towards the kerb in front of the hall. At both ends it is as wide as the roads on the
+ * ground.
+ */
 function buildDepartureRampRibbon(plain: Deck): Deck {
   const length = plain.stations.at(-1)!;
   const stations = [...plain.stations, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);

@@ -15,17 +15,20 @@ import { addDeckParapets } from './deck-parapets';
 import { placeBesideLanes } from './footings';
 import { correctRampElevations } from './ramp-profile';
 
-// Metres, by eye: this is no bridge design.
+// Metres, estimated by eye.
 const DECK = { below: 0.02, depth: 0.9 };
 const PIER = { first: 15, every: 30, fromHeight: 2.5, side: 1.3, footY: 0.07 };
-/** How far a pier's feet stand from the middle; nearer where lanes run all along the deck. */
+/**
+ * Distance of a pier's shafts from the centre line, as a share of the deck's width. The second is used where lanes
+ * below leave no room for the first.
+ */
 const ASIDE_SHARES = [0.32, 0.2];
 const FOOTING = { y: 0.1, side: 2.3, height: 0.3 };
 const CROSSHEAD = { share: 0.85, height: 0.6, thickness: 1.8 };
 const LANDING = { depth: 9, bottom: 11.18, top: 12.08 };
 const LANES = { lines: 4, width: 3.5, every: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
 
-/** The ramps and viaducts of a road feature; the departure road also gets the kerb before the hall. */
+/** Builds the ramps and viaducts of a road feature. The departure road also gets the kerb in front of the hall. */
 export function buildElevatedRoads(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
   const decks = (feature.paths ?? []).flatMap((path) => buildElevatedRoadPath(group, path, site) ?? []);
   if (feature.id !== 'DEPARTURE-ROAD') return;
@@ -40,7 +43,7 @@ function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: K
   const { points, elevations_m: heights, height_status: status } = given;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
   if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
-  const path = site.isIntegrated ? correctRampElevations(given) : given;
+  const path = site.fitsLandsideLayout ? correctRampElevations(given) : given;
   const deck = deckOf(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);
   addSolid(group, `elevated-road-surface-${path.id}`, surface, site.materials.asphalt);
@@ -49,7 +52,7 @@ function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: K
   return deck;
 }
 
-/** The solid deck under a road's surface, and a pair of piers wherever the deck is high enough for them. */
+/** Builds the slab below a road's surface, and pairs of piers wherever the deck is high enough. */
 function buildElevatedRoadStructure(
   parent: Object3D,
   id: string,
@@ -102,7 +105,7 @@ const upperCurb = ([from, to]: TerminalDetail['frontage']): Polyline => [
   southOf(from, LANDING.depth),
 ];
 
-/** The pavement between the hall's doors and the departure road, and the lanes beyond it. */
+/** Builds the pavement between the hall's doors and the departure road, and the lane marks beyond it. */
 function buildUpperCurbLanding(
   group: Object3D,
   { frontage }: TerminalDetail,

@@ -7,8 +7,9 @@ const STEP_M = 0.5;
 const ROW_M = 4;
 
 /**
- * The place nearest to the one where a pier is due, metres along its road, at which no foot stands in a lane below; none
- * where lanes fill the whole stretch. Feet are squares along the scene's axes.
+ * Finds a position for a pier, in metres along its road, as close as possible to the one where it is due. Its footings
+ * must not stand in the lanes below. Returns undefined if lanes fill the whole stretch. Footings are squares along the
+ * scene's axes.
  */
 export function placeBesideLanes(
   due: number,
@@ -27,7 +28,10 @@ const standsBesideLanes = ([x, z]: PlanPoint, reach: number): boolean =>
 type Edge = readonly [from: PlanPoint, to: PlanPoint];
 let edgesByRow: Map<number, Edge[]> | undefined;
 
-/** The asphalt is one surface with thousands of corners: only the edges that pass a place's row can tell. */
+/**
+ * Whether a point lies on the asphalt. The asphalt has thousands of edges, so only those that cross the point's row are
+ * tested.
+ */
 function isLane(x: number, z: number): boolean {
   edgesByRow ??= sortIntoRows(kaohsiungLandsideLayout.asphalt.flat().flatMap(edgesOf));
   const crossed = edgesByRow

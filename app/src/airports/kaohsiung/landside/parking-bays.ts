@@ -34,7 +34,10 @@ const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 
 const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
 const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;
 
-/** The stalls, cars, islands and trees of the layout that lie in one surface car park. */
+/**
+ * Builds those stalls, cars, islands and trees of the layout that lie in this car park. Only surface car parks have
+ * them.
+ */
 export function* buildParkingBaysInSlices(
   parent: Object3D,
   { type, points: outline = [] }: KaohsiungFeature,
@@ -83,7 +86,10 @@ export function* buildParkingBaysInSlices(
   return group;
 }
 
-/** A thousand whole cars are more triangles than the rest of the airport: only the nearest have lights and plates. */
+/**
+ * Adds the parked cars. A thousand complete cars would have more triangles than the rest of the airport, so lights and
+ * number plates are drawn only near the camera.
+ */
 function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): SlicedBuild<void> {
   const lot = addParkedCars(parent, spots);
   for (const part of [...lot.children] as InstancedMesh[]) {

@@ -27,7 +27,10 @@ const CROSSWALK = {
   width: 0.42,
 };
 
-/** The roads before the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the crosswalk. */
+/**
+ * Builds the roads in front of the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the
+ * crosswalk.
+ */
 export function* buildLandsideRoadNetworkInSlices(
   roads: Object3D,
   { asphalt, paint, concrete }: KaohsiungMaterials,

@@ -3,7 +3,7 @@ import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { BOTH_SIDES, beamsAround, evenlySpacedWithin, extrudeAlongZ } from '../kit/profiles';
+import { addBeamsAround, BOTH_SIDES, evenlySpacedAtMost, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -13,7 +13,7 @@ import { terminalGlass } from './materials';
 import { isPhotoCorrection } from './parts';
 import type { TerminalDetail, TerminalFacadeRevision } from './records';
 
-// Metres; `out` is measured from the wall that carries the member.
+// Metres. `out` is measured from the wall that carries the part.
 const GLASS = { out: 0.11, thickness: 0.2 };
 const LOUVER = { out: 0.27, height: 0.25, depth: 0.4 };
 const FIN = { out: 0.3, width: 0.5, depth: 0.6 };
@@ -21,7 +21,10 @@ const CONNECTOR_POST = { out: 0.13, width: 0.22, depth: 0.2, spacing: 6 };
 const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, head: 0.3 };
 const PROJECTION = { out: 1.95, width: 4.1, fromSplit: 0.05, windowWidth: 4, windowOut: 0.12 };
 
-/** The glazing of the hall, and above it either what the photographs show or a plain upper volume with its frieze. */
+/**
+ * Builds the hall's glazing and its upper part. If the revision asks for it, the upper part follows photographs;
+ * otherwise it is a plain volume with a frieze.
+ */
 export function buildCentralHallDetail(
   parent: Object3D,
   detail: HallDetail,
@@ -60,7 +63,7 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
         boxInstanceMatrix(shortFace(LOUVER), level, v, LOUVER.depth, LOUVER.height, depth),
       );
     }
-    for (const at of evenlySpacedWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+    for (const at of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
       members.push(boxInstanceMatrix(at, y, longFace(FIN), FIN.width, height, FIN.depth));
     }
   }
@@ -73,7 +76,7 @@ function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: Kao
   const glass = terminalGlass(materials);
   addFrameBox(group, 'connector-glazing', [u_max - u_min, height, GLASS.thickness], [(u_min + u_max) / 2, y, v], glass);
   const { out, width, depth, spacing } = CONNECTOR_POST;
-  const posts = evenlySpacedWithin(u_min, u_max, spacing).map((u) =>
+  const posts = evenlySpacedAtMost(u_min, u_max, spacing).map((u) =>
     boxInstanceMatrix(u, y, v - out, width, height, depth),
   );
   addInstancedMesh(group, 'connector-frames', UNIT_BOX, materials.building, posts);
@@ -121,7 +124,7 @@ function addFrieze(
   const outlines = createBeamBatch(group, materials.building);
   for (const triangle of triangles) {
     const corners = triangle.map(([u, y]) => [u, y, v + revision.face_offset!] as const);
-    beamsAround(outlines, corners, revision.frame_width);
+    addBeamsAround(outlines, corners, revision.frame_width);
   }
   outlines.finish('south-triangle-outlines');
 }
@@ -131,7 +134,7 @@ function asksForOutlines({ status, face, profile, frame_width, face_offset }: Te
   return isTagged && Number.isFinite(frame_width) && frame_width > 0 && Number.isFinite(face_offset);
 }
 
-/** The narrow bays that widen the hall at both ends of its front. */
+/** Builds the narrow projections that widen the hall at both ends of its front. */
 export function buildHallSideProjections(
   parent: Object3D,
   detail: TerminalDetail,

@@ -8,12 +8,12 @@ import { LOUNGE, planLounges } from './lounge-plan';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail } from './records';
 
-// Metres; `out` is measured from the wing's side line.
+// Metres. `out` is measured from the wing's side wall.
 const ROOF = { overhang: 0.3, thickness: 0.5 };
 const BAND = { out: 8.96, y: 7, thickness: 0.18, height: 3.5, length: 16.8 };
 const MULLION = { out: 9.1, across: 0.2, along: 0.16, panes: 6 };
 
-/** The gate lounges that stand out from the piers, one at the root of each bridge. */
+/** Builds the gate lounges that project from the piers, one where each boarding bridge starts. */
 export function buildConcourseLounges(
   parent: Object3D,
   detail: ConcourseDetail,

@@ -5,13 +5,13 @@ import { hideBeyond } from '../../../scene/contracts/drawing';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
 import {
-  beamsAlong,
-  circleHeight,
-  evenlySpacedWithin,
+  addBeamsAlong,
+  evenlySpacedAtMost,
   faceAtX,
   halfEllipse,
   type Quad,
-  sheetGeometry,
+  semicircleHeight,
+  smoothGeometry,
 } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
@@ -23,11 +23,11 @@ import type { ConcourseDetail, ConnectorRevision, DetailFrame } from './records'
 const ARCH_PIECES = 32;
 const SAME_ANGLE = 1e-8;
 const INSIDE_M = 1e-6;
-const TOWER_FROM_END_M = 15; // where there is no pier to stand behind
+const TOWER_FROM_END_M = 15; // only for data without piers; otherwise each tower stands behind a pier
 const RIB_OUT_M = 0.08;
 const FRAMES_SEEN_M = 2000;
 const GLASS_END = { lengthM: 4, bays: 16, barOutM: 0.1, barShare: 0.65 };
-/** The ends of the mapped connector, which the barrel need not reach. */
+/** The ends of the mapped connector. The barrel roof may be shorter. */
 const END_WALLS = [
   { side: 'west', u: 0, sign: -1 },
   { side: 'east', u: 298.77, sign: 1 },
@@ -35,7 +35,7 @@ const END_WALLS = [
 const END_OUT_M = { border: 0.08, window: 0.12, arch: 0.16, bars: 0.18 };
 const END_FRAME = { archShare: 1.5, transomHeights: [8, 10, 12, 14, 16, 18] };
 
-/** The barrel roof between hall and piers, with its glazed ends and a node tower behind each pier. */
+/** Builds the connector between hall and piers: a barrel roof with glazed ends, and a glass tower behind each pier. */
 export function buildConnectorBarrel(
   parent: Object3D,
   frame: DetailFrame,
@@ -65,7 +65,7 @@ export function buildConnectorBarrel(
       frames.beam(point(from, angle, barOutM), point(to, angle, barOutM), barShare * frame_width);
     }
   }
-  for (const u of evenlySpacedWithin(u_min, u_max, revision.rib_spacing)) {
+  for (const u of evenlySpacedAtMost(u_min, u_max, revision.rib_spacing)) {
     for (const [a, b] of openAngles(u)) frames.beam(point(u, a, RIB_OUT_M), point(u, b, RIB_OUT_M), frame_width);
   }
   for (const [i, footprint] of towers.entries()) {
@@ -86,7 +86,7 @@ function towerFootprints(
   return middles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
 }
 
-/** The barrel's section in (v, height), drawn in by `inset`. */
+/** Returns the section of the barrel roof in (v, height). `inset` makes it smaller on all sides. */
 export function barrelSection({ v_min, v_max, spring_height, roof_rise }: ConnectorRevision, inset = 0) {
   return halfEllipse((v_min + v_max) / 2, (v_max - v_min) / 2 - inset, spring_height, roof_rise - inset);
 }
@@ -102,7 +102,7 @@ function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]
     const [v, height] = section.at(angle, outward);
     return [u, height, v];
   }
-  /** The pieces of the arch at `u` on which no tower stands. */
+  /** Returns the parts of the arch at `u` that no tower covers, as pairs of angles. */
   function openAngles(u: number): (readonly [number, number])[] {
     const here = towers.filter(({ u_min, u_max }) => u > u_min + INSIDE_M && u < u_max - INSIDE_M);
     return segmentsOf(angles).filter(([a, b]) => {
@@ -117,7 +117,7 @@ function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]
         ([a, b]): Quad => [point(west, a), point(west, b), point(east, b), point(east, a)],
       ),
     );
-    return sheetGeometry(quads);
+    return smoothGeometry(quads);
   }
   return { point, openAngles, vault };
 }
@@ -143,16 +143,16 @@ function addEndWall(
   const arch = barrelSection(revision)
     .outline(ARCH_PIECES)
     .map(([v, y]): Point => [end + sign * END_OUT_M.arch, y, v]);
-  beamsAlong(frames, arch, END_FRAME.archShare * frame_width);
+  addBeamsAlong(frames, arch, END_FRAME.archShare * frame_width);
 
   const [u, middle, half] = [end + sign * END_OUT_M.bars, (v_min + v_max) / 2, (v_max - v_min) / 2];
   const [paneHalf, paneRise] = [half - end_inset, revision.roof_rise - end_inset];
   for (const y of END_FRAME.transomHeights) {
-    const reach = paneHalf * circleHeight(Math.max(0, y - spring) / paneRise);
+    const reach = paneHalf * semicircleHeight(Math.max(0, y - spring) / paneRise);
     if (reach > 0) frames.beam([u, y, middle - reach], [u, y, middle + reach], frame_width);
   }
   for (const aside of [-half / 2, 0, half / 2]) {
-    const top = spring + paneRise * circleHeight(aside / paneHalf);
+    const top = spring + paneRise * semicircleHeight(aside / paneHalf);
     frames.beam([u, window_bottom + end_inset, middle + aside], [u, top, middle + aside], frame_width);
   }
 }

@@ -5,13 +5,13 @@ import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedWithin } from '../kit/profiles';
+import { BOTH_SIDES, evenlySpacedAtMost } from '../kit/profiles';
 import { placeBesideLanes } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
 import { domesticGlass, doubleSidedCopy } from './materials';
 
-// Metres; heights are measured from the floor, except those of pier and footing.
+// Metres. Heights are measured from the walkway's floor, those of piers and footings from the ground.
 const FLOOR = { width: 4.6, top: 0, thickness: 0.35 };
 const ROOF = { width: 4.9, top: 3.1, thickness: 0.16 };
 const BEYOND_WALLS_M = 0.3;
@@ -23,7 +23,7 @@ const WINDOW = { fromLength: 10, size: [1.4, 0.75, 0.08], aside: 2.34, y: 2.1 } 
 
 const { linkPoints, linkHeights } = kaohsiungLandsideLayout;
 
-/** The closed walkway on piers from the domestic terminal up to the international one. */
+/** Builds the enclosed walkway on piers that leads from the domestic terminal up to the international one. */
 export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials): Group {
   const group = addGroup(parent, 'domestic-international-covered-link', {
     accuracy:
@@ -47,7 +47,10 @@ function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Ma
   ribbon.dispose();
 }
 
-/** `side` is 0 or 1: which of a ribbon's two corners at each point. */
+/**
+ * Returns a side wall of the walkway. `side` is 0 or 1, and selects one of the two corners that a ribbon has at each
+ * point.
+ */
 function sideWall(side: number): BufferGeometry {
   const [outer, inner] = [WALL.outerWidth, WALL.innerWidth].map((width) =>
     ribbonCorners(linkPoints, width, linkHeights),
@@ -73,7 +76,7 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
       const [x, z] = toWorld(along, across);
       return [x, y, z];
     }
-    for (const due of evenlySpacedWithin(0, length, PIER.spacing)) {
+    for (const due of evenlySpacedAtMost(0, length, PIER.spacing)) {
       const ribY = floorAt(due) + RIB.y;
       ribs.beam(at(due, -RIB.reach, ribY), at(due, RIB.reach, ribY), RIB.section);
       const along = placeBesideLanes(due, [0, length], FOOTING.section, (place) => [toWorld(place)]);

@@ -8,12 +8,15 @@ import { VISUAL_ESTIMATE } from '../scene-data';
 import { domesticGlass, domesticMetal } from './materials';
 import type { DomesticDetail } from './records';
 
-// Metres; an offset is measured from the wall towards the road.
+// Metres. An offset is the distance in front of the wall, towards the road.
 const PANE = { gap: 0.55, depth: 0.1, offset: 0.07 };
 const FRAME = { section: 0.18, offset: 0.16 };
 const LIP = { height: 0.32, depth: 0.18 };
 
-/** Places along the domestic terminal's front: at a share of its length, `offset` metres towards the road. */
+/**
+ * Returns coordinates along the domestic terminal's front. A point is given by its share of the front's length, its
+ * distance in front of the wall and its height.
+ */
 export function frontageFrame([from, to]: DomesticDetail['frontage']) {
   const { length, yaw, toWorld } = planLine(from, to);
   function place(share: number, offset: number, height: number): Point {
@@ -23,7 +26,7 @@ export function frontageFrame([from, to]: DomesticDetail['frontage']) {
   return { length, yaw, place };
 }
 
-/** Two bands of glass in their frames, and the canopy over the kerb. */
+/** Adds two bands of framed windows, and the canopy above the kerb. */
 export function buildDomesticLandsideDetail(
   parent: Object3D,
   detail: DomesticDetail,

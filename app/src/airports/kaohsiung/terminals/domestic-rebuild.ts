@@ -5,7 +5,7 @@ import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
-import { evenlySpacedWithin } from '../kit/profiles';
+import { evenlySpacedAtMost } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { frontageFrame } from './domestic-frontage';
@@ -14,7 +14,7 @@ import { DOMESTIC_HALL, WALKWAY_PROFILE, withDomesticHallHeight } from './parts'
 import type { DomesticDetail } from './records';
 import { buildBarrelRoof } from './walkway-roof';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const FLOOR = { base: 0.035, thickness: 0.16 };
 const ROOF_BEAM = { shortest: 1, y: 3.15, section: [0.24, 0.5] } as const;
 const COLUMN = {
@@ -28,13 +28,16 @@ const COLUMN = {
   cell: 0.5,
 };
 const PIER_SPACING_M = 7;
-/** The sign's board stretches its picture sixfold, at which nobody could read it. */
+/**
+ * Horizontal scale of the letters. The sign's board stretches its texture sixfold, and letters of normal width could
+ * not be read.
+ */
 const LETTER_NARROWING = 0.35;
 const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] } as const;
 
 type Frontage = DomesticDetail['frontage'];
 
-/** The covered walkways of the domestic terminal, and what stands on its roof and before its front. */
+/** Builds the domestic terminal's covered walkways and the details on its roof and front. */
 export function* buildDomesticPhotoRebuildInSlices(
   parent: Object3D,
   { parts = [], domestic_detail: detail }: KaohsiungFeature,
@@ -77,7 +80,7 @@ function* addWalkwaysInSlices(
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.shortest) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
-      for (const station of evenlySpacedWithin(0, length, COLUMN.spacing)) {
+      for (const station of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
         const along = MathUtils.clamp(station, COLUMN.fromCorner, length - COLUMN.fromCorner);
         const [x, z] = toWorld(along, inward * COLUMN.inset);
         const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;
@@ -94,7 +97,7 @@ function* addWalkwaysInSlices(
   beams.finish('domestic-roof-beams');
 }
 
-/** One box for each share of the front's length, each offset towards the road and each height of its middle. */
+/** Describes one box for each combination of a share of the front's length, an offset towards the road and a height. */
 type Fitting = [name: string, shares: number[], offsets: number[], heights: number[], size: Point, material: Material];
 
 function addFrontageFittings(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {

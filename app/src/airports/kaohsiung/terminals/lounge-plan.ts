@@ -5,15 +5,15 @@ import type { KaohsiungSceneData } from '../scene-data';
 import { frameToScene, sceneToFrame } from './detail-frame';
 import type { ConcourseDetail } from './records';
 
-/** A lounge's body in metres; its middle lies `outM` beyond the wing's side line. */
+/** The size of a lounge in metres. Its centre lies `outM` outside the wing's side wall. */
 export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
 
-/** `side` is the u of the wing's side line and `sign` the way out from it; (u, v) is the lounge's middle. */
+/** `side` is the u of the wing's side wall, `sign` points away from the wing, and (u, v) is the lounge's centre. */
 export type LoungeSite = { bridgeId: string; side: number; sign: -1 | 1; u: number; v: number };
 
 const ROOT_M = { fromSide: 0.6, beforeStart: 1, beyondEnd: 6 };
 
-/** A lounge stands wherever a bridge begins on a wing's side. */
+/** Plans a lounge wherever a boarding bridge starts at the side of a wing. */
 export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
   const roots = bridges.map(({ id, points }) => ({ id, root: sceneToFrame(frame, points[0]) }));
   const half = LOUNGE.alongM / 2;
@@ -34,7 +34,7 @@ export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly
   );
 }
 
-/** The ground that the airport's lounges cover, in scene metres. */
+/** Returns the outlines of all lounges in scene metres. */
 export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bridgeId: string; points: Polyline }[] {
   const [across, along] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
   return features.flatMap(({ concourse_detail: detail }) => {

@@ -3,10 +3,10 @@ import { edgesOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, triangleGeometry } from '../kit/meshes';
-import { beamsAround, extrudeAlongZ } from '../kit/profiles';
+import { addBeamsAround, extrudeAlongZ } from '../kit/profiles';
 import { addBlock, type FrameRectangle } from './detail-frame';
 
-/** Metres, from photographs. */
+/** Metres, estimated from photographs. */
 export const NODE_TOWER = {
   squareSide: 14,
   baseTop: 21.5,
@@ -22,7 +22,10 @@ const GABLE = { intoTower: 0.1, aboveSpring: 0.12, section: 0.25, barOut: 0.05 }
 
 const atHeight = ([u, , v]: Point, height: number): Point => [u, height, v];
 
-/** The glass tower where a pier meets the connector: a square base, a pyramid on it and a gable towards the road. */
+/**
+ * Adds the glass tower where a pier meets the connector. It has a square base, a pyramid roof, and a gable towards the
+ * road.
+ */
 export function addNodeTower(
   group: Object3D,
   frames: BeamBatch,
@@ -56,7 +59,10 @@ export function addNodeTower(
   addFrontGable(group, frames, name, [apex[0], spring + GABLE.aboveSpring, v_max], glass);
 }
 
-/** Lays bars just outside the plane of three corners, which run counter-clockwise from outside. */
+/**
+ * Returns a function that adds bars just outside a plane. Three corners give the plane, counter-clockwise as seen from
+ * outside.
+ */
 function barsBefore(frames: BeamBatch, face: Point[]): (from: Point, to: Point) => void {
   const [a, b, c] = face.map((corner) => new Vector3(...corner));
   const out = Triangle.getNormal(a, b, c, new Vector3()).multiplyScalar(BARS.out);
@@ -80,7 +86,7 @@ function addFrontGable(
   ] as const;
   const triangleAt = (v: number) => outline.map((corner): Point => [...corner, v]);
   addSolid(group, `connector-node-front-gable-${name}`, extrudeAlongZ(outline, rear, front - rear), glass);
-  beamsAround(frames, triangleAt(front), GABLE.section);
+  addBeamsAround(frames, triangleAt(front), GABLE.section);
   for (const corner of outline) frames.beam([...corner, rear], [...corner, front], GABLE.section);
   const [left, right, top] = triangleAt(front + GABLE.barOut);
   for (const share of THIRDS) frames.beam(lerpPoint(left, top, share), lerpPoint(right, top, share), BARS.section);

@@ -6,7 +6,10 @@ export const WALKWAY_PROFILE = 'roof-envelope-only';
 
 export const DOMESTIC_HALL = { name: 'domestic-main-hall', heightM: 7.6 };
 
-/** The hall's flat roof is lower than the height that the data gives for the whole building. */
+/**
+ * Corrects the height of the domestic hall. The data has only the height of the whole building, but the hall's flat
+ * roof is lower.
+ */
 export function withDomesticHallHeight(part: FeaturePart): FeaturePart {
   return part.name === DOMESTIC_HALL.name ? { ...part, height: DOMESTIC_HALL.heightM } : part;
 }

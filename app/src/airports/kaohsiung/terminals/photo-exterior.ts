@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { BOTH_SIDES, extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -12,7 +12,7 @@ import type { HallDimensions } from './hall-dimensions';
 import { addNameSigns } from './name-signs';
 import type { ConcourseWing, ConnectorRevision } from './records';
 
-// Metres and shares, from photographs. `out` is measured towards the runway from the face that carries the member.
+// Metres and shares, estimated from photographs. `out` is the distance in front of a wall, towards the runway.
 const RIDGE = { halfWidthShare: 0.133, belowCrown: 0.26, riseShare: 0.78, skirt: 0.7, pieces: 28 };
 const SPINE = { out: 0.19, thickness: 0.32, foot: 1.8, trimOut: 0.38, postFoot: 2, post: 0.13 };
 const DIAMOND = { y: 9.6, reachShare: 0.79 };
@@ -34,7 +34,10 @@ const GROUND_WINDOW = { pitch: 4, halfWidth: 1.45, foot: 1.2, head: 5.1, out: 0.
 
 type Exterior = { group: Object3D; frames: BeamBatch; cladding: Material; glazing: Material };
 
-/** What photographs show from the runway, and the name signs. The materials are its own: nothing here glows at night. */
+/**
+ * Builds what photographs show from the runway, and the name signs. No material is shared with other parts, and none
+ * glows at night.
+ */
 export function buildTerminalPhotoExterior(
   parent: Object3D,
   { concourse_detail: concourse }: KaohsiungFeature,
@@ -43,8 +46,13 @@ export function buildTerminalPhotoExterior(
 ): Group | undefined {
   if (!concourse || !connector || !dimensions?.revision) return undefined;
   const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
-  const frames = createBeamBatch(group, plainMaterial(0x7f9293, 0.82));
-  const exterior = { group, frames, cladding: plainMaterial(0xd4d4c8, 0.82), glazing: plainMaterial(0x294553, 0.36) };
+  const frames = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
+  const exterior = {
+    group,
+    frames,
+    cladding: createPlainMaterial(0xd4d4c8, 0.82),
+    glazing: createPlainMaterial(0x294553, 0.36),
+  };
   for (const wing of concourse.wings) addRidge(exterior, wing);
   const [west, east] = concourse.wings;
   const face = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - FACE_OUT_M;
@@ -54,7 +62,10 @@ export function buildTerminalPhotoExterior(
   return group;
 }
 
-/** The ridge along a pier, which runs down its end as a spine with a diamond window and two portholes. */
+/**
+ * Adds the raised ridge on a pier's roof. At the pier's end it continues downwards as a spine with a diamond-shaped
+ * window and two portholes.
+ */
 function addRidge({ group, frames, cladding, glazing }: Exterior, wing: ConcourseWing): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
   const [u, half] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
@@ -95,7 +106,7 @@ function addRidge({ group, frames, cladding, glazing }: Exterior, wing: Concours
   }
 }
 
-/** The wall between the piers, from `west` to `east` on the plane v = `face`. */
+/** Adds the wall between the piers. It lies in the plane v = `face`, from u = `west` to u = `east`. */
 function addAirsideCentre(
   { group, frames, cladding, glazing }: Exterior,
   west: number,
@@ -136,7 +147,7 @@ const triangleCorners = (u: number, half: number, foot: number, apex: number, v:
   [u, apex, v],
 ];
 
-/** A strip of glass that widens as it climbs the barrel. */
+/** Returns the corners of a strip of glass that runs up the barrel roof and widens towards the top. */
 function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
   const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {

@@ -3,13 +3,13 @@ import { edgesOf, evenlySpaced, type PlanLine, planLine, segmentsOf, signedArea 
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
 import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
-// Metres, from an aerial photograph. `out` is measured from the plane of the panes.
+// Metres, estimated from an aerial photograph. `out` is measured from the plane of the panes.
 const FRAMES_SEEN_M = 2000;
 const FACE = { shortest: 10, minFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
@@ -27,7 +27,7 @@ const ANNEXES = [
   { from: 0, width: 17, depth: 8, height: 4.3 },
   { from: 26, width: 14, depth: 5, height: 5.2 },
 ];
-/** The low annexes before the connector's wall towards the road, in the terminal's frame. */
+/** The low annexes in front of the connector's wall towards the road, in (u, v) coordinates of the terminal. */
 export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
   ANNEXES.map(({ from, width, depth, height }, i) => ({
     name: `${side}-${i}`,
@@ -40,12 +40,18 @@ export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
 );
 const SETBACK = { size: [12, 1.6, 7], fromBase: 20, y: 12.8, v: 208 } as const;
 
-/** A wall that the photograph shows; its panes lie `out` metres towards `outward` of the line's across. */
+/**
+ * A wall that the photograph shows. Its panes lie `out` metres outside `line`, where the line's across coordinate has
+ * the sign `outward`.
+ */
 type Face = { line: PlanLine; outward: number; out: number; height: number; bands: TerminalDetail['frontage_glazing'] };
 type Members = Record<'panes' | 'frames' | 'fascias', Matrix4[]>;
 type Looks = Record<'glass' | 'frame' | 'wall', Material>;
 
-/** Window bands on the connector's wall towards the road and on the hall's sides, and the low annexes before them. */
+/**
+ * Adds window bands to the connector's wall towards the road and to the hall's sides, and the low annexes in front of
+ * them.
+ */
 export function buildRearSideFacades(
   parent: Object3D,
   { terminal_detail: detail, parts = [] }: KaohsiungFeature,
@@ -56,8 +62,8 @@ export function buildRearSideFacades(
   });
   const looks: Looks = {
     glass: new MeshStandardMaterial({ color: 0x365b70, roughness: 0.42, metalness: 0.15 }),
-    frame: plainMaterial(0xb8c7cc, 0.8),
-    wall: plainMaterial(0xa5b6bb, 0.88),
+    frame: createPlainMaterial(0xb8c7cc, 0.8),
+    wall: createPlainMaterial(0xa5b6bb, 0.88),
   };
   const members: Members = { panes: [], frames: [], fascias: [] };
   for (const face of parts.flatMap((part) => photographedFaces(part, detail))) dressFace(members, face);
@@ -83,7 +89,7 @@ function photographedFaces({ name, points, height = 0 }: FeaturePart, detail: Te
       return normalV >= FACE.minFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
     }
     if (Math.abs(normalU) < FACE.minFacing) return [];
-    // The hall's windows lie on its side projections, which stand before the part's own wall.
+    // The windows belong to the hall's side projections, which stand in front of the wall that this part describes.
     const covered = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
     return [{ ...face, out: FACE.out + Math.max(0, covered), bands: detail.frontage_glazing }];
   });

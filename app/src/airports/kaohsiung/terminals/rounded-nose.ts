@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
-import { circleHeight, evenlySpacedWithin, extrudeAlongX, type Quad, sheetGeometry } from '../kit/profiles';
+import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
@@ -13,7 +13,8 @@ import type { TerminalFacadeRevision } from './records';
 
 const NOSE_PIECES = 48;
 const AT_ROOF_LEVEL_M = 0.0001;
-// Metres; `out` is measured from the nose, `foot` from the hall's roof and `head` from the upper roof.
+// Metres. `out` is the distance in front of the nose, `foot` the height above the lower hall's roof, and `head` the
+// distance below the upper roof.
 const GLASS = { out: 0.1, foot: 0.3, head: 0.4 };
 const BLADE = { out: 0.45, foot: 1.6, head: 0.9, gap: 0.6, sides: 20 };
 const FIN = { innerOut: 0.1, outerOut: 1.15, foot: 0.1, thickness: 0.55 };
@@ -24,7 +25,10 @@ const ROOF_SKYLIGHT_THICKNESS_M = 0.08;
 const SHOULDER = { behindCladding: 0.16 };
 const SHOULDER_SKYLIGHT = { width: 2.8, fromRear: 3, fromFront: 2.16, above: 0.035 };
 
-/** The flat-roofed upper hall, whose front curves down behind glass, louvres and fins. Returns its body. */
+/**
+ * Builds the flat-roofed upper hall, whose front is a rounded nose behind glass, louvres and fins. Returns the mesh of
+ * its body.
+ */
 export function buildRoundedNoseUpperHall(
   group: Object3D,
   detail: HallDetail,
@@ -35,16 +39,16 @@ export function buildRoundedNoseUpperHall(
   const { upper_front_v: front, rounded_front_depth: depth } = revision;
   const { building } = materials;
   const top = base + height;
-  const noseAt = (y: number) => front - depth + depth * circleHeight((y - base) / height);
+  const noseAt = (y: number) => front - depth + depth * semicircleHeight((y - base) / height);
   const body = addBody(group, detail, revision, building);
 
   const onGlass = (u: number, y: number): Point => [u, y, noseAt(y) + GLASS.out];
   const strips = segmentsOf(evenlySpaced(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
     ([low, high]): Quad => [onGlass(from, low), onGlass(to, low), onGlass(to, high), onGlass(from, high)],
   );
-  addSolid(group, 'bowed-upper-glass', sheetGeometry(strips), terminalGlass(materials));
+  addSolid(group, 'bowed-upper-glass', smoothGeometry(strips), terminalGlass(materials));
 
-  const finPlaces = evenlySpacedWithin(from, to, revision.fin_spacing);
+  const finPlaces = evenlySpacedAtMost(from, to, revision.fin_spacing);
   const bays = segmentsOf(finPlaces);
   const { blade_height, blade_projection } = revision;
   const blades = evenlySpaced(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
@@ -133,7 +137,10 @@ function addCanopies(
   }
 }
 
-/** The lower roofs on both sides of the upper hall, the skylights of all three, and the wall that carries their rear. */
+/**
+ * Builds the lower roofs on both sides of the upper hall, the skylights of all three roofs, and the wall below their
+ * rear edge.
+ */
 export function buildHallShoulderRoofs(
   group: Object3D,
   detail: HallDetail,

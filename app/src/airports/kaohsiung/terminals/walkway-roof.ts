@@ -1,7 +1,7 @@
 import { type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
 import { edgesOf, midpoint, type PlanPoint, planLine, segmentsOf, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { circleHeight, createBentSheet, evenlySpacedWithin } from '../kit/profiles';
+import { createSurfaceBuilder, evenlySpacedAtMost, semicircleHeight } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
 import type { DomesticDetail } from './records';
 
@@ -9,13 +9,17 @@ const ROOF_M = { eaves: 3.45, rise: 0.75, thickness: 0.18, edgePiece: 1 };
 const INSIDE_ENDS_M = 0.00001;
 const SPLITS = 3;
 
-/** The curved roof of a covered walkway: half an ellipse across whatever width the part has at each place. */
+/**
+ * Builds the curved roof of a covered walkway. Its section is half an ellipse, which is everywhere as wide as the
+ * walkway.
+ */
 export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['frontage'], material: Material): Mesh {
   const heightAt = roofHeights(part, frontage);
-  const sheet = createBentSheet();
+  const sheet = createSurfaceBuilder();
   const at = ([x, z]: PlanPoint, below: number): Point => [x, heightAt(x, z) - below, z];
 
-  const ring = signedArea(part.points) > 0 ? [...part.points].reverse() : part.points; // counter-clockwise from above
+  // counter-clockwise as seen from above
+  const ring = signedArea(part.points) > 0 ? [...part.points].reverse() : part.points;
   const triangles = ShapeUtils.triangulateShape(
     ring.map(([x, z]) => new Vector2(x, -z)),
     [],
@@ -26,15 +30,15 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
       SPLITS,
     );
     for (const piece of pieces) {
-      sheet.face(piece.map((point) => at(point, 0)));
-      sheet.face(piece.map((point) => at(point, ROOF_M.thickness)).reverse());
+      sheet.addFace(piece.map((point) => at(point, 0)));
+      sheet.addFace(piece.map((point) => at(point, ROOF_M.thickness)).reverse());
     }
   }
   edgesOf(ring).forEach(([from, to], edge) => {
     const { length, toWorld } = planLine(from, to);
     if (length === 0) return;
-    for (const [a, b] of segmentsOf(evenlySpacedWithin(0, length, ROOF_M.edgePiece).map((along) => toWorld(along)))) {
-      sheet.face([at(a, ROOF_M.thickness), at(b, ROOF_M.thickness), at(b, 0), at(a, 0)], `edge ${edge}`);
+    for (const [a, b] of segmentsOf(evenlySpacedAtMost(0, length, ROOF_M.edgePiece).map((along) => toWorld(along)))) {
+      sheet.addFace([at(a, ROOF_M.thickness), at(b, ROOF_M.thickness), at(b, 0), at(a, 0)], `edge ${edge}`);
     }
   });
 
@@ -62,7 +66,8 @@ function roofHeights({ name, points }: FeaturePart, frontage: DomesticDetail['fr
     : planLine(...frontage);
   const ring = points.map(toLocal);
   const edges = edgesOf(ring);
-  // The ends are a little askew: only from the second corner on is there a side on both hands.
+  // The walkway's ends are slightly oblique. Only between the second and the second-last corner does it have both its
+  // sides.
   const alongs = ring.map(([along]) => along).sort((a, b) => a - b);
   const [first, last] = [alongs[1] + INSIDE_ENDS_M, alongs.at(-2)! - INSIDE_ENDS_M];
   return (x: number, z: number): number => {
@@ -73,6 +78,6 @@ function roofHeights({ name, points }: FeaturePart, frontage: DomesticDetail['fr
       .map(([a, b]) => MathUtils.mapLinear(along, a[0], b[0], a[1], b[1]));
     const [low, high] = [Math.min(...crossings), Math.max(...crossings)];
     if (!(high > low)) return ROOF_M.eaves;
-    return ROOF_M.eaves + ROOF_M.rise * circleHeight((2 * across - low - high) / (high - low));
+    return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - low - high) / (high - low));
   };
 }

@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import { beamsAlong, evenlySpacedWithin, faceAtZ, halfEllipse, type Quad, sheetGeometry } from '../kit/profiles';
+import { addBeamsAlong, evenlySpacedAtMost, faceAtZ, halfEllipse, type Quad, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
@@ -12,7 +12,7 @@ import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellRevision } 
 
 const SEGMENTS = 24;
 const ANGLES = evenlySpaced(0, Math.PI, SEGMENTS);
-/** So many segments of each side are glass where only the walls are glazed. */
+/** Number of segments on each side of the shell that are glass where only the walls are glazed. */
 const WALL_SEGMENTS = 5;
 const END_CAP_OUT_M = 0.01;
 const END_WINDOW_M = { out: 0.04, narrower: 1.5, aboveEaves: 0.8, lower: 1.8 };
@@ -20,7 +20,10 @@ const MULLIONS = { outM: 0.06, seenM: 2000, lengthwiseAt: [2, 5, 8, 12, 16, 19, 
 const PORTHOLES = { outM: 0.045, fromEndM: 3, fromGlassShare: 0.02, sides: 20 };
 const DISC_NORMAL = new Vector3(0, 0, 1);
 
-/** Both piers as shells of elliptical section, glazed by stretches, with portholes in the cladding between. */
+/**
+ * Builds both piers as shells with an elliptical section. Parts of their length are glazed, and the cladding between
+ * has portholes.
+ */
 export function buildEllipticalWingShells(
   parent: Object3D,
   { frame, wings }: ConcourseDetail,
@@ -65,8 +68,8 @@ function addSkin(group: Object3D, { wing, revision, station, point }: Shell, mat
       (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);
     });
   }
-  addSolid(group, `opaque-shell-${wing.name}`, sheetGeometry(opaque), materials.roof);
-  addSolid(group, `curved-glazing-${wing.name}`, sheetGeometry(glazed), concourseGlass(materials));
+  addSolid(group, `opaque-shell-${wing.name}`, smoothGeometry(opaque), materials.roof);
+  addSolid(group, `curved-glazing-${wing.name}`, smoothGeometry(glazed), concourseGlass(materials));
 }
 
 function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): void {
@@ -92,9 +95,9 @@ function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): 
 function addMullions(batch: BeamBatch, { revision, station, point }: Shell): void {
   const { glass_intervals, mullion_spacing, frame_width } = revision;
   for (const [near, far] of glass_intervals.map((interval) => interval.map(station))) {
-    for (const v of evenlySpacedWithin(near, far, mullion_spacing)) {
+    for (const v of evenlySpacedAtMost(near, far, mullion_spacing)) {
       const ring = ANGLES.map((angle) => point(angle, v, MULLIONS.outM));
-      beamsAlong(batch, ring, frame_width);
+      addBeamsAlong(batch, ring, frame_width);
     }
     for (const k of MULLIONS.lengthwiseAt) {
       batch.beam(point(ANGLES[k], near, MULLIONS.outM), point(ANGLES[k], far, MULLIONS.outM), frame_width);

@@ -1,7 +1,7 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
 import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, type Quad, sheetGeometry } from '../../kit/profiles';
+import { BOTH_SIDES, type Quad, smoothGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -12,7 +12,7 @@ import {
   type LandmarkPlan,
 } from './kit';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const HALL_HEIGHT_M = 9;
 const PASSAGE = { halfWidth: 8, paving: [14, 0.25], pavingY: 0.2, lightWall: [0.3, 8], lightWallY: 4.5 } as const;
 const ROOF = { lengthShare: 0.92, depthShare: 0.94, eaves: 10, rise: 17, swell: 0.12, stepsX: 20, stepsZ: 24 };
@@ -20,10 +20,10 @@ const RIBS = { spacing: 12, lift: 0.15, radius: 0.18, pieces: 20 };
 const BRACING = { bands: 8, lift: 0.24, radius: 0.18, pieces: 20 };
 const EDGE_TUBES = { out: 0.05, lift: 0, radius: 0.22, pieces: 40 };
 
-/** A place on a roof: at a share of its length, and `across` metres from its middle line. */
+/** Returns a point on a roof, at a share of the roof's length and `across` metres from its centre line. */
 type Wave = (share: number, across: number, lift?: number) => Point;
 
-/** Two halls under wave roofs, with the public passage between them; x runs along the site's long side. */
+/** Builds two halls with wave-shaped roofs, and the public passage between them. x runs along the site's long side. */
 export function buildExhibitionCentre(
   group: Object3D,
   { points, center }: LandmarkPlan,
@@ -54,9 +54,12 @@ function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cya
       ([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)],
     ),
   );
-  addLandmarkShape(group, silver, sheetGeometry(quads));
+  addLandmarkShape(group, silver, smoothGeometry(quads));
 
-  /** A tube over the whole arch, which drifts across from one place to another. */
+  /**
+   * Adds a tube that follows the roof's arch from one end to the other. `from` and `to` are the distances of its ends
+   * from the roof's centre line.
+   */
   function addTube(
     material: Material,
     from: number,

@@ -16,7 +16,7 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { addSolid } from '../../kit/meshes';
 
-/** What a model is built on; its own origin lies at `center`, on the ground. */
+/** The outlines that a model is built on. The model's origin is at `center`, on the ground. */
 export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonly { points: Polyline }[] };
 
 const UP = new Vector3(0, 1, 0);
@@ -59,7 +59,7 @@ export function landmarkPalette() {
 export const addLandmarkShape = (group: Object3D, material: Material, shape: BufferGeometry): Mesh =>
   addSolid(group, '', shape, material);
 
-/** Centred at (x, y, z); without them it stands on the origin. */
+/** Adds a box centred at (x, y, z). By default it stands on the ground at the model's origin. */
 export function addLandmarkBox(
   group: Object3D,
   material: Material,
@@ -84,7 +84,10 @@ export function addLandmarkStrut(group: Object3D, material: Material, from: Poin
 
 export const relativeTo = ([cx, cz]: PlanPoint, ring: Polyline): PlanPoint[] => ring.map(([x, z]) => [x - cx, z - cz]);
 
-/** The ring and its holes, taken relative to `centre`, from `base` up by `depth`. */
+/**
+ * Adds a solid that rises by `depth` from the height `base`. The ring and its holes are converted to coordinates
+ * relative to `centre`.
+ */
 export function addLandmarkPrism(
   group: Object3D,
   material: Material,
@@ -103,7 +106,7 @@ export function extentsOf(points: Polyline) {
   return { minX, maxX, minZ, maxZ, spanX: maxX - minX, spanZ: maxZ - minZ };
 }
 
-/** The frame of the smallest rectangle round a footprint, with x along its long side. */
+/** Returns the smallest rectangle around a footprint, with x along its long side. */
 export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
   const turnedBy =
     (angle: number) =>
@@ -124,7 +127,7 @@ export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'cente
   return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
 }
 
-/** Replaces the group's own meshes by one for each material. */
+/** Merges the meshes directly in the group into one for each material. */
 export function mergeChildrenByMaterial(group: Object3D): void {
   const meshes = group.children.filter((child): child is Mesh<BufferGeometry, Material> => child instanceof Mesh);
   for (const alike of groupBy(meshes, ({ material }) => material.uuid).values()) {

@@ -24,7 +24,7 @@ import { buildKaohsiungStation } from './station';
 export type KaohsiungLandmarks = { root: Group; features: SceneFeature[]; lighting(state: CityLightingState): void };
 
 type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & { groups: Pick<SceneModel['groups'], 'buildings'> };
-/** A turned model is built along the long side of its site. */
+/** How a landmark is built. If `isTurned` is set, the model's x axis lies along the long side of its site. */
 type Modelling = { build(group: Object3D, plan: LandmarkPlan, palette: LandmarkPalette): void; isTurned: boolean };
 
 const MODELS = {
@@ -42,11 +42,14 @@ export const kaohsiungLandmarkSources: SourceLink[] = kaohsiungLandmarkData.feat
   date: `${kaohsiungLandmarkData.osm_base} 圖資`,
 }));
 
-/** Where no white block may stand. */
+/** Returns the footprints of all landmarks, on which no plain buildings are drawn. */
 export const landmarkFootprints = (): Polyline[] =>
   kaohsiungLandmarkData.features.flatMap(({ points, parts }) => [points, ...parts.map((part) => part.points)]);
 
-/** The 85 Sky Tower, the station, the music centre and the exhibition centre, as features of the model. */
+/**
+ * Builds the 85 Sky Tower, the station, the music centre and the exhibition centre, and adds them to the model's
+ * features.
+ */
 export function* buildKaohsiungLandmarksInSlices(
   model: LandmarkModel,
   terrainHeight: GroundHeight = () => 0,
@@ -93,7 +96,7 @@ export function* buildKaohsiungLandmarksInSlices(
   return { root, features, lighting };
 }
 
-/** Turns the group, and gives the site as it lies inside it. */
+/** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */
 function turnToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
   const { rotationY, toLocal } = orientLandmarkPlan(record);
   group.rotation.y = group.userData.planRotationRadians = rotationY;

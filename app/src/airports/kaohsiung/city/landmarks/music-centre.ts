@@ -4,14 +4,17 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { quadCorners, triangleGeometry } from '../../kit/meshes';
 import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
 
-// Metres from the site's centre, by eye.
+// Metres from the site's centre, estimated by eye.
 const ORIGIN: PlanPoint = [0, 0];
 const BASE_M = 7;
 const TOWERS = [
   { x: -25, z: -25, height: 62, radius: 27 },
   { x: 37, z: 25, height: 36, radius: 32 },
 ];
-/** Cores and stepped blocks reach the ground, since the mapped base is narrower than what it carries. */
+/**
+ * The size of a tower's core, as a share of the tower's. The core reaches the ground, because the tower is wider than
+ * the mapped base below it.
+ */
 const CORE_SHARE = 0.85;
 const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
 const LATTICE = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
@@ -25,7 +28,10 @@ function hexagon(x: number, y: number, radiusX: number, radiusY: number, turn = 
   });
 }
 
-/** The high and the low tower on their base, the stepped blocks beside them, and the reef across the water. */
+/**
+ * Builds the high and the low tower on their base, the stepped blocks beside them, and the low buildings under
+ * hexagonal roofs across the water.
+ */
 export function buildMusicCentre(
   group: Object3D,
   { points, center, parts }: LandmarkPlan,
@@ -73,7 +79,7 @@ function buildHoneycombTower(
   addLandmarkShape(group, cyan, triangleGeometry(strips));
 }
 
-/** The corners of flat strips that draw a honeycomb just outside one side of a tier. */
+/** Returns the corners of flat strips that draw a honeycomb pattern just outside one wall of a tier. */
 function latticeOn({ length, toWorld }: PlanLine, foot: number, tall: number): Point[] {
   const { cell, out, halfStrip, halfWidthShare, halfHeightShare, endShare } = LATTICE;
   const cellsIn = (metres: number) => Math.max(2, Math.round(metres / cell));
