@@ -18,9 +18,9 @@ import { buildParkingBaysInSlices } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
-import { buildDomesticPhotoRebuildInSlices } from './terminals/domestic-rebuild';
+import { buildDomesticTerminalDetailsInSlices } from './terminals/domestic-rebuild';
 import { buildInternationalDetailsInSlices } from './terminals/international-details';
-import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
+import { replacesUpperHall, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
 /**
  * Builds a building, car park or building site: first its own model or plain volumes, then the details that belong to
@@ -48,7 +48,7 @@ export function* buildVolumesInSlices(
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
   if (fitsLandsideLayout) {
     if (feature.id === 'DOM') {
-      yield* buildDomesticPhotoRebuildInSlices(group, feature, materials);
+      yield* buildDomesticTerminalDetailsInSlices(group, feature, materials);
       setDescription(domesticTerminalDescription);
     }
     if (feature.kind === 'parking') yield* buildParkingBaysInSlices(group, feature, materials, site.metroEntrances);
@@ -65,7 +65,7 @@ function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: Kao
     const isDrawnElsewhere =
       (isRebuiltTerminal && part.render_profile === WALKWAY_PROFILE) ||
       (feature.id === 'INT' && part.name === 'departure-portico') ||
-      (part.render_profile === 'bowed-louver-block' && isPhotoCorrection(site.data.terminal_facade_revision));
+      (part.render_profile === 'bowed-louver-block' && replacesUpperHall(site.data.terminal_facade_revision));
     if (isDrawnElsewhere) continue;
     const mesh = addVolume(group, isRebuiltTerminal ? withDomesticHallHeight(part) : part, feature, site);
     // Buildings with this flag get the windows that the plain buildings of all airports have.

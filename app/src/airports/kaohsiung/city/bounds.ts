@@ -5,7 +5,7 @@ import type { KaohsiungCityData } from './records';
 const NORTH_EDGE_Z = -24_942.54;
 
 /** Returns the area in which the city has buildings and street lamps. */
-export function workingBounds({ meta: { bounds } }: KaohsiungCityData): PlanBounds {
+export function cityBounds({ meta: { bounds } }: KaohsiungCityData): PlanBounds {
   const [minX, maxX, , maxZ] = bounds;
   return [minX, maxX, NORTH_EDGE_Z, maxZ];
 }

@@ -23,12 +23,14 @@ export function* buildCoastInSlices(
   horizon: KaohsiungHorizonData | undefined,
 ): SlicedBuild<{ root: Group; terrain: TerrainHeightField }> {
   const allWater = { waterSurface: [...city.waterSurface, ...(horizon?.waterSurface ?? [])] };
-  const far =
+  const distantTerrain =
     horizon?.elevation &&
     (yield* createKaohsiungCityTerrainInSlices(allWater, horizon.elevation, airportRing, {
       excludeBounds: elevation.bounds,
     }));
-  const terrain = yield* createKaohsiungCityTerrainInSlices(city, elevation, airportRing, { edgeHeight: far?.height });
+  const terrain = yield* createKaohsiungCityTerrainInSlices(city, elevation, airportRing, {
+    edgeHeight: distantTerrain?.height,
+  });
 
   const grass = materials.grass as MeshStandardMaterial;
   for (const child of [...groups.terrain.children]) {
@@ -39,19 +41,19 @@ export function* buildCoastInSlices(
   groundLook?.addGroundDetail(green, 'park');
 
   if (horizon) {
-    const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
+    const horizonGroup = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
       contextOnly: true,
       cityContext: true,
     });
-    const land = addFlat(
-      distant,
+    const land = addFlatSurface(
+      horizonGroup,
       'Distant mapped coastal land',
       horizon.landSurface,
       LEVEL_M.land,
       createHorizonFadeMaterial(grass),
     );
-    const sea = addFlat(
-      distant,
+    const sea = addFlatSurface(
+      horizonGroup,
       'Distant mapped coastal sea',
       horizon.waterSurface,
       LEVEL_M.water,
@@ -59,25 +61,25 @@ export function* buildCoastInSlices(
     );
     // otherwise these transparent surfaces would be drawn over the lamps in front of them
     land.renderOrder = sea.renderOrder = -1;
-    if (far) {
-      const hills = yield* far.add(distant, grass);
+    if (distantTerrain) {
+      const hills = yield* distantTerrain.addHills(horizonGroup, grass);
       hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
       splitIntoTiles(hills);
     }
   }
 
   const root = addGroup(groups.terrain, 'Kaohsiung mapped city land, harbour and coast', { cityContext: true });
-  addFlat(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
-  addFlat(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
+  addFlatSurface(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
+  addFlatSurface(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
   yield;
-  splitIntoTiles(addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
+  splitIntoTiles(addFlatSurface(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
   yield;
-  splitIntoTiles(addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
-  splitIntoTiles(yield* terrain.add(root, grass));
+  splitIntoTiles(addFlatSurface(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
+  splitIntoTiles(yield* terrain.addHills(root, grass));
   return { root, terrain };
 }
 
-const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>
+const addFlatSurface = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>
   addSurface(group, name, buildPolygonGeometry(polygons, level), material);
 
 /** Returns a copy of the material that fades into the sky before the map ends. */

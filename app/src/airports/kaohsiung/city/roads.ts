@@ -22,7 +22,7 @@ const LOOK: MappedRoadLook = {
   piers: { name: 'Regional road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.5, firstM: 18, everyM: 45 },
 };
 const COLORS = { asphalt: 0x535e63, markings: 0xd9d9cf };
-const MARKINGS_SEEN_M = 900; // farther away, a dash is thinner than a pixel
+const MARKINGS_VISIBLE_WITHIN_M = 900; // farther away, a dash is thinner than a pixel
 
 /** Returns the roads of the city's file and of its feature table, with the bridges that the map lacks. */
 export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
@@ -69,7 +69,7 @@ export function* buildCityRoadsInSlices(
     look: LOOK,
     pave(surfaces, dashes, tile) {
       const markings = addMergedCityMesh(group, dashes, paint, `City dashed road markings ${tile}`);
-      if (markings) Object.assign(markings.userData, { seenWithin: MARKINGS_SEEN_M } satisfies DistanceFlags);
+      if (markings) Object.assign(markings.userData, { seenWithin: MARKINGS_VISIBLE_WITHIN_M } satisfies DistanceFlags);
       return addMergedCityMesh(group, surfaces, asphalt, `City road tile ${tile}`);
     },
   });

@@ -10,7 +10,7 @@ import { kaohsiungTowers } from './towers-table';
 export type KaohsiungSkyline = {
   root: Group;
   /** The footprints that are drawn as towers: ids of buildings, and outlines that have no id. */
-  used: Set<unknown>;
+  drawnFootprints: Set<unknown>;
   lighting(state: Pick<CityLightingState, 'windows'>): void;
 };
 export type TowerBuffers = { positions: number[]; colors: number[]; facade: number[] };
@@ -18,8 +18,8 @@ export type TowerBuffers = { positions: number[]; colors: number[]; facade: numb
 const CELL_M = 1400;
 const WINDOW_COLUMN_M = 3.4;
 const MIN_WALL_M = 0.04;
-const USUAL = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
-const CROWN = { parapetM: 1.1, tallestM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
+const DEFAULTS = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
+const CROWN = { parapetM: 1.1, maxHeightM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
 /** Sizes as shares of the shaft's. */
 const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
 const SHADE = { wall: 1, roof: 0.84, hip: 0.93 };
@@ -35,13 +35,13 @@ export function buildKaohsiungSkyline(
   towers: readonly SkylineTower[] = kaohsiungTowers,
 ): KaohsiungSkyline {
   const outlines = new Map(footprints.map(({ id, points }) => [id, points]));
-  const used = new Set<unknown>();
+  const drawnFootprints = new Set<unknown>();
   const cells = new Map<string, TowerBuffers>();
   for (const tower of towers) {
     for (const part of tower.parts) {
       const ring = typeof part === 'string' ? outlines.get(part) : part;
-      if (!ring || ring.length < 3 || used.has(part)) continue;
-      used.add(part);
+      if (!ring || ring.length < 3 || drawnFootprints.has(part)) continue;
+      drawnFootprints.add(part);
       const key = ring[0].map((metres) => Math.floor(metres / CELL_M)).join();
       const buffers = cells.get(key) ?? { positions: [], colors: [], facade: [] };
       cells.set(key, buffers);
@@ -63,7 +63,7 @@ export function buildKaohsiungSkyline(
   }
   return {
     root,
-    used,
+    drawnFootprints,
     lighting({ windows }) {
       windowLevel.value = Math.max(...windows);
     },
@@ -72,37 +72,37 @@ export function buildKaohsiungSkyline(
 
 /** Appends a podium with the outline of the footprint, a narrower shaft, and the crown. */
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
-  const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
+  const { height, crown, setback = DEFAULTS.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
   const centre = boundsCentre(ring);
-  const { walls, roof } = createTowerPen(buffers, tower, base, centre);
-  function storeys(outline: Polyline, from: number, to: number): void {
+  const { walls, roof } = createTowerBuilder(buffers, tower, base, centre);
+  function addBlock(outline: Polyline, from: number, to: number): void {
     walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
     roof(outline, to);
   }
-  const podium = Math.min(USUAL.maxPodiumShare * height, tower.podium ?? USUAL.podiumM);
+  const podium = Math.min(DEFAULTS.maxPodiumShare * height, tower.podium ?? DEFAULTS.podiumM);
   const shaft = scaleAbout(ring, centre, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
-  const narrowed = (scale: number) => scaleAbout(ring, centre, scale * setback);
+  const scaleFootprint = (scale: number) => scaleAbout(ring, centre, scale * setback);
   const share = crown === 'tiered' ? CROWN.tieredShare : CROWN.share;
-  const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.tallestM, share * height));
+  const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.maxHeightM, share * height));
 
-  storeys(ring, 0, podium);
+  addBlock(ring, 0, podium);
   walls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
   if (crown !== 'hip') roof(shaft, eaves);
   if (crown === 'tiered') {
     const step = eaves + CROWN.lowerTierShare * (height - eaves);
-    storeys(narrowed(CROWN_SCALE.lowerTier), eaves, step);
-    storeys(narrowed(CROWN_SCALE.upperTier), step, height);
+    addBlock(scaleFootprint(CROWN_SCALE.lowerTier), eaves, step);
+    addBlock(scaleFootprint(CROWN_SCALE.upperTier), step, height);
   } else if (crown === 'cap') {
-    storeys(narrowed(CROWN_SCALE.cap), eaves, height);
+    addBlock(scaleFootprint(CROWN_SCALE.cap), eaves, height);
   } else {
-    const top = crown === 'hip' ? narrowed(CROWN_SCALE.hip) : shaft;
+    const top = crown === 'hip' ? scaleFootprint(CROWN_SCALE.hip) : shaft;
     walls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
     roof(top, height);
   }
 }
 
-function createTowerPen(
+function createTowerBuilder(
   { positions, colors, facade }: TowerBuffers,
   tower: SkylineTower,
   base: number,
@@ -110,12 +110,19 @@ function createTowerPen(
 ) {
   const { r, g, b } = new Color(tower.finish);
   const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
-  function corner([x, z]: PlanPoint, height: number, along: number, kind: number, shade: number): void {
+  function addVertex([x, z]: PlanPoint, height: number, along: number, kind: number, shade: number): void {
     positions.push(x, base + height, z);
     colors.push(r * shade, g * shade, b * shade);
     facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, kind, seed);
   }
-  function walls(lower: Polyline, from: number, upper: Polyline, to: number, kind: number, shade = SHADE.wall): void {
+  function addWalls(
+    lower: Polyline,
+    from: number,
+    upper: Polyline,
+    to: number,
+    kind: number,
+    shade = SHADE.wall,
+  ): void {
     lower.forEach(([x, z], i) => {
       const next = (i + 1) % lower.length;
       const length = Math.hypot(lower[next][0] - x, lower[next][1] - z);
@@ -127,16 +134,16 @@ function createTowerPen(
         [lower[next], from, length],
       ] as const;
       for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k]))
-        corner(point, height, along, kind, shade);
+        addVertex(point, height, along, kind, shade);
     });
   }
-  function roof(ring: Polyline, height: number): void {
+  function addRoof(ring: Polyline, height: number): void {
     for (const triangle of ShapeUtils.triangulateShape(
       ring.map(([x, z]) => new Vector2(x, z)),
       [],
     )) {
-      for (const i of triangle.reverse()) corner(ring[i], height, 0, WINDOWLESS, SHADE.roof);
+      for (const i of triangle.reverse()) addVertex(ring[i], height, 0, WINDOWLESS, SHADE.roof);
     }
   }
-  return { walls, roof };
+  return { walls: addWalls, roof: addRoof };
 }

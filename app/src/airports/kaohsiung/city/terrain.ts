@@ -21,7 +21,7 @@ import type { ElevationGrid } from './records';
 export type TerrainHeightField = {
   /** Returns the height of the drawn triangles in metres above the airport. Allocates nothing. */
   height: GroundHeight;
-  add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh>;
+  addHills(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh>;
 };
 
 export type TerrainOptions = {
@@ -31,13 +31,13 @@ export type TerrainOptions = {
   excludeBounds?: PlanBounds;
 };
 
-const COARSEST_FILTERED_M = 120;
+const MAX_FILTERED_STEP_M = 120;
 /**
  * The city's streets are drawn on level ground. Heights below `flatBelow` therefore become 0, and only those above
- * `wholeAbove` stay as they are.
+ * `unchangedAbove` stay as they are.
  */
-const LOWLAND_M = { flatBelow: 40, wholeAbove: 85 };
-const EDGE_M = { melting: 1200, sinking: 800 };
+const LOWLAND_M = { flatBelow: 40, unchangedAbove: 85 };
+const EDGE_M = { blending: 1200, sinking: 800 };
 const HILLS = {
   sinkM: 0.025,
   flatM: 0.1,
@@ -51,12 +51,18 @@ const HILLS = {
  * lowland.
  */
 export function* calibrateKaohsiungHeightsInSlices(grid: ElevationGrid): SlicedBuild<Float32Array> {
-  const raised = new Float32Array(grid.heights).map((height) => Math.max(0, height - grid.airport_elevation));
-  if (grid.step > COARSEST_FILTERED_M) return raised;
-  const medians = yield* filterInSlices(raised, grid, (around) => around.sort((a, b) => a - b)[around.length >> 1]);
+  const heightsAboveAirport = new Float32Array(grid.heights).map((height) =>
+    Math.max(0, height - grid.airport_elevation),
+  );
+  if (grid.step > MAX_FILTERED_STEP_M) return heightsAboveAirport;
+  const medians = yield* filterInSlices(
+    heightsAboveAirport,
+    grid,
+    (around) => around.sort((a, b) => a - b)[around.length >> 1],
+  );
   return yield* filterInSlices(medians, grid, (around, weights) => {
     const mean = around.reduce((sum, height, i) => sum + height * weights[i], 0) / weights.reduce((a, b) => a + b);
-    return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.wholeAbove);
+    return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.unchangedAbove);
   });
 }
 
@@ -103,31 +109,31 @@ export function* createKaohsiungCityTerrainInSlices(
   for (let row = 0, i = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, i++) {
       const [x, z] = [minX + column * step, minZ + row * step];
-      const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-      const own = MathUtils.smoothstep(fromEdge, 0, edgeHeight ? EDGE_M.melting : EDGE_M.sinking);
-      table[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, table[i], own);
+      const distanceToEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+      const ownShare = MathUtils.smoothstep(distanceToEdge, 0, edgeHeight ? EDGE_M.blending : EDGE_M.sinking);
+      table[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, table[i], ownShare);
     }
     yield;
   }
 
   function height(x: number, z: number): number {
-    const inside = heightOnTriangles(table, grid, x, z);
-    return Number.isNaN(inside) ? (edgeHeight?.(x, z) ?? 0) : inside;
+    const gridHeight = heightOnTriangles(table, grid, x, z);
+    return Number.isNaN(gridHeight) ? (edgeHeight?.(x, z) ?? 0) : gridHeight;
   }
-  function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
+  function* addHills(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
     const hills = yield* buildHillGeometryInSlices(grid, height, excludeBounds);
     const tinted = cloneWithShaderPatch(material);
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
   }
-  return { height, add };
+  return { height, addHills };
 }
 
 /** Returns the coordinates of a grid's lines along one axis, and of those `cuts` that lie between them. */
-function linesOf(first: number, step: number, count: number, cuts: number[]): number[] {
+function gridLines(first: number, step: number, count: number, cuts: number[]): number[] {
   const lines = Array.from({ length: count }, (_, i) => first + i * step);
-  const within = cuts.filter((cut) => cut > first && cut < lines[count - 1]);
-  return [...new Set([...lines, ...within])].sort((a, b) => a - b);
+  const innerCuts = cuts.filter((cut) => cut > first && cut < lines[count - 1]);
+  return [...new Set([...lines, ...innerCuts])].sort((a, b) => a - b);
 }
 
 /** Level cells get no triangles, because the flat land, the water and the parks are drawn there. */
@@ -136,8 +142,8 @@ function* buildHillGeometryInSlices(
   height: GroundHeight,
   [holeMinX, holeMaxX, holeMinZ, holeMaxZ]: PlanBounds = [Infinity, Infinity, Infinity, Infinity],
 ): SlicedBuild<BufferGeometry> {
-  const xs = linesOf(left, step, columns, [holeMinX, holeMaxX]);
-  const zs = linesOf(top, step, rows, [holeMinZ, holeMaxZ]);
+  const xs = gridLines(left, step, columns, [holeMinX, holeMaxX]);
+  const zs = gridLines(top, step, rows, [holeMinZ, holeMaxZ]);
   const heights = new Float32Array(xs.length * zs.length);
   const [positions, colors] = [new Float32Array(3 * heights.length), new Float32Array(3 * heights.length)];
   const index: number[] = [];

@@ -36,7 +36,7 @@ export function buildEastGarageWorksite(
   }
 
   const frame = createBeamBatch(group, createPlainMaterial(0x829963, 0.75));
-  raiseFrame(frame, footprint);
+  addSteelFrame(frame, footprint);
   frame.finish('garage-exposed-steel-frame');
 
   // The boards are no beams, because a beam's section would lie flat along edges that run north and south.
@@ -53,7 +53,7 @@ export function buildEastGarageWorksite(
   return group;
 }
 
-function raiseFrame({ beam }: BeamBatch, footprint: Polyline): void {
+function addSteelFrame({ beam }: BeamBatch, footprint: Polyline): void {
   for (let x = GRID.fromX; x <= GRID.toX; x += GRID.step) {
     for (let z = GRID.fromZ; z <= GRID.toZ; z += GRID.step) {
       if (!pointInPolygon(footprint, x, z)) continue;

@@ -8,9 +8,9 @@ import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
 import { frontageEnds, type HallDetail } from './hall-dimensions';
-import { buildLandsidePhotoCorrection } from './landside-correction';
+import { buildLandsideFacade } from './landside-correction';
 import { terminalGlass } from './materials';
-import { isPhotoCorrection } from './parts';
+import { replacesUpperHall } from './parts';
 import type { TerminalDetail, TerminalFacadeRevision } from './records';
 
 // Metres. `out` is measured from the wall that carries the part.
@@ -19,7 +19,7 @@ const LOUVER = { out: 0.27, height: 0.25, depth: 0.4 };
 const FIN = { out: 0.3, width: 0.5, depth: 0.6 };
 const CONNECTOR_POST = { out: 0.13, width: 0.22, depth: 0.2, spacing: 6 };
 const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, head: 0.3 };
-const PROJECTION = { out: 1.95, width: 4.1, fromSplit: 0.05, windowWidth: 4, windowOut: 0.12 };
+const PROJECTION = { out: 1.95, width: 4.1, splitGap: 0.05, windowWidth: 4, windowOut: 0.12 };
 
 /**
  * Builds the hall's glazing and its upper part. If the revision asks for it, the upper part follows photographs;
@@ -35,8 +35,8 @@ export function buildCentralHallDetail(
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
-  if (isPhotoCorrection(revision)) {
-    buildLandsidePhotoCorrection(group, detail, revision, materials);
+  if (replacesUpperHall(revision)) {
+    buildLandsideFacade(group, detail, revision, materials);
   } else {
     addPlainUpperVolume(group, detail, materials);
     addFrieze(group, detail, materials, revision);
@@ -50,24 +50,24 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   const [u, y, v] = [(upper_u_min + upper_u_max) / 2, base + height / 2, (upper_v_min + upper_v_max) / 2];
   const glass = terminalGlass(materials);
   const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
-  const members: Matrix4[] = [];
+  const louversAndFins: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
     const longFace = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
     const shortFace = ({ out }: { out: number }) => u + sign * (width / 2 + out);
     addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, longFace(GLASS)], glass);
     addFrameBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [shortFace(GLASS), y, v], glass);
     for (let row = 0; row < rows; row++) {
-      const level = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
-      members.push(
-        boxInstanceMatrix(u, level, longFace(LOUVER), width, LOUVER.height, LOUVER.depth),
-        boxInstanceMatrix(shortFace(LOUVER), level, v, LOUVER.depth, LOUVER.height, depth),
+      const louverY = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
+      louversAndFins.push(
+        boxInstanceMatrix(u, louverY, longFace(LOUVER), width, LOUVER.height, LOUVER.depth),
+        boxInstanceMatrix(shortFace(LOUVER), louverY, v, LOUVER.depth, LOUVER.height, depth),
       );
     }
-    for (const at of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
-      members.push(boxInstanceMatrix(at, y, longFace(FIN), FIN.width, height, FIN.depth));
+    for (const finU of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+      louversAndFins.push(boxInstanceMatrix(finU, y, longFace(FIN), FIN.width, height, FIN.depth));
     }
   }
-  addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, members);
+  addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, louversAndFins);
 }
 
 function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: KaohsiungMaterials): void {
@@ -120,7 +120,7 @@ function addFrieze(
     const pane = extrudeAlongZ(triangle, v + FRIEZE.out, FRIEZE.glass);
     addSolid(group, `landside-triangle-${k}`, pane, terminalGlass(materials)).receiveShadow = false;
   });
-  if (!revision || !asksForOutlines(revision)) return;
+  if (!revision || !hasTriangleOutlines(revision)) return;
   const outlines = createBeamBatch(group, materials.building);
   for (const triangle of triangles) {
     const corners = triangle.map(([u, y]) => [u, y, v + revision.face_offset!] as const);
@@ -129,7 +129,7 @@ function addFrieze(
   outlines.finish('south-triangle-outlines');
 }
 
-function asksForOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
+function hasTriangleOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
   const isTagged = status === VISUAL_ESTIMATE && face === 'S' && profile === 'landside-triangle-outlines';
   return isTagged && Number.isFinite(frame_width) && frame_width > 0 && Number.isFinite(face_offset);
 }
@@ -141,8 +141,8 @@ export function buildHallSideProjections(
   materials: KaohsiungMaterials,
 ): Group {
   const group = addFrameGroup(parent, 'hall-small-side-projections', detail.frame);
-  const { out, width, fromSplit, windowWidth, windowOut } = PROJECTION;
-  const [rear, height] = [detail.hall_split_v + fromSplit, detail.hall_height];
+  const { out, width, splitGap, windowWidth, windowOut } = PROJECTION;
+  const [rear, height] = [detail.hall_split_v + splitGap, detail.hall_height];
   frontageEnds(detail).forEach(([end, front], i) => {
     const sign = BOTH_SIDES[i];
     const u = end + sign * out;
@@ -150,8 +150,8 @@ export function buildHallSideProjections(
     addFrameBox(group, `hall-side-extension-${sign}`, [width, height, front - rear], centre, materials.building);
     for (const { bottom, top } of detail.frontage_glazing) {
       const size = [windowWidth, top - bottom, GLASS.thickness] as const;
-      const place = [u, (top + bottom) / 2, front + windowOut] as const;
-      addFrameBox(group, `hall-side-front-window-${sign}`, size, place, terminalGlass(materials));
+      const windowCentre = [u, (top + bottom) / 2, front + windowOut] as const;
+      addFrameBox(group, `hall-side-front-window-${sign}`, size, windowCentre, terminalGlass(materials));
     }
   });
   return group;

@@ -60,11 +60,11 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const glass = concourseGlass(materials);
   const mullions: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
-    const u = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
-    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [u(GLASS), y, middle], glass);
-    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [u(TRANSOM), y, middle], materials.building);
+    const faceU = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
+    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [faceU(GLASS), y, middle], glass);
+    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
     for (const v of evenlySpacedAtMost(v_min, v_max, wing.mullion_spacing)) {
-      mullions.push(boxInstanceMatrix(u(MULLION), y, v, MULLION.across, height, MULLION.along));
+      mullions.push(boxInstanceMatrix(faceU(MULLION), y, v, MULLION.across, height, MULLION.along));
     }
   }
   addInstancedMesh(group, `frames-${name}`, UNIT_BOX, materials.building, mullions);

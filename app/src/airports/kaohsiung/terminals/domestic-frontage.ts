@@ -17,13 +17,13 @@ const LIP = { height: 0.32, depth: 0.18 };
  * Returns coordinates along the domestic terminal's front. A point is given by its share of the front's length, its
  * distance in front of the wall and its height.
  */
-export function frontageFrame([from, to]: DomesticDetail['frontage']) {
+export function createFrontageFrame([from, to]: DomesticDetail['frontage']) {
   const { length, yaw, toWorld } = planLine(from, to);
-  function place(share: number, offset: number, height: number): Point {
+  function pointAt(share: number, offset: number, height: number): Point {
     const [x, z] = toWorld(share * length, -offset);
     return [x, height, z];
   }
-  return { length, yaw, place };
+  return { length, yaw, place: pointAt };
 }
 
 /** Adds two bands of framed windows, and the canopy above the kerb. */
@@ -34,8 +34,8 @@ export function buildDomesticLandsideDetail(
 ): Group | undefined {
   if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
   const group = addGroup(parent, 'domestic-landside-detail');
-  const { length, yaw, place } = frontageFrame(detail.frontage);
-  const box = (name: string, size: Point, centre: Point, material: Material) =>
+  const { length, yaw, place } = createFrontageFrame(detail.frontage);
+  const addPart = (name: string, size: Point, centre: Point, material: Material) =>
     addBox(group, name, size, centre, yaw, material);
   const bays = Math.ceil(length / detail.bay_spacing);
   const frames: Matrix4[] = [];
@@ -47,7 +47,7 @@ export function buildDomesticLandsideDetail(
     const [height, middle] = [top - bottom, (top + bottom) / 2];
     for (let i = 0; i < bays; i++) {
       const centre = place((i + 0.5) / bays, PANE.offset, middle);
-      box(
+      addPart(
         `domestic-${band}-pane-${i}`,
         [length / bays - PANE.gap, height, PANE.depth],
         centre,
@@ -63,10 +63,15 @@ export function buildDomesticLandsideDetail(
     }
   }
 
-  const { canopy_projection: reach, canopy_top: top, canopy_thickness: thickness } = detail;
+  const { canopy_projection: projection, canopy_top: top, canopy_thickness: thickness } = detail;
   const metal = domesticMetal(materials);
-  box('domestic-curb-canopy', [length, thickness, reach], place(0.5, reach / 2, top - thickness / 2), metal);
-  box('domestic-canopy-lip', [length, LIP.height, LIP.depth], place(0.5, reach, top - LIP.height / 2), metal);
+  addPart(
+    'domestic-curb-canopy',
+    [length, thickness, projection],
+    place(0.5, projection / 2, top - thickness / 2),
+    metal,
+  );
+  addPart('domestic-canopy-lip', [length, LIP.height, LIP.depth], place(0.5, projection, top - LIP.height / 2), metal);
   const frameMesh = addInstancedMesh(group, 'domestic-window-frames', UNIT_BOX, materials.building, frames)!;
   frameMesh.castShadow = frameMesh.receiveShadow = false;
   return group;

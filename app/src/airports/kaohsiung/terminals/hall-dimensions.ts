@@ -19,11 +19,11 @@ export const rearRoofV = (detail: HallDetail): number =>
  * its shoulders follow from its depth.
  */
 export function resolveHallDimensions(
-  given: TerminalDetail,
+  mappedDetail: TerminalDetail,
   revision: TerminalFacadeRevision | undefined,
   connectorRearV: number | undefined,
 ): HallDimensions {
-  const detail = { ...given, rear_roof_v: connectorRearV };
+  const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
   if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
   const depth = revision.upper_front_v - rearRoofV(detail);
   const [middle, half] = [(detail.upper_u_min + detail.upper_u_max) / 2, (PROPORTIONS.body * depth) / 2];

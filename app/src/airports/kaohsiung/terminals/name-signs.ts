@@ -42,14 +42,14 @@ export function addNameSigns(
   { upper_front_v: front, rounded_front_depth }: TerminalFacadeRevision,
 ): void {
   const [middle, width] = [(upper_u_min + upper_u_max) / 2, ROOF_SIGN.widthShare * (upper_u_max - upper_u_min)];
-  const [roof, line] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
+  const [roof, signV] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
   for (let pair = 0; pair < MOUNTS.pairs; pair++) {
     for (const sign of BOTH_SIDES) {
       const u = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width + sign * MOUNTS.halfGap;
-      mounts.beam([u, roof - MOUNTS.intoRoof, line], [u, roof + MOUNTS.height, line], MOUNTS.section);
+      mounts.beam([u, roof - MOUNTS.intoRoof, signV], [u, roof + MOUNTS.height, signV], MOUNTS.section);
     }
   }
-  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, line + ROOF_SIGN.out]);
+  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, signV + ROOF_SIGN.out]);
 
   const [u, v] = [upper_u_max + PLINTH.besideHall, front + PLINTH.beforeHall];
   const stone = createPlainMaterial(PLINTH.color, PLINTH.roughness);

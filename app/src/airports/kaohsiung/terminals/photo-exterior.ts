@@ -16,13 +16,13 @@ import type { ConcourseWing, ConnectorRevision } from './records';
 const RIDGE = { halfWidthShare: 0.133, belowCrown: 0.26, riseShare: 0.78, skirt: 0.7, pieces: 28 };
 const SPINE = { out: 0.19, thickness: 0.32, foot: 1.8, trimOut: 0.38, postFoot: 2, post: 0.13 };
 const DIAMOND = { y: 9.6, reachShare: 0.79 };
-const PORTHOLE = { y: 5.3, radius: 0.62, sides: 16, asideShare: 0.56 };
+const PORTHOLE = { y: 5.3, radius: 0.62, sides: 16, offsetShare: 0.56 };
 const FACE_OUT_M = 0.48;
 const BAY = { halfWidthShare: 0.124, foot: 1, spring: 18.8, bend: 22.5, top: 24.1, corner: 3.4, depth: 10 };
 const SHOULDER = { height: 12, y: 6.4, thickness: 0.32, out: -0.12, bayWidth: 6.4 };
 const SHOULDER_TRIANGLE = { halfWidthShare: 0.39, foot: 7.3, apex: 12, out: 0.08 };
 const STRIP = { pieces: 5, fromAngle: 0.1, sweep: 0.99, halfWidth: 0.32, widening: 0.52, out: 0.17 };
-const TALL_TRIANGLE = {
+const TALL_WINDOW = {
   pitchShare: 0.382,
   halfWidthShare: 0.174,
   foot: 8.2,
@@ -69,19 +69,19 @@ export function buildTerminalPhotoExterior(
 function addRidge({ group, frames, cladding, glazing }: Exterior, wing: ConcourseWing): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
   const [u, half] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
-  const spring = wing.eaves_height + wing.roof_rise - RIDGE.belowCrown;
-  const arch = halfEllipse(u, half, spring, RIDGE.riseShare * half).outline(RIDGE.pieces);
+  const springY = wing.eaves_height + wing.roof_rise - RIDGE.belowCrown;
+  const arch = halfEllipse(u, half, springY, RIDGE.riseShare * half).outline(RIDGE.pieces);
   const ridge = extrudeAlongZ(
-    [[u - half, spring - RIDGE.skirt], ...arch, [u + half, spring - RIDGE.skirt]],
+    [[u - half, springY - RIDGE.skirt], ...arch, [u + half, springY - RIDGE.skirt]],
     v_min,
     v_max - v_min,
   );
   addSolid(group, `raised-longitudinal-ridge-${name}`, ridge, cladding);
-  const spineCentre: Point = [u, (spring + SPINE.foot) / 2, v_min - SPINE.out];
+  const spineCentre: Point = [u, (springY + SPINE.foot) / 2, v_min - SPINE.out];
   addFrameBox(
     group,
     `ridge-end-spine-${name}`,
-    [2 * half, spring - SPINE.foot, SPINE.thickness],
+    [2 * half, springY - SPINE.foot, SPINE.thickness],
     spineCentre,
     cladding,
   );
@@ -99,10 +99,10 @@ function addRidge({ group, frames, cladding, glazing }: Exterior, wing: Concours
   );
   addSolid(group, `wing-diamond-${name}`, diamond, glazing);
   for (const sign of BOTH_SIDES) {
-    frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, spring, v], SPINE.post);
+    frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, springY, v], SPINE.post);
     const disc = new CircleGeometry(PORTHOLE.radius, PORTHOLE.sides).rotateY(Math.PI);
     const porthole = addSolid(group, `end-porthole-${name}${sign}`, disc, glazing);
-    porthole.position.set(u + sign * PORTHOLE.asideShare * half, PORTHOLE.y, v);
+    porthole.position.set(u + sign * PORTHOLE.offsetShare * half, PORTHOLE.y, v);
   }
 }
 
@@ -125,7 +125,7 @@ function addAirsideCentre(
     .quadraticCurveTo(left, BAY.bend, left, BAY.spring);
   addSolid(group, 'airside-raised-central-bay', extrudeAlongZ(bay, face, BAY.depth), cladding);
 
-  const panes = [...tallTriangles(frames, middle, half, face), ...groundWindows(frames, west, east, face)];
+  const panes = [...buildTallWindows(frames, middle, half, face), ...buildGroundWindows(frames, west, east, face)];
   for (const [from, to] of [
     [west, left],
     [right, east],
@@ -135,20 +135,23 @@ function addAirsideCentre(
     const { halfWidthShare, foot, apex, out } = SHOULDER_TRIANGLE;
     for (const [a, b] of segmentsOf(evenlySpaced(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
       const u = (a + b) / 2;
-      panes.push(...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out), ...barrelStrip(u, connector));
+      panes.push(
+        ...trianglePane(u, halfWidthShare * (b - a), foot, apex, face - out),
+        ...barrelStripCorners(u, connector),
+      );
     }
   }
   addSolid(group, 'runway-side-glazing', triangleGeometry(panes), glazing);
 }
 
-const triangleCorners = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
+const trianglePane = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
   [u + half, foot, v],
   [u - half, foot, v],
   [u, apex, v],
 ];
 
 /** Returns the corners of a strip of glass that runs up the barrel roof and widens towards the top. */
-function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
+function barrelStripCorners(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
   const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
     const [v, y] = section.at(STRIP.fromAngle + STRIP.sweep * share);
@@ -157,8 +160,8 @@ function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
   return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
 }
 
-function tallTriangles(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
-  const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_TRIANGLE;
+function buildTallWindows(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
+  const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_WINDOW;
   const [half, v] = [halfWidthShare * bayHalf, face - TALL_BARS.out];
   return apexes.flatMap((apex, i) => {
     const u = middle + pitchShare * bayHalf * (i - (apexes.length - 1) / 2);
@@ -167,11 +170,11 @@ function tallTriangles(frames: BeamBatch, middle: number, bayHalf: number, face:
       frames.beam([u - reach, y, v], [u + reach, y, v], TALL_BARS.section);
     }
     frames.beam([u, foot, v], [u, apex - TALL_BARS.belowApex, v], TALL_BARS.upright);
-    return triangleCorners(u, half, foot, apex, face - out);
+    return trianglePane(u, half, foot, apex, face - out);
   });
 }
 
-function groundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
+function buildGroundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
   const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
   return segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
     const [u, v] = [(a + b) / 2, face - out];

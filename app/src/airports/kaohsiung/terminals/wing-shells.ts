@@ -15,8 +15,8 @@ const ANGLES = evenlySpaced(0, Math.PI, SEGMENTS);
 /** Number of segments on each side of the shell that are glass where only the walls are glazed. */
 const WALL_SEGMENTS = 5;
 const END_CAP_OUT_M = 0.01;
-const END_WINDOW_M = { out: 0.04, narrower: 1.5, aboveEaves: 0.8, lower: 1.8 };
-const MULLIONS = { outM: 0.06, seenM: 2000, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
+const END_WINDOW_M = { out: 0.04, widthReduction: 1.5, aboveEaves: 0.8, riseReduction: 1.8 };
+const MULLIONS = { outM: 0.06, visibleWithinM: 2000, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
 const PORTHOLES = { outM: 0.045, fromEndM: 3, fromGlassShare: 0.02, sides: 20 };
 const DISC_NORMAL = new Vector3(0, 0, 1);
 
@@ -32,27 +32,27 @@ export function buildEllipticalWingShells(
 ): Group {
   const group = addFrameGroup(parent, 'elliptical-wing-shells', frame);
   const mullions = createBeamBatch(group, materials.building);
-  const shells = wings.map((wing) => shellOf(wing, revision));
+  const shells = wings.map((wing) => createShell(wing, revision));
   for (const shell of shells) {
-    const own = addGroup(group, `concourse-${shell.wing.name}`);
-    addSkin(own, shell, materials);
-    addEnds(own, shell, materials);
+    const wingGroup = addGroup(group, `concourse-${shell.wing.name}`);
+    addSkin(wingGroup, shell, materials);
+    addEnds(wingGroup, shell, materials);
     addMullions(mullions, shell);
   }
-  hideBeyond(MULLIONS.seenM, mullions.finish('curved-window-mullions'));
+  hideBeyond(MULLIONS.visibleWithinM, mullions.finish('curved-window-mullions'));
   const disc = new CircleGeometry(1, PORTHOLES.sides);
   addInstancedMesh(group, 'opaque-cladding-portholes', disc, concourseGlass(materials), shells.flatMap(placePortholes));
   return group;
 }
 
-type Shell = ReturnType<typeof shellOf>;
+type Shell = ReturnType<typeof createShell>;
 
-function shellOf(wing: ConcourseWing, revision: WingShellRevision) {
+function createShell(wing: ConcourseWing, revision: WingShellRevision) {
   const [middle, halfWidth] = [(wing.u_min + wing.u_max) / 2, (wing.u_max - wing.u_min) / 2];
   const section = halfEllipse(middle, halfWidth, revision.eaves_height, revision.roof_rise);
-  const station = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
-  const point = (angle: number, v: number, outward = 0): Point => [...section.at(angle, outward), v];
-  return { wing, revision, middle, halfWidth, section, station, point };
+  const positionAt = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
+  const shellPoint = (angle: number, v: number, outward = 0): Point => [...section.at(angle, outward), v];
+  return { wing, revision, middle, halfWidth, section, station: positionAt, point: shellPoint };
 }
 
 function addSkin(group: Object3D, { wing, revision, station, point }: Shell, materials: KaohsiungMaterials): void {
@@ -60,11 +60,11 @@ function addSkin(group: Object3D, { wing, revision, station, point }: Shell, mat
   const shares = [...new Set([0, ...walls.flat(), ...roofs.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
   for (const [from, to] of segmentsOf(shares)) {
-    const holdsIt = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
+    const containsPart = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
     const [near, far] = [station(from), station(to)];
     segmentsOf(ANGLES).forEach(([a, b], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
-      const isGlass = roofs.some(holdsIt) || (isWall && walls.some(holdsIt));
+      const isGlass = roofs.some(containsPart) || (isWall && walls.some(containsPart));
       (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);
     });
   }
@@ -81,12 +81,12 @@ function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): 
     const cap = faceAtZ(section.outline(SEGMENTS), v + side * END_CAP_OUT_M, side);
     addSolid(group, `elliptical-end-${wing.name}-${side}`, cap, materials.roof);
   }
-  const { out, narrower, aboveEaves, lower } = END_WINDOW_M;
+  const { out, widthReduction, aboveEaves, riseReduction } = END_WINDOW_M;
   const arch = halfEllipse(
     middle,
-    halfWidth - narrower,
+    halfWidth - widthReduction,
     revision.eaves_height + aboveEaves,
-    revision.roof_rise - lower,
+    revision.roof_rise - riseReduction,
   );
   const pane = faceAtZ(arch.outline(SEGMENTS), wing.v_max + out, 1);
   addSolid(group, `end-glazing-${wing.name}-1`, pane, concourseGlass(materials));
@@ -118,8 +118,8 @@ function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
     .flatMap((v) =>
       [lowAngle, Math.PI - lowAngle].map((angle) => {
         const { x, y } = section.normal(angle);
-        const turn = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
-        return new Matrix4().compose(new Vector3(...point(angle, v, outM)), turn, size);
+        const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
+        return new Matrix4().compose(new Vector3(...point(angle, v, outM)), rotation, size);
       }),
     );
 }

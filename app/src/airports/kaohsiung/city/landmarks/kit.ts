@@ -26,10 +26,10 @@ const SAME_AREA_M2 = 0.01;
 
 const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
 
-export type LandmarkPalette = ReturnType<typeof landmarkPalette>;
+export type LandmarkPalette = ReturnType<typeof createLandmarkPalette>;
 
-export function landmarkPalette() {
-  function lamp(color: number, emissive: number) {
+export function createLandmarkPalette() {
+  function createLampMaterial(color: number, emissive: number) {
     const material = createLandmarkMaterial(color);
     material.setValues({ emissive, emissiveIntensity: 0 });
     return material;
@@ -37,7 +37,7 @@ export function landmarkPalette() {
   return {
     stone: createLandmarkMaterial(0xdbded9),
     steel: createLandmarkMaterial(0x8d9d9f, 0.35),
-    glass: Object.assign(lamp(0x8aa8b1, 0x6e93ab), {
+    glass: Object.assign(createLampMaterial(0x8aa8b1, 0x6e93ab), {
       roughness: 0.32,
       metalness: 0.06,
       name: 'Blue-grey architectural glazing',
@@ -50,9 +50,9 @@ export function landmarkPalette() {
     darkGreen: createLandmarkMaterial(0x365c4d),
     ochre: createLandmarkMaterial(0xbda07a),
     silver: createLandmarkMaterial(0xc9d1d2, 0.36),
-    warm: lamp(0xddd3bd, 0xffd99d),
-    cyan: lamp(0xc3d8dc, 0x55c8ec),
-    purple: lamp(0xc6c4d9, 0xa996ec),
+    warm: createLampMaterial(0xddd3bd, 0xffd99d),
+    cyan: createLampMaterial(0xc3d8dc, 0x55c8ec),
+    purple: createLampMaterial(0xc6c4d9, 0xa996ec),
   };
 }
 
@@ -74,11 +74,11 @@ export function addLandmarkBox(
 }
 
 export function addLandmarkStrut(group: Object3D, material: Material, from: Point, to: Point, radius = 0.3): Mesh {
-  const along = new Vector3(...to).sub(new Vector3(...from));
+  const axis = new Vector3(...to).sub(new Vector3(...from));
   const strut = addLandmarkShape(group, material, UNIT_STRUT);
-  strut.scale.set(radius, along.length(), radius);
-  strut.position.set(...from).addScaledVector(along, 0.5);
-  strut.quaternion.setFromUnitVectors(UP, along.normalize());
+  strut.scale.set(radius, axis.length(), radius);
+  strut.position.set(...from).addScaledVector(axis, 0.5);
+  strut.quaternion.setFromUnitVectors(UP, axis.normalize());
   return strut;
 }
 
@@ -107,8 +107,8 @@ export function extentsOf(points: Polyline) {
 }
 
 /** Returns the smallest rectangle around a footprint, with x along its long side. */
-export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
-  const turnedBy =
+export function fitFootprintFrame({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
+  const createRotation =
     (angle: number) =>
     (point: PlanPoint): PlanPoint => {
       const [x, z] = [point[0] - center[0], point[1] - center[1]];
@@ -117,25 +117,25 @@ export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'cente
   let best = { angle: 0, area: Infinity };
   for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
     if (Math.hypot(bx - ax, bz - az) < MIN_EDGE_M) continue;
-    const along = Math.atan2(bz - az, bx - ax);
-    const { spanX, spanZ } = extentsOf(points.map(turnedBy(along)));
+    const edgeAngle = Math.atan2(bz - az, bx - ax);
+    const { spanX, spanZ } = extentsOf(points.map(createRotation(edgeAngle)));
     if (spanX * spanZ >= best.area - SAME_AREA_M2) continue;
-    best = { angle: spanX < spanZ ? along + Math.PI / 2 : along, area: spanX * spanZ };
+    best = { angle: spanX < spanZ ? edgeAngle + Math.PI / 2 : edgeAngle, area: spanX * spanZ };
   }
   const angle = best.angle - Math.PI * Math.floor(best.angle / Math.PI + 0.5);
-  const toLocal = turnedBy(angle);
+  const toLocal = createRotation(angle);
   return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
 }
 
 /** Merges the meshes directly in the group into one for each material. */
 export function mergeChildrenByMaterial(group: Object3D): void {
   const meshes = group.children.filter((child): child is Mesh<BufferGeometry, Material> => child instanceof Mesh);
-  for (const alike of groupBy(meshes, ({ material }) => material.uuid).values()) {
-    const shapes = alike.map((mesh) => {
+  for (const sameMaterialMeshes of groupBy(meshes, ({ material }) => material.uuid).values()) {
+    const shapes = sameMaterialMeshes.map((mesh) => {
       mesh.updateMatrix();
       mesh.removeFromParent();
       return keepPositionAndNormal(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
     });
-    addLandmarkShape(group, alike[0].material, mergeAndDispose(shapes));
+    addLandmarkShape(group, sameMaterialMeshes[0].material, mergeAndDispose(shapes));
   }
 }

@@ -11,11 +11,11 @@ import { kaohsiungLandmarkData } from '../landmarks-table';
 import type { KaohsiungLandmark } from '../records';
 import { buildExhibitionCentre } from './exhibition-centre';
 import {
+  createLandmarkPalette,
+  fitFootprintFrame,
   type LandmarkPalette,
   type LandmarkPlan,
-  landmarkPalette,
   mergeChildrenByMaterial,
-  orientLandmarkPlan,
 } from './kit';
 import { buildMusicCentre } from './music-centre';
 import { build85SkyTower } from './sky-tower';
@@ -25,16 +25,19 @@ export type KaohsiungLandmarks = { root: Group; features: SceneFeature[]; lighti
 
 type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & { groups: Pick<SceneModel['groups'], 'buildings'> };
 /** How a landmark is built. If `isTurned` is set, the model's x axis lies along the long side of its site. */
-type Modelling = { build(group: Object3D, plan: LandmarkPlan, palette: LandmarkPalette): void; isTurned: boolean };
+type LandmarkBuilder = {
+  build(group: Object3D, plan: LandmarkPlan, palette: LandmarkPalette): void;
+  isTurned: boolean;
+};
 
 const MODELS = {
   sky85: { build: build85SkyTower, isTurned: true },
   station: { build: buildKaohsiungStation, isTurned: false },
   music: { build: buildMusicCentre, isTurned: false },
   exhibition: { build: buildExhibitionCentre, isTurned: true },
-} satisfies Record<KaohsiungLandmark['landmark_type'], Modelling>;
+} satisfies Record<KaohsiungLandmark['landmark_type'], LandmarkBuilder>;
 const OFFICE_WINDOWS = { windowUse: 1, range: [8500, 16_000], strength: 1.3 } as const;
-const FULL_GLOW = { warm: 1.7, cyan: 0.9, purple: 0.75, glass: 0.008 };
+const NIGHT_GLOW = { warm: 1.7, cyan: 0.9, purple: 0.75, glass: 0.008 };
 
 export const kaohsiungLandmarkSources: SourceLink[] = kaohsiungLandmarkData.features.map(({ name, source_url }) => ({
   title: `${name} · 建築外觀參考`,
@@ -55,7 +58,7 @@ export function* buildKaohsiungLandmarksInSlices(
   terrainHeight: GroundHeight = () => 0,
 ): SlicedBuild<KaohsiungLandmarks> {
   const root = addGroup(model.groups.buildings, 'Kaohsiung architectural landmarks', { cityContext: true });
-  const palette = landmarkPalette();
+  const palette = createLandmarkPalette();
   const windowBays = Object.assign(palette.glass.clone(), { name: '85 Sky Tower window bays' });
   const lightWindows = applyWindowLighting(windowBays, OFFICE_WINDOWS);
   const features = kaohsiungLandmarkData.features.map(
@@ -73,7 +76,7 @@ export function* buildKaohsiungLandmarksInSlices(
     const { build, isTurned } = MODELS[type];
     build(
       group,
-      isTurned ? turnToSite(group, record) : record,
+      isTurned ? alignToSite(group, record) : record,
       type === 'sky85' ? { ...palette, glass: windowBays } : palette,
     );
     yield;
@@ -88,17 +91,17 @@ export function* buildKaohsiungLandmarksInSlices(
   function lighting(state: CityLightingState): void {
     const { street, darkness, obstruction } = state;
     lightWindows(state);
-    palette.warm.emissiveIntensity = street * FULL_GLOW.warm;
-    palette.glass.emissiveIntensity = street * FULL_GLOW.glass;
-    palette.cyan.emissiveIntensity = darkness * obstruction * FULL_GLOW.cyan;
-    palette.purple.emissiveIntensity = darkness * obstruction * FULL_GLOW.purple;
+    palette.warm.emissiveIntensity = street * NIGHT_GLOW.warm;
+    palette.glass.emissiveIntensity = street * NIGHT_GLOW.glass;
+    palette.cyan.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.cyan;
+    palette.purple.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.purple;
   }
   return { root, features, lighting };
 }
 
 /** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */
-function turnToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
-  const { rotationY, toLocal } = orientLandmarkPlan(record);
+function alignToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
+  const { rotationY, toLocal } = fitFootprintFrame(record);
   group.rotation.y = group.userData.planRotationRadians = rotationY;
   const parts = record.parts.map(({ points }) => ({ points: points.map(toLocal) }));
   return { center: [0, 0], points: record.points.map(toLocal), parts };
