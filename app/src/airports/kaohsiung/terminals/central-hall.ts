@@ -8,7 +8,7 @@ import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
 import { frontageEnds, type HallDetail } from './hall-dimensions';
-import { buildLandsideFacade } from './landside-correction';
+import { buildLandsidePhotoCorrection } from './landside-correction';
 import { terminalGlass } from './materials';
 import { replacesUpperHall } from './parts';
 import type { TerminalDetail, TerminalFacadeRevision } from './records';
@@ -36,7 +36,7 @@ export function buildCentralHallDetail(
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
   if (replacesUpperHall(revision)) {
-    buildLandsideFacade(group, detail, revision, materials);
+    buildLandsidePhotoCorrection(group, detail, revision, materials);
   } else {
     addPlainUpperVolume(group, detail, materials);
     addFrieze(group, detail, materials, revision);

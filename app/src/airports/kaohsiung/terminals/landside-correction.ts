@@ -20,7 +20,7 @@ const FRONTAGE_FRAME = { out: 0.26, spacing: 6, post: 0.2, rail: 0.18 };
  * Builds the hall's side towards the road as photographs show it. `hall` must be a group with (u, height, v)
  * coordinates.
  */
-export function buildLandsideFacade(
+export function buildLandsidePhotoCorrection(
   hall: Object3D,
   detail: HallDetail,
   revision: TerminalFacadeRevision,

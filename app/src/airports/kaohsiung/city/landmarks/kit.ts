@@ -26,9 +26,9 @@ const SAME_AREA_M2 = 0.01;
 
 const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
 
-export type LandmarkPalette = ReturnType<typeof createLandmarkPalette>;
+export type LandmarkPalette = ReturnType<typeof landmarkPalette>;
 
-export function createLandmarkPalette() {
+export function landmarkPalette() {
   function createLampMaterial(color: number, emissive: number) {
     const material = createLandmarkMaterial(color);
     material.setValues({ emissive, emissiveIntensity: 0 });
@@ -107,7 +107,7 @@ export function extentsOf(points: Polyline) {
 }
 
 /** Returns the smallest rectangle around a footprint, with x along its long side. */
-export function fitFootprintFrame({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
+export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
   const createRotation =
     (angle: number) =>
     (point: PlanPoint): PlanPoint => {

@@ -11,11 +11,11 @@ import { kaohsiungLandmarkData } from '../landmarks-table';
 import type { KaohsiungLandmark } from '../records';
 import { buildExhibitionCentre } from './exhibition-centre';
 import {
-  createLandmarkPalette,
-  fitFootprintFrame,
   type LandmarkPalette,
   type LandmarkPlan,
+  landmarkPalette,
   mergeChildrenByMaterial,
+  orientLandmarkPlan,
 } from './kit';
 import { buildMusicCentre } from './music-centre';
 import { build85SkyTower } from './sky-tower';
@@ -58,7 +58,7 @@ export function* buildKaohsiungLandmarksInSlices(
   terrainHeight: GroundHeight = () => 0,
 ): SlicedBuild<KaohsiungLandmarks> {
   const root = addGroup(model.groups.buildings, 'Kaohsiung architectural landmarks', { cityContext: true });
-  const palette = createLandmarkPalette();
+  const palette = landmarkPalette();
   const windowBays = Object.assign(palette.glass.clone(), { name: '85 Sky Tower window bays' });
   const lightWindows = applyWindowLighting(windowBays, OFFICE_WINDOWS);
   const features = kaohsiungLandmarkData.features.map(
@@ -101,7 +101,7 @@ export function* buildKaohsiungLandmarksInSlices(
 
 /** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */
 function alignToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
-  const { rotationY, toLocal } = fitFootprintFrame(record);
+  const { rotationY, toLocal } = orientLandmarkPlan(record);
   group.rotation.y = group.userData.planRotationRadians = rotationY;
   const parts = record.parts.map(({ points }) => ({ points: points.map(toLocal) }));
   return { center: [0, 0], points: record.points.map(toLocal), parts };
