@@ -146,7 +146,7 @@ describe('the city on the model', () => {
 
   test('has every tower, no block in their place, and all its places to select', () => {
     const parts = kaohsiungTowers.flatMap((tower) => tower.parts);
-    expect(context.skyline.drawnFootprints.size).toBe(new Set(parts).size);
+    expect(context.skyline.used.size).toBe(new Set(parts).size);
     const towers = parts.filter((part) => typeof part === 'string');
     expect(context.buildingCount).toBeLessThanOrEqual(city.buildings.length - new Set(towers).size);
     const ids = context.landmarks.features.map(({ id }) => id);

@@ -6,7 +6,7 @@ import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import { taichungContextFramePoints } from './context-frame';
 import type { TaichungSurroundingsData } from './surroundings/data';
 
-/** Terminals first, then places, then the rest. */
+/** The order of the labels: terminals first, then places, then the rest. */
 const LABEL_RANKS: Partial<Record<string, number>> = { terminal: 0, place: 1, facility: 2, tower: 2 };
 const rankOf = ({ kind }: SceneFeature) => LABEL_RANKS[kind] ?? Number.POSITIVE_INFINITY;
 
@@ -43,7 +43,7 @@ export const airport: Airport<TaichungInputs> = {
       );
       return labelled.sort((a, b) => rankOf(a) - rankOf(b)).map(({ id }) => id);
     },
-    facilitiesWithinM: 900, // thirty hangars
+    facilitiesWithinM: 900, // because there are thirty hangars
     areCentred: true,
     labelOf: (feature) => ({ markup: escapeHtml(labelText(feature)) }),
     railStationClass: 'metro-station',

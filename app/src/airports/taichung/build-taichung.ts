@@ -25,7 +25,10 @@ export type TaichungSceneData = AirportSceneData & {
 };
 export type TaichungOptions = { surroundings?: TaichungSurroundingsData };
 
-/** Terminal pair and bridges are absent without their record, and all on the terrain without the surroundings file. */
+/**
+ * Without a record of the terminals' appearance, `terminalAppearance` and `passengerBridges` are missing. Without the
+ * surroundings file, the other optional parts are.
+ */
 export type TaichungModel = SceneModel & {
   terminalAppearance?: PlacedTerminalStudy;
   passengerBridges?: TaichungBridgeSet;
@@ -40,7 +43,10 @@ const RUNWAY_AXIS = [1, 0] as const;
 
 export const buildTaichung = withoutPauses(buildTaichungInSlices);
 
-/** Taichung airport and, where their file has arrived, its surroundings. Throws the sentence for the page. */
+/**
+ * Builds Taichung airport and, if their file has been loaded, its surroundings. The messages of its errors are shown to
+ * the user.
+ */
 export function* buildTaichungInSlices(
   data: TaichungSceneData,
   { surroundings: file }: TaichungOptions = {},
@@ -130,7 +136,7 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
   else site.features.set(id, group);
 }
 
-/** All that stands on the terrain. */
+/** Builds everything that stands on the terrain. */
 function* buildSurroundingsInSlices(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
   const surroundings = yield* buildTaichungSurroundingsInSlices(site, data, file);
   const { terrainHeight } = surroundings;

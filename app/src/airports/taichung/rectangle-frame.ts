@@ -1,6 +1,9 @@
 import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 
-/** The frame of a rectangle: metres along its longest side, or away from its side `end`, and to the right of that. */
+/**
+ * Returns coordinates with their origin at the centre of a rectangle. `ahead` runs along its longest side or, if `end`
+ * is given, away from the side with that index. `right` is to the right of that.
+ */
 export function rectangleFrame(corners: Polyline, end?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
   const [longest, , , shortest] = [...sides].sort((one, other) => other.length - one.length);

@@ -18,14 +18,17 @@ import {
 } from '../../scene/blocks/geometry/merged-shapes';
 
 export type Sheet = ReturnType<typeof createSheet>;
-/** A straight square bar. */
+/** A straight bar with a square section. */
 export type FrameMember = { a: Point; b: Point; thickness: number };
 
 export const atHeight = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 export const lowered = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
 export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 
-/** Flat faces that end as one named mesh. A face is seen from the side on which its corners turn counter-clockwise. */
+/**
+ * Collects flat faces, which `finish` turns into one named mesh. A face is visible from the side on which its corners
+ * run counter-clockwise.
+ */
 export function createSheet(parent: Object3D, name: string, material: Material) {
   const shapes = createMergedShapes(parent);
   const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
@@ -38,10 +41,13 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
     quad,
     triangle: (a: Point, b: Point, c: Point) => shapes.triangle(a, b, c, material),
     level,
-    /** From `foot` up to two points; one who walks from the first to the second has its face on the left. */
+    /**
+     * Adds a vertical face from the height `foot` up to two points. It is visible from the left of the line from the
+     * first point to the second.
+     */
     upright: (from: Point, to: Point, foot: number) =>
       quad(atHeight(toPlanPoint(from), foot), from, to, atHeight(toPlanPoint(to), foot)),
-    /** A solid over an outline. */
+    /** Adds a solid with this outline. */
     slab: (ring: Polyline, bottom: number, top: number) => shapes.slab(ring, bottom, top, material),
     finish(): Mesh {
       const [mesh = new Mesh(undefined, material)] = shapes.finish();
@@ -51,7 +57,7 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
 }
 
-/** An upright face on an edge of a ring, looking away from it; `turn` is the ring's signed area. */
+/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. `turn` is the ring's signed area. */
 export function addWall(
   shapes: MergedShapes,
   edge: readonly [from: PlanPoint, to: PlanPoint],
@@ -73,7 +79,7 @@ export function addMesh(parent: Object3D, name: string, geometry: BufferGeometry
   return mesh;
 }
 
-/** One draw for all places; none where there is no place. */
+/** Adds one mesh with an instance for each matrix, or nothing if there are none. */
 export function addInstances(
   parent: Object3D,
   name: string,

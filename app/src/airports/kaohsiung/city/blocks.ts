@@ -37,7 +37,7 @@ export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCit
   const sharedOptions = { terrainHeight, softEdges: true, exclude: landmarkFootprints() };
   const featureBlocks = yield* buildContextBuildingSteps(
     parent,
-    featureBuildings.filter(({ id }) => !skyline.drawnFootprints.has(id)).map(overrideHeight),
+    featureBuildings.filter(({ id }) => !skyline.used.has(id)).map(overrideHeight),
     {
       ...sharedOptions,
       edgeOpacity: () => 1,
@@ -48,7 +48,7 @@ export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCit
   const drawnElsewhereIds = new Set<unknown>([
     ...kaohsiungTransitCorrections.station_shelters,
     ...kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road').map(({ id }) => id),
-    ...skyline.drawnFootprints,
+    ...skyline.used,
   ]);
   const regionalBuildings = city.buildings.filter(({ id }) => !drawnElsewhereIds.has(id)).map(overrideHeight);
   const [minX, maxX, minZ, maxZ] = bounds;

@@ -66,7 +66,7 @@ describe('the terrain', () => {
       [],
       { excludeBounds: [5000, 7000, 5000, 7000] },
     );
-    const hills = finishNow(far.addHills(new Group(), new MeshStandardMaterial()));
+    const hills = finishNow(far.add(new Group(), new MeshStandardMaterial()));
     const isDrawn = (x: number) =>
       new Raycaster(new Vector3(x, 500, 6100), new Vector3(0, -1, 0)).intersectObject(hills).length > 0;
     expect([4999, 5001, 6999, 7001].map(isDrawn)).toEqual([true, false, false, true]);
@@ -124,13 +124,13 @@ test.each<[SkylineTower['crown'], number]>([
     crown,
     parts: ['w1', 'missing', 'w1'],
   };
-  const { root, drawnFootprints } = buildKaohsiungSkyline(
+  const { root, used } = buildKaohsiungSkyline(
     new Group(),
     [{ id: 'w1', points: square(-20, -20, 40).reverse() }],
     () => 0,
     [tower],
   );
-  expect([...drawnFootprints]).toEqual(['w1']);
+  expect([...used]).toEqual(['w1']);
   const { position, normal, facade } = (root.children[0] as Mesh).geometry.attributes;
   const corners = Array.from({ length: position.count }, (_, i) => i);
   const glazed = corners.filter((i) => facade.getZ(i) >= 0);

@@ -62,7 +62,7 @@ export function* buildCoastInSlices(
     // otherwise these transparent surfaces would be drawn over the lamps in front of them
     land.renderOrder = sea.renderOrder = -1;
     if (distantTerrain) {
-      const hills = yield* distantTerrain.addHills(horizonGroup, grass);
+      const hills = yield* distantTerrain.add(horizonGroup, grass);
       hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
       splitIntoTiles(hills);
     }
@@ -75,7 +75,7 @@ export function* buildCoastInSlices(
   splitIntoTiles(addFlatSurface(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
   yield;
   splitIntoTiles(addFlatSurface(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
-  splitIntoTiles(yield* terrain.addHills(root, grass));
+  splitIntoTiles(yield* terrain.add(root, grass));
   return { root, terrain };
 }
 

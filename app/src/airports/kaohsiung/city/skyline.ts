@@ -10,7 +10,7 @@ import { kaohsiungTowers } from './towers-table';
 export type KaohsiungSkyline = {
   root: Group;
   /** The footprints that are drawn as towers: ids of buildings, and outlines that have no id. */
-  drawnFootprints: Set<unknown>;
+  used: Set<unknown>;
   lighting(state: Pick<CityLightingState, 'windows'>): void;
 };
 export type TowerBuffers = { positions: number[]; colors: number[]; facade: number[] };
@@ -35,13 +35,13 @@ export function buildKaohsiungSkyline(
   towers: readonly SkylineTower[] = kaohsiungTowers,
 ): KaohsiungSkyline {
   const outlines = new Map(footprints.map(({ id, points }) => [id, points]));
-  const drawnFootprints = new Set<unknown>();
+  const used = new Set<unknown>();
   const cells = new Map<string, TowerBuffers>();
   for (const tower of towers) {
     for (const part of tower.parts) {
       const ring = typeof part === 'string' ? outlines.get(part) : part;
-      if (!ring || ring.length < 3 || drawnFootprints.has(part)) continue;
-      drawnFootprints.add(part);
+      if (!ring || ring.length < 3 || used.has(part)) continue;
+      used.add(part);
       const key = ring[0].map((metres) => Math.floor(metres / CELL_M)).join();
       const buffers = cells.get(key) ?? { positions: [], colors: [], facade: [] };
       cells.set(key, buffers);
@@ -63,7 +63,7 @@ export function buildKaohsiungSkyline(
   }
   return {
     root,
-    drawnFootprints,
+    used,
     lighting({ windows }) {
       windowLevel.value = Math.max(...windows);
     },

@@ -22,7 +22,10 @@ const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, see
 const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
 const LIT_FROM_STREET = 0.1;
 
-/** Paint and lights of the runway and its taxiways, all placed by rule. Built dark. */
+/**
+ * Builds the paint and the lights of the runway and its taxiways at estimated positions. The lights are switched off at
+ * first.
+ */
 export function buildTaichungAirfieldVisual(
   { groups, groundLook, lights }: Pick<TaichungSite, 'groups' | 'groundLook' | 'lights'>,
   { meta, features }: AirportSceneData,
@@ -65,7 +68,7 @@ export function buildTaichungAirfieldVisual(
     bluePaths: listed.length,
     chartBluePaths: charted.length,
     approach,
-    // The publication lists neither.
+    // The aeronautical publication (AIP) lists neither.
     centrelineLights: 0,
     touchdownZoneLights: 0,
     update: approach.update,

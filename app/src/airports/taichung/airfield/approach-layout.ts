@@ -7,23 +7,28 @@ import { bothSides, type RunwayEnd, runwayFrame } from './runway-frame';
 export type ApproachLightRecord = Required<SoftLightSource> & {
   role: string;
   runway: RunwayEnd['name'];
-  /** Metres before the threshold. */
+  /** Distance before the threshold, metres. */
   distance?: number;
-  /** Metres to the right of the landing pilot. */
+  /** Distance to the right of the landing pilot, metres. */
   lateral: number;
 };
 export type ApproachLightLayout = {
   steady: ApproachLightRecord[];
-  /** `phase`: when in a cycle the light fires, 0 to 1. */
+  /** `phase` is the moment of a cycle at which the light flashes, from 0 to 1. */
   flashers: (ApproachLightRecord & { phase: number })[];
-  /** `aim`: seen from below this angle, in degrees, the unit is red. `station`: metres past the threshold. */
+  /**
+   * A pilot below the angle `aim`, in degrees, sees the unit red, above it white. `station` is its distance past the
+   * threshold, in metres.
+   */
   papi: (ApproachLightRecord & { aim: number; station: number })[];
 };
 
-/** From the runway outward; together they frame a path of 3 degrees. */
+/**
+ * Angles of the four PAPI units in degrees, from the runway outwards. Together they show an approach path of 3 degrees.
+ */
 const papiAimAngles = [3.5, 3 + 1 / 6, 3 - 1 / 6, 2.5] as const;
 
-// The general types of the FAA's Aeronautical Information Manual; no light's place is surveyed.
+// The layout follows the general types of the FAA's Aeronautical Information Manual. No position is surveyed.
 const LIFT_M = 0.65;
 const SPACING_M = 30;
 const COLORS = { flash: 0xe7f3ff, white: 0xfff2dc, red: 0xff3024 };

@@ -16,7 +16,10 @@ const STEADY_LOOK = { size: 6, minPixels: 3, maxPixels: 10, brightness: 2 };
 const FLASH_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const PAPI_LOOK = { size: 7, minPixels: 5, maxPixels: 12, brightness: 2.8 };
 
-/** Red below the unit's aim and white above it, within about 10 degrees of the approach; dark beyond 20. */
+/**
+ * Shader code that makes a PAPI unit red below its angle and white above it. The unit is bright within about 10 degrees
+ * of the approach direction and dark beyond 20.
+ */
 const PAPI_BEAM = /* glsl */ `
   vec3 toViewer = cameraPosition - worldPosition.xyz;
   float level = max(0.001, length(toViewer.xz));
@@ -24,7 +27,7 @@ const PAPI_BEAM = /* glsl */ `
   vLightColor = mix(vec3(1.0, 0.025, 0.012), vec3(1.0, 0.96, 0.86), white);
   sector *= smoothstep(0.94, 0.985, dot(toViewer.xz / level, normalize((mat3(modelMatrix) * lightDirection).xz)));`;
 
-/** The lights that lead to both ends of the runway. Built dark. */
+/** Builds the approach lights of both runway ends. They are switched off at first. */
 export function buildTaichungApproachLighting(
   parent: Object3D,
   runway: SceneFeature,

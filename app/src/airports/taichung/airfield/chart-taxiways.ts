@@ -15,7 +15,10 @@ const path = (id: string, ref: string, vectors: number[], points: Polyline) => (
   operational: false,
 });
 
-/** How closely an end of a path (0 its first point, −1 its last) meets another taxiway. */
+/**
+ * Records how close an end of a path comes to another taxiway. `endpoint` is 0 for the path's first point and −1 for
+ * its last.
+ */
 const join = (from: string, endpoint: 0 | -1, ref: string, target: string, distanceM: number) => ({
   path: from,
   endpoint,
@@ -26,7 +29,7 @@ const join = (from: string, endpoint: 0 | -1, ref: string, target: string, dista
   kind: 'estimated-visual-join-not-source-node-identity',
 });
 
-/** Taxiways D, D1 and D2, which the map lacks: schematic, and no part of any taxi route. */
+/** Taxiways D, D1 and D2, which the map lacks. Their course is schematic, and no aircraft is routed along them. */
 export const taichungChartTaxiways = {
   airport: 'RCMQ',
   source: 'CAA AIP04/26 chart and AD2.8',

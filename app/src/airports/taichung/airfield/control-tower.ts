@@ -10,14 +10,14 @@ export type TaichungTower = {
   root: Group;
   feature: SceneFeature;
   placement: TowerPlacementRecord;
-  /** The terrain's heights below its corners and its middle. */
+  /** Heights of the terrain below the tower's corners and its centre. */
   ground_samples: readonly number[];
 };
 
 const ID = 'RCMQ-TOWER';
 const FOCUS = { heightM: 26, distanceM: 90 };
 
-/** Stands the tower on the terrain, as two meshes, and adds it to the features of the surroundings. */
+/** Places the tower on the terrain, merged into two meshes, and adds it to the features of the surroundings. */
 export function placeTaichungTower(
   site: Pick<TaichungSite, 'groups' | 'features' | 'selectables'>,
   { meta }: AirportSceneData,
@@ -30,7 +30,7 @@ export function placeTaichungTower(
 
   const [x, z] = placement.translation_xz;
   const samples = [...towerFootprint, [0, 0]].map(([dx, dz]) => surroundings.terrainHeight(x + dx, z + dz));
-  const base = Math.min(...samples); // no corner floats
+  const base = Math.min(...samples); // so that no corner floats above the ground
   const feature = {
     id: ID,
     kind: 'tower',

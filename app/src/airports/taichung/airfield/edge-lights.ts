@@ -5,7 +5,7 @@ import { bothSides, type RunwayEnd, type RunwayFrame } from './runway-frame';
 
 export type AirfieldLamp = SoftLightSource & { role: 'threshold' | 'end' | 'threshold-wingbar' | 'edge' | 'taxi-edge' };
 
-/** The taxiways that the aeronautical publication lists with edge lights, by their number in the map. */
+/** Refs of the taxiways for which the aeronautical publication (AIP) lists edge lights, by their OSM way. */
 export const aipTaxiwayWays: Readonly<Record<number, string>> = {
   107202040: 'W2',
   360808890: 'W',
@@ -39,7 +39,7 @@ export function layoutRunwayLamps({ length, width, ends, at }: RunwayFrame): Air
       add('threshold-wingbar', at(far * length, right), outward, COLORS.green);
     }
   });
-  // Each edge light is two: a pilot sees yellow only where the runway ahead is about to end.
+  // Each edge light is a pair, one for each direction. A pilot sees yellow only towards the far end of the runway.
   const [from18, from36] = ends;
   for (const along of rangeInclusive(0, length, EDGE.apartM)) {
     for (const right of bothSides([width / 2 + EDGE.outsideM])) {

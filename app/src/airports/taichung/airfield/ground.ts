@@ -12,7 +12,7 @@ const RUNWAY_Y = 0.035;
 const STAND_MARKER = { radius: 3, sides: 12, y: 0.08, name: 'AIP stand reference points (not aircraft footprints)' };
 const CONTROL_POINT = { radius: 1.5, sides: 8, y: 0.065, name: 'Unconnected AIP taxiway control points' };
 
-/** Level grass over a rectangle, open where a road goes down into it. */
+/** Returns level grass over a rectangle, with openings where roads lead below the ground. */
 export function buildLevelGround(
   { materials, terminalAppearance }: TaichungSite,
   bounds: PlanBounds,
@@ -25,7 +25,7 @@ export function buildLevelGround(
   return ground;
 }
 
-/** The ground of a page whose surroundings have not arrived. */
+/** Adds simple ground, which stays only if there is no surroundings file. */
 export function addPreviewGround(site: TaichungSite, bounds: PlanBounds): void {
   site.groups.terrain.add(buildLevelGround(site, bounds, PREVIEW_GROUND));
 }

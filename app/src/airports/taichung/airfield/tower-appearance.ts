@@ -19,7 +19,7 @@ export type TowerAppearance = ReturnType<typeof buildTaichungTowerAppearance>;
 type Paints = Record<keyof typeof COLORS, MeshStandardMaterial>;
 type PlainMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
 
-// Metres from the middle of the shaft's foot, by eye.
+// Metres from the centre of the shaft's foot, estimated by eye.
 const COLORS = {
   plinth: 0x8c9678,
   platform: 0x4f6444,
@@ -47,7 +47,7 @@ const ANTENNAS = [
 const [HALF_WIDTH_M, HALF_DEPTH_M] = [profile.shaft_width_m / 2, profile.shaft_depth_m / 2];
 export const towerFootprint = boundsRing([-HALF_WIDTH_M, HALF_WIDTH_M, -HALF_DEPTH_M, HALF_DEPTH_M]);
 
-/** The tower at the origin: a camouflaged shaft under a glazed cab that leans outward. */
+/** Builds the tower at the origin: a camouflaged shaft, and on it a glazed cab whose walls lean outwards. */
 export function buildTaichungTowerAppearance() {
   const root = new Group();
   root.name = 'RCMQ unplaced control tower appearance study';
@@ -73,7 +73,7 @@ export function buildTaichungTowerAppearance() {
   return { root, profile, shaft, glazing, fittings, dispose };
 }
 
-/** One mesh in the place of plain ones, each of which keeps its colour in its corners. */
+/** Merges meshes of different colours into one with vertex colours. */
 export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStandardMaterial, name: string): PlainMesh {
   for (const mesh of meshes) {
     const { geometry, material: own } = mesh;
@@ -139,8 +139,9 @@ function addFittings(root: Group): PlainMesh {
   addRailing(shapes, octagon(10.95, 9.3), roofY, paints);
 
   for (const { x, z, length, radius } of ANTENNAS) strut([x, roofY, z], [x, roofY + length, z], radius, paints.antenna);
-  for (const y of rangeInclusive(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail); // the mast's rungs
-  strut([0, 28.3, 0], [-1.6, 28.3, 1.4], 0.025, paints.rail); // its stay
+  // rungs of the mast
+  for (const y of rangeInclusive(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail);
+  strut([0, 28.3, 0], [-1.6, 28.3, 1.4], 0.025, paints.rail); // stay of the mast
   for (const y of [5, 10.5, 16]) box(0.035, 1.05, 0.26, 4.025, y, 0.9, paints.louvre);
   for (const x of [-3, -1, 1, 3]) box(0.65, 0.5, 0.15, x, 23, -3.78, paints.panel);
 

@@ -32,9 +32,9 @@ export type TaichungBridgeRecord = Record<'tunnel' | 'cabin' | 'support', Mesh> 
   bridge: TaichungBridge;
   pivot: PlanPoint;
   motion: BridgeTipMotion;
-  /** The aircraft that the bridge serves or moves to. */
+  /** The aircraft that the bridge is docked at or moves to. */
   owner: Object3D | null;
-  /** One that is about to leave, and is not served again until it says so. */
+  /** An aircraft that is about to leave. The bridge does not dock at it again until `allowBoardingBridge` is called. */
   blockedOwner: Object3D | null;
 };
 
@@ -43,7 +43,10 @@ const TUNNEL_AXIS_M = 1.4;
 const MIN_SUPPORT_M = 0.5;
 const MOVING_PARTS = { seenWithin: 4000 } satisfies DistanceFlags;
 
-/** The eight bridges of both terminals. They rest at home until `sync` hands them aircraft. */
+/**
+ * Builds the eight boarding bridges of both terminals. They stay in their rest position until `sync` assigns aircraft
+ * to them.
+ */
 export function buildTaichungBridges(
   { groups }: { groups: Pick<SceneModel['groups'], 'buildings'> },
   placement: StudyPlacement,
@@ -97,7 +100,7 @@ function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircr
   const sill = object.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
   record.owner = object;
   record.motion.set({ x: x + CABIN.gapM, y: Math.max(CABIN.minHeightM, sill), z, yaw: Math.PI / 2 }, true);
-  /** True once the bridge is back at rest, and the aircraft may move. */
+  /** Retracts the bridge. Returns true once it is back in its rest position and the aircraft may move. */
   object.userData.releaseBoardingBridge = () => {
     record.blockedOwner = object;
     sendHome(record);
@@ -124,7 +127,7 @@ function poseMovingParts({ pivot, tunnel, cabin, support, motion }: TaichungBrid
   );
   tunnel.position.set(pivot[0], BRIDGE_FLOOR_M + TUNNEL_AXIS_M, pivot[1]).addScaledVector(reach, 0.5);
   tunnel.scale.z = reach.length();
-  // Turned and then tilted: the shortest turn would roll a sloping tunnel on its side.
+  // Yaw first, then pitch. The shortest rotation would also roll a sloping tunnel onto its side.
   tunnel.rotation.set(-Math.asin(reach.y / tunnel.scale.z), Math.atan2(reach.x, reach.z), 0, 'YXZ');
   cabin.position.set(x, y, z);
   cabin.rotation.y = yaw;

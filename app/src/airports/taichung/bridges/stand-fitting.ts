@@ -10,25 +10,32 @@ import { type StudyPlacement, studyFrame } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, corridorOf, DOCKING, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';
 
 type Docking = { bridgeId: string; bridgeDoor: AircraftDoor; bridgeCenterLocal: PlanPoint };
-/** At a bridge stand it also tells the bridge, the door that it serves and the aircraft's middle in the study frame. */
+/**
+ * Pose of a parked aircraft. At a bridge stand it also has the bridge, the door that the bridge serves, and the
+ * aircraft's centre in terminal coordinates.
+ */
 export type BridgeStandFit = StandFit & { stand_id: string } & (Docking | Partial<Record<keyof Docking, undefined>>);
 
 const LARGEST = { span: 36.5, length: 45 };
 const FIRST_REMOTE_REF = 100;
-/** In the study frame: where the terminals meet, and the nearest that an aircraft without a bridge parks. */
+/** In terminal coordinates, the x at which the two terminals meet. */
 const PARTING_X = -105;
+/** In terminal coordinates, the z up to which aircraft without a bridge approach the terminal. */
 const REMOTE_Z = -100;
-/** From the fuselage to the cabin's middle. */
+/** Distance from the fuselage to the centre of the bridge's cabin. */
 const CABIN_REACH_M = 2.05;
 const SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
 
-/** The door at which passengers board: the first on the left that is neither a hold nor an emergency exit. */
+/**
+ * Returns the door through which passengers board: the first on the left that is neither a cargo door nor an emergency
+ * exit.
+ */
 export function boardingDoorOf(type: string): AircraftDoor | undefined {
   const doors = aircraftDoorsFor(aircraftProfileFor(type), aircraftFamilyOf(type));
   return doors.find(({ id, side }) => side !== 1 && !/HOLD|CARGO|OVERWING/.test(id));
 }
 
-/** Where the middle of an aircraft stands at a bridge, in the study frame. */
+/** Returns the centre of an aircraft that is parked at a bridge, in terminal coordinates. */
 export const centerAtBridge = ({ x, z }: TaichungBridge, door: AircraftDoor): PlanPoint => [
   x - DOCKING.besideM,
   z - DOCKING.doorOutM - door.x,
@@ -39,7 +46,7 @@ export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoo
   z + bridgeDoor.x,
 ];
 
-/** Parks aircraft at the contact stands so that their door meets a bridge. `configure` comes first. */
+/** Parks aircraft at the stands next to the terminals, so that their door meets a bridge. Call `configure` first. */
 export function createStandFitting(placement: StudyPlacement) {
   const { toScene, toStudy, towardsRoad } = studyFrame(placement);
   const bridgeAt = new Map<string, TaichungBridge>();
@@ -92,7 +99,7 @@ export function createStandFitting(placement: StudyPlacement) {
     return checked({ ...fitAt(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
   }
 
-  /** Whether the aircraft touches nothing, and its bridge, swung out, none of the others. */
+  /** Whether the aircraft touches nothing, and its extended bridge touches no other aircraft. */
   function clear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
     if (!placer?.clear(fit, others)) return false;
     if (fit.bridgeId === undefined) return true;

@@ -10,11 +10,17 @@ import type { EntrancePlatform } from './platform';
 type Heading = { point: PlanPoint; tangent: PlanPoint };
 
 export const MOUTH = { widerM: 1.2, lengthM: 12 };
-/** Along both terminals at the entrance level, down to the ground, and over to the street: x in the study frame. */
+/**
+ * The long road passes both terminals at the entrance level, descends to the ground and joins the street. Values are x
+ * in terminal coordinates, that of `mergeAt` is [x, z].
+ */
 export const LONG_ROAD = { levelTo: -266, downAt: -314, mergeAt: [-370, 45.897] as const };
 const STEPS = { approach: 96, straight: 8, level: 70, descent: 24, merge: 32 };
 
-/** From the end of the feeder round the apron side of the forecourt, through the annex and onto the platform. */
+/**
+ * Plans the road up to the entrance level. It starts at the end of the feeder road, runs around the forecourt on the
+ * apron side, and through the annex onto the entrance platform.
+ */
 export function layUphillRoad(
   p: TerminalParameters,
   forecourt: ForecourtLayout,

@@ -23,7 +23,10 @@ const ON_GROUND_M = 0.03;
 const COVERS_FROM_M = 0.08;
 const FACADE_SHARE_OF_WIDTH = 0.48;
 
-/** The road up to the entrance level, the long road along both terminals, and the walkway between it and them. */
+/**
+ * Builds the road up to the entrance level, the long road along both terminals, and the walkway between this road and
+ * the terminals.
+ */
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
   const uphill = layUphillRoad(parameters, forecourt, platform);
@@ -52,7 +55,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const { top, entryX, entryZ, exitX, exitZ } = platform.elevatedEntrancePlatform;
   const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
   return {
-    /** The outlines of both roads where they have left the ground. */
+    /** Outlines of the parts of both roads that are above the ground. */
     decks: [uphill, long].map((course) =>
       ringAround(
         course.filter(({ point }) => point[1] > COVERS_FROM_M),
@@ -80,7 +83,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   };
 }
 
-/** It grows with the deck's height. */
+/** Returns the profile of a parapet, which is taller the higher the deck is. */
 function parapetProfile(y: number): [number, number][] {
   const { lowest, growth, fullAtM, thickness } = PARAPET;
   const top = y + lowest + growth * MathUtils.clamp((y - FORECOURT_Y.road) / fullAtM, 0, 1);
@@ -93,7 +96,10 @@ function parapetProfile(y: number): [number, number][] {
   ];
 }
 
-/** Columns beside the deck, where they stand in no lane of the forecourt, and one beam over each pair. */
+/**
+ * Places columns on both sides of the deck, except where they would stand in a lane of the forecourt, and a beam across
+ * each pair.
+ */
 function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayout): Matrix4[] {
   const { every, fromHeightM, outsideM, size, probeM, beamHeight, beamLongerM } = SUPPORTS;
   const probes = [

@@ -22,12 +22,15 @@ const WHITE = new Color(0xe5e1ce);
 const YELLOW = new Color(0xd8b843);
 const LINE_M = 0.12;
 const KERB_LINE = { outsideM: 0.25, width: 0.15 };
-// In the forecourt's reference layout.
+// In the forecourt's reference coordinates.
 const BAY = { from: 192, to: 199, halfWidth: 1.6 };
 const HATCHING = { from: 157, to: 184, tipZ: 28, baseZ: 33, apartM: 2, slantM: 1.2, width: 0.16 };
 const ZEBRA = { fromZ: 6, toZ: 9, beforeEndM: [9, 2], apartM: 1.3, width: 0.5 };
 
-/** Kerb lines, bus bays, hatching and a zebra crossing: only where they lie on the carriageway and under no deck. */
+/**
+ * Paints kerb lines, bus bays, hatching and a zebra crossing, but only where they lie on the carriageway and not below
+ * a deck.
+ */
 export function paintForecourtMarkings(
   { root, parameters, materials }: TerminalBuild,
   forecourt: ForecourtLayout,
@@ -101,7 +104,7 @@ export function paintForecourtMarkings(
   markAsGround(addMesh(root, FORECOURT_MARKINGS, geometry, materials.forecourtPaint));
 }
 
-/** Both edges of a line of paint at a point, square to the direction from one place to another. */
+/** Returns both edges of a painted line at a point. The line runs in the direction from `from` to `to`. */
 function across(point: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
   const { ux, uz } = planLine(from, to);
   return [width / 2, -width / 2].map((right) => offsetPoint(point, [ux, uz], 0, right));

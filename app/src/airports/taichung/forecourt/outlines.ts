@@ -10,7 +10,7 @@ const CURVE_STEPS = 12;
 // In the reference layout, whose annex ends at x = 180 and whose feeder runs along z = 36.
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
-/** A start, then two control points and an end for each curve. */
+/** A start for each island, then two control points and an end for each curve. */
 // biome-ignore format: one curve a line
 const PLANTED_ISLANDS: Polyline[] = [
   [[151, 19],
@@ -26,7 +26,10 @@ const PLANTED_ISLANDS: Polyline[] = [
     [201, -11], [200, -15], [202, -18]],
 ];
 
-/** The bus forecourt in the study frame: a lane leaves the feeder, passes under the annex and loops back. */
+/**
+ * Plans the bus forecourt in terminal coordinates: a lane leaves the feeder road, passes below the annex and loops
+ * back.
+ */
 export function layoutForecourt(p: TerminalParameters) {
   const { forecourt_lane_width_m: lane, forecourt_loop_radius_m: radius, forecourt_straight_half_m: straightHalf } = p;
   const end = annexEnd(p);
@@ -84,7 +87,10 @@ export function layoutForecourt(p: TerminalParameters) {
   };
 }
 
-/** A closed outline with its corners cut back by `radius`, or by less where an edge is short. */
+/**
+ * Returns a closed outline with rounded corners. Each corner is cut back by `radius`, or by less where an edge is
+ * short.
+ */
 function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
   const points = ring.flatMap((corner, i) => {
     const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]];

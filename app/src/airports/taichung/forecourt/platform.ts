@@ -8,14 +8,17 @@ import { FORECOURT_Y } from './layout';
 export type LaneSample = Record<'point' | 'tangent' | 'left' | 'right', PlanPoint>;
 export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;
 
-/** Of platform, decks and walkway. */
+/** Thickness of the platform, the decks and the walkway. */
 export const SLAB_M = 0.35;
 const TURN = { radiusM: 28, steps: 32 };
 const PLATFORM = { lengthM: 23.4, cornerM: 4, cornerSteps: 8, laneSteps: 24 };
 const PARAPET = { width: 0.24, height: 0.8 };
 const COLUMNS = { thickness: 0.4, insetM: 3, fromFaceM: [2, 10] };
 
-/** A quarter circle that begins at `entryX` heading +z and ends at (`exitX`, `exitZ`) heading −x. */
+/**
+ * Returns a quarter circle that starts at x = `entryX` in the direction +z, and ends at (`exitX`, `exitZ`) in the
+ * direction −x.
+ */
 function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
   const radius = entryX - exitX;
   return evenlySpaced(0, 1, TURN.steps).map((t) => {
@@ -37,7 +40,7 @@ export function planEntrancePlatform(p: TerminalParameters) {
   };
 }
 
-/** The raised entrance beside the annex, inside the curve of the elevated road. */
+/** Builds the raised entrance platform next to the annex, inside the curve of the elevated road. */
 export function buildEntrancePlatform({ root, parameters, materials, members }: TerminalBuild): EntrancePlatform {
   const plan = planEntrancePlatform(parameters);
   const { top, underside, entryZ, exitX, exitZ } = plan.elevatedEntrancePlatform;

@@ -14,7 +14,7 @@ const WALK = { steps: 24, width: 2.2, foot: 0.06, risingShare: 0.67 };
 const WALK_LINE: Polyline = [[138, 29], [130, 29], [124, 29], [122, 27], [122, 19]];
 const RAIL = { height: 1, thickness: 0.065, postEvery: 3 };
 
-/** The lane from beyond the feeder's end down to the basement. */
+/** Plans the lane that leads from the end of the feeder road down to the basement car park. */
 export function layParkingLane(p: TerminalParameters, { feederEndX: x, feederZ: z }: ForecourtLayout): LaneSection[] {
   // biome-ignore format: along the lane
   const line: Polyline = [[x + 13, z - 3], [x + 13, z - 11], [x + 13, 1], [x + 8, -22], [x, -32], [x - 22, -44], [x - 54, -38]];
@@ -23,7 +23,10 @@ export function layParkingLane(p: TerminalParameters, { feederEndX: x, feederZ: 
   return layRamp(line, PARKING.steps, p.forecourt_lane_width_m, heightAt);
 }
 
-/** The parking lane between its retaining walls, and the short ramp with rails by which people reach the terminal. */
+/**
+ * Builds the lane down to the car park between its retaining walls, and the short pedestrian ramp with rails that leads
+ * to the terminal.
+ */
 export function buildForecourtRamps({ root, parameters, materials }: TerminalBuild, forecourt: ForecourtLayout) {
   const road = createSheet(root, 'Estimated descending parking lane', materials.road);
   const paving = createSheet(root, 'Estimated raised pedestrian ramp', materials.paving);
@@ -36,7 +39,7 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
     if (driven >= PARKING.withoutWallsM) for (const side of BOTH_SIDES) sweepEdge(walls, a, b, side, retainingWall);
     driven += new Vector3(...a.point).distanceTo(new Vector3(...b.point));
   }
-  // The lane's end is closed, or one would look through it under the ground.
+  // Closes the end of the lane, through which one could otherwise look below the ground.
   const end = lane.at(-1)!;
   const [, [, top]] = retainingWall(end.point[1]);
   walls.slab(ringAround([end, { ...end, point: aheadOf(end, WALL.thickness) }], WALL.thickness), end.point[1], top);

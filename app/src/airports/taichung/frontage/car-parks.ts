@@ -7,10 +7,12 @@ import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';
 
 const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, max: 900 };
-/** The shape of a car begins above its origin. */
+/** `liftM` is negative, because the car's shape starts above its origin. */
 const CARS = { everyStall: 12, liftM: -0.15 };
 
-/** Rows of stalls along the length of each car park, with a car in every twelfth; returns how many stalls. */
+/**
+ * Draws rows of stalls along the length of each car park, with a car in every twelfth. Returns the number of stalls.
+ */
 export function* markCarParksInSlices(
   street: Street,
   areas: TaichungLandsideRecord['parking_areas'],

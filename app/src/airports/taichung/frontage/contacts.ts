@@ -19,7 +19,7 @@ export type FrontageConnection = {
 
 export const CONTACT = { width: 6, steps: 8, maxDistanceM: 18 };
 
-/** Joins the three ends of the terminals' own roads to the street. Throws when one is too far from it. */
+/** Connects the three ends of the terminals' own roads to the street. Throws if one of them is too far from it. */
 export function planContacts(
   { terminals, geometry, heightAt }: Street,
   detailRoads: readonly RoadSegment[],

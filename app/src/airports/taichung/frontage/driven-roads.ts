@@ -6,18 +6,18 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from '
 import { STREET_Y, type Street } from './street';
 
 type DrivenRoads = {
-  /** What the street's roads are drawn as. */
+  /** The drawn surface of the street. */
   carriageways: BufferGeometry;
   roads: readonly RoadSegment[];
-  /** Those of the street itself. */
+  /** The roads that make up the street itself. */
   detailRoads: readonly RoadSegment[];
   lineOf(road: RoadSegment): Polyline;
 };
 
-/** A side road ends at the street's kerb: so far from there to its middle line at most. */
+/** Maximum distance from the end of a side road, which is at the street's kerb, to the street's centre line. */
 const MOUTH_M = 14;
 
-/** Tells coaches where to drive on the street, and how to come onto it from the roads beside it. */
+/** Registers the street as a driving surface for coaches, with connections to its side roads. */
 export function* registerCarriagewayInSlices(
   { heightAt }: Pick<Street, 'heightAt'>,
   { carriageways, roads, detailRoads, lineOf }: DrivenRoads,
@@ -47,7 +47,10 @@ export function* registerCarriagewayInSlices(
   }
 }
 
-/** Rounding moves the roads a little: where they meet on the map, they are to meet again. */
+/**
+ * Returns a function that moves a mapped junction to the smoothed roads. Smoothing has moved the roads a little, so
+ * that they would no longer meet there.
+ */
 function joinEnds(roads: readonly RoadSegment[], lineOf: DrivenRoads['lineOf']) {
   const ends = new Map<number, PlanPoint[]>();
   for (const road of roads) {

@@ -27,7 +27,10 @@ export type TaichungLandside = NonNullable<BuildResult<typeof buildTaichungFront
 const ID = 'RCMQ-ZHONGHANG-1';
 const DECK = { fromHeightM: 0.12, marginM: 0.65 };
 
-/** The street before the terminals, joined to their roads. Without its record or without the terminals there is none. */
+/**
+ * Builds the street in front of the terminals and connects it to their roads. Returns null if the data of the street or
+ * of the terminals is missing.
+ */
 export function* buildTaichungFrontageInSlices(
   site: TaichungSite,
   { landside, roads }: Pick<TaichungSurroundingsData, 'landside' | 'roads'>,
@@ -121,7 +124,10 @@ function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): S
   return ([x, z]) => spans.some((span) => distanceToSegment(span[0], span[1], x, z) < reach);
 }
 
-/** Street and forecourt get one asphalt, and one paving that runs through from the kerb to the doors. */
+/**
+ * Gives the street and the forecourt the same asphalt, and continuous paving from the kerb to the doors. Returns the
+ * forecourt's materials.
+ */
 function matchForecourt(
   { terminals: { roads }, geometry }: Street,
   asphalt: MeshStandardMaterial,

@@ -21,20 +21,20 @@ import { addInstances, placedAt, toPlanPoint } from '../sheets';
 import { matte } from '../site';
 import { alongStreet, type Carriageway, STREET_Y, type Street } from './street';
 
-/** The foot of a pole, and the direction of the road beside it. */
+/** The foot of a lamp post, and the direction of the road beside it. */
 export type FrontageLamp = { x: number; y: number; z: number; dx: number; dz: number; estimated: true; height: number };
 
 const LAMPS = { firstM: 26, apartM: 80, lastM: 12, closestM: 32, fromKerbM: 1.15, height: 7 };
 const ROOF = { lookFromM: 80, coversFromM: 0.2 };
-/** Under the annex, in the study frame. */
+/** The waiting area below the annex, in terminal coordinates. */
 const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
 const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
-/** What the lamps, the terminals' doors and the decks above spread over the ground beside the pools; by eye. */
+/** The light that lamps, doors and decks spread over the ground beyond the pools below the lamps. Estimated by eye. */
 const SPREAD = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
 const GLAZING = { color: 0x66858b, strength: 0.4 };
 export const LIT_FROM_STREET = 0.01;
 
-/** Lamps stand on the pavement, apart from one another, and under no deck or roof. */
+/** Places lamps on the pavement, with a minimum distance between them. None stands below a deck or a roof. */
 export function* placeLampsInSlices(
   { geometry, terminals, heightAt, isUnderDeck }: Street,
   roads: readonly Carriageway[],
@@ -61,7 +61,10 @@ export function* placeLampsInSlices(
   return open;
 }
 
-/** The lamps, the benches with their light strips, and the light that they throw. `night` switches them all. */
+/**
+ * Adds the lamps, the benches with their light strips, and their pools of light. `night` sets the brightness of all of
+ * them.
+ */
 export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps: readonly FrontageLamp[]) {
   const { lineX, halfLength, benchX, stripY } = WAITING_EDGE;
   const isInLane = (z: number) => isOnCarriageway(terminals.study.records.forecourt, [benchX, z]);
@@ -114,7 +117,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
   return { night, shelterLightCount: benches.length };
 }
 
-/** Lights the ground between the lamps and in the car parks; returns the switch. */
+/** Lights the ground between the lamps and in the car parks. Returns a function that switches this light. */
 export function lightGround(
   materials: readonly Material[],
   lamps: readonly FrontageLamp[],
@@ -131,7 +134,7 @@ export function lightGround(
   };
 }
 
-/** Brightest in the middle of its disc, and gone at the rim. */
+/** Creates the material of the light pools, which are brightest in the centre and fade out towards the rim. */
 function createPoolMaterial(): MeshBasicMaterial {
   const material = new MeshBasicMaterial({
     color: POOL.color,

@@ -20,7 +20,7 @@ const EDGE_LINES = { firstM: 1, apartM: 4, lastM: 3, lengthM: 3.9, width: 0.12, 
 const KERB = { pieceM: 5, width: 0.18 };
 const SHRUBS = { insetM: 2, apartM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
 
-/** Dashes along the middle, and lines along those edges of the road that are the edge of all pavement. */
+/** Paints dashes along the centre of a road, and edge lines where the road's edge is also the edge of all pavement. */
 export function* paintLanesInSlices(street: Street, { points, width }: Carriageway): SlicedBuild<void> {
   const { geometry, heightAt, isUnderDeck, paint } = street;
   const { length, at } = alongStreet(points);
@@ -40,7 +40,7 @@ export function* paintLanesInSlices(street: Street, { points, width }: Carriagew
   }
 }
 
-/** Kerbs round the planted separator, and its shrubs. */
+/** Builds the kerbs around the planted median, and its shrubs. */
 export function dressSeparator(street: Street, materials: Record<'stone' | 'planting', Material>): void {
   const { root, geometry, heightAt, isUnderDeck } = street;
   const outlines = geometry.median.map(([outline]) => outline);
@@ -70,7 +70,7 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
   );
 }
 
-/** The sides of the raised pavements and of the separator, which would float without them. */
+/** Adds the vertical sides of the raised pavements and of the median, which would otherwise seem to float. */
 export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Material): void {
   const faces = createSheet(root, 'Estimated kerb faces', stone);
   for (const [surface, lift] of [

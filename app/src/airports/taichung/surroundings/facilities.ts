@@ -17,7 +17,10 @@ const MODELS = new Map([
 ]);
 const NEAREST_FOCUS_M = 100;
 
-/** Hangars and pillboxes, each of which can be tapped, in four draws for all; other facilities are plain buildings. */
+/**
+ * Builds hangars and pillboxes. Each can be tapped, but only four meshes are drawn for all of them. Other facilities
+ * become plain buildings.
+ */
 export function* buildTaichungFacilitiesInSlices(
   parent: Object3D,
   records: readonly FacilityRecord[],

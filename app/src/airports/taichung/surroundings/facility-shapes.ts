@@ -8,10 +8,10 @@ import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';
 
 export type FacilityMaterials = Record<'roof' | 'wall' | 'dark' | 'seam', Material>;
-/** `lowest` and `highest`: the terrain under the corners of the footprint. */
+/** `lowest` and `highest` are the heights of the terrain below the corners of the footprint. */
 export type FacilityPlot = { record: FacilityRecord; lowest: number; highest: number; heightAt: GroundHeight };
 
-// All by eye; shares are of the building's height or span.
+// Estimated by eye. Shares are of the building's height or span.
 const VAULT = { fromCoverage: 0.9, eaveShare: 0.75, riseOfHeight: 0.25, riseOfSpan: 0.18, strips: 12 };
 const RIBS = { firstM: 3, apartM: 6, widthM: 0.1, aboveM: 0.035 };
 const DOORS = { halfShare: 0.4, sillM: 0.2, belowEaveM: 0.4, outM: 0.025 };
@@ -61,7 +61,7 @@ function addWalls(
   for (const edge of edgesOf(ring)) addWall(shapes, edge, turn, foot, top, material);
 }
 
-/** A barrel roof over the hangar's rectangle, with ribs, and with closed doors in both gables. */
+/** Adds a barrel roof with ribs over the hangar's rectangle, and closed doors in both gables. */
 function addVault(
   { quad }: MergedShapes,
   { record: { rectangle = [], door_side, height }, highest }: FacilityPlot,

@@ -6,7 +6,10 @@ import type { TaichungFrame } from '../frame';
 
 export type GolfKind = keyof typeof COLORS;
 
-/** Scene metres; every ring repeats its first point. No piece reaches over a line of the 100 m lattice. */
+/**
+ * The golf course in scene metres. Every ring repeats its first point, and no piece crosses a line of the terrain's 100
+ * m grid.
+ */
 export type GolfCourseOutline = TaichungFrame & {
   airport: string;
   source: { url: string; license: string; accessed: string; snapshot_sha256: string };
@@ -25,7 +28,10 @@ const COLORS = { water: 0x527e87, bunker: 0xd9cc9e, green: 0x96b86e, fairway: 0x
 const MAX_PIECES = 5000;
 const LIFT_M = 0.055;
 
-/** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
+/**
+ * Builds the whole course as one mesh. Pieces of the same kind share their corners, and the colour changes sharply
+ * between kinds.
+ */
 export function* buildTaichungGolfCourseInSlices(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
   if (layout.airport !== 'RCMQ' || layout.pieces.length > MAX_PIECES) throw new Error('Invalid golf layout');
   const [positions, colors, index]: number[][] = [[], [], []];

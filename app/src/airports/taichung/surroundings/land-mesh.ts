@@ -16,7 +16,10 @@ const COVER_COLORS: Record<string, Color> = {
   urban: new Color(0x989b8c),
 };
 
-/** The land of one grid, coloured by what grows on it. Every cell has corners, and so a light, of its own. */
+/**
+ * Builds the land of one grid, coloured by its land cover. Cells do not share their corners, so that each is shaded on
+ * its own.
+ */
 export function* buildLandMesh(
   { grid, piecesOf }: MeshCells,
   { height, cover }: Ground,
@@ -39,7 +42,7 @@ export function* buildLandMesh(
     colors.push(r, g, b);
   }
   const [from, ahead, aside] = [new Vector3(), new Vector3(), new Vector3()];
-  /** Each corner leans as the triangles do that it belongs to. */
+  /** Adds a triangle, and its normal to those of its corners. */
   function addTriangle(a: number, b: number, c: number): void {
     from.fromArray(positions, 3 * a);
     ahead.fromArray(positions, 3 * b).sub(from);

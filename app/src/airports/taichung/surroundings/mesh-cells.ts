@@ -4,12 +4,13 @@ import type { ElevationGrid } from './data';
 
 export type MeshCells = ReturnType<typeof createMeshCells<ElevationGrid>>;
 type Lattice = Pick<ElevationGrid, 'columns' | 'rows' | 'step' | 'bounds'>;
-/** The lines on which a cell of the grid is cut, and the heights where they cross, row by row. */
+/** The lines that divide a cell of the grid, and the heights where they cross, row by row. */
 type CutCell = { xs: number[]; zs: number[]; heights: number[] };
 
 /**
- * The cells in which a grid is drawn round an `inner` region that something finer covers. Cells are cut on the region's
- * border, and those that touch it into `borderPieces` by `borderPieces`, so that both meshes have the same corners there.
+ * Divides a grid into cells around an `inner` region, which a finer mesh covers. Cells are cut along the region's
+ * border. Those that touch it are divided into `borderPieces` × `borderPieces` parts, so that both meshes have the same
+ * corners there.
  */
 export function createMeshCells<Grid extends Lattice>(
   grid: Grid,
@@ -40,7 +41,10 @@ export function createMeshCells<Grid extends Lattice>(
   }
   const cellAt = (column: number, row: number) => (known[row * columns + column] ??= cutCell(column, row));
 
-  /** Inside the grid's bounds. Asked for every corner of everything that lies on the ground: it makes no garbage. */
+  /**
+   * Returns the height at a point within the grid's bounds. Allocates nothing, because it is called for every corner of
+   * everything that lies on the ground.
+   */
   function height(x: number, z: number): number {
     const column = Math.min(columns - 2, Math.floor((x - bounds[0]) / step));
     const { xs, zs, heights } = cellAt(column, Math.min(rows - 2, Math.floor((z - bounds[2]) / step)));
@@ -50,7 +54,7 @@ export function createMeshCells<Grid extends Lattice>(
     return onTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
   }
 
-  /** The pieces of one row of the grid that lie outside the inner region. */
+  /** Returns the parts of one row of the grid that lie outside the inner region. */
   function piecesOf(row: number): PlanBounds[] {
     const pieces: PlanBounds[] = [];
     const isInner = (middle: number, [low, high]: number[]) => middle > low && middle < high;
@@ -75,7 +79,10 @@ function spanOf(lines: readonly number[], value: number): number {
   return span;
 }
 
-/** In the cell whose first corner is `values[first]`, which folds along the diagonal u + w = 1. */
+/**
+ * Interpolates within the cell whose first corner is `values[first]`. The cell consists of two triangles, which meet on
+ * the diagonal u + w = 1.
+ */
 export function onTriangles(values: ArrayLike<number>, first: number, rowLength: number, u: number, w: number): number {
   const alongX = values[first + 1];
   const alongZ = values[first + rowLength];

@@ -20,7 +20,7 @@ const LOOK: MappedRoadLook = {
 };
 const MARKINGS_SEEN_M = 1500;
 
-/** The public roads on the terrain, one mesh for each square kilometre. */
+/** Draws the public roads on the terrain, with one mesh for each square kilometre. */
 export function* drawRoadInSlices(
   group: Object3D,
   { material, ...roads }: Omit<MappedRoadOptions, 'look' | 'pave'> & { material: Material },

@@ -33,13 +33,16 @@ import { plantWoodlandInSlices } from './woodland';
 
 export type TaichungSurroundings = BuildResult<typeof buildTaichungSurroundingsInSlices>;
 
-/** Metres above the terrain's height; the sea's is above its mean level. */
+/** Heights above the terrain, metres. That of the sea is above its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
-const BESIDE_WALL_M = 0.3; // a lamp's foot is wider than its pole
+const BESIDE_WALL_M = 0.3; // keeps the foot of a lamp, which is wider than its pole, out of the wall
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
-/** Everything round the airport's own model, from the plateau down to the sea. Throws the sentence for the page. */
+/**
+ * Builds everything around the airport's own model, from the plateau down to the sea. The messages of its errors are
+ * shown to the user.
+ */
 export function* buildTaichungSurroundingsInSlices(
   site: TaichungSite,
   airport: AirportSceneData,
@@ -135,7 +138,7 @@ function namedGroup(name: string, parent: Group): Group {
   return group;
 }
 
-/** The level core and the two terrain meshes, in the place of the preview ground. */
+/** Builds the level ground of the airport and the two terrain meshes, which replace the preview ground. */
 function* addLandInSlices(site: TaichungSite, root: Group, terrain: TaichungTerrain): SlicedBuild<void> {
   const preview = site.groups.terrain.getObjectByName(PREVIEW_GROUND) as Mesh | undefined;
   preview?.removeFromParent().geometry.dispose();
@@ -190,7 +193,10 @@ function addAirfieldPaving(
     'D/D1/D2: schematic chart position and bounded visual joins, not surveyed paving or an operational graph';
 }
 
-/** Tyre marks, mown grass, shallow water and the glow of streets, which the ground's shaders read from two pictures. */
+/**
+ * Draws the two textures that the ground's shaders read: one of tyre marks, and one of mown grass, shallow water and
+ * the glow of streets.
+ */
 function* drawGroundTexturesInSlices(
   { groundLook }: TaichungSite,
   airport: AirportSceneData,

@@ -10,10 +10,13 @@ export type TerrainData = Pick<TaichungSurroundingsData, 'elevation' | 'horizon_
   meta: Pick<TaichungSurroundingsData['meta'], 'core_bounds'>;
 };
 
-/** The fine grid goes over into the far one along its border, and both into the level core. */
+/** Width of the zones in which the fine grid blends into the far one, and both blend into the level core. */
 const BLEND_M = { grids: 800, core: 400 };
 
-/** The ground from the level airfield out to the coast and the hills. Heights are metres above the scene's y = 0. */
+/**
+ * Creates the ground from the level airfield out to the coast and the hills. Heights are metres above the scene's y =
+ * 0.
+ */
 export function createTaichungTerrain({ meta, elevation, horizon_elevation, landcover }: TerrainData) {
   const core = meta.core_bounds;
   const origin = elevation.origin_amsl_m;
@@ -33,7 +36,7 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
   const borderPieces = Math.round(horizon_elevation.step / elevation.step);
   const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blended);
 
-  /** Follows the triangles that are drawn, so that nothing floats above them or sinks in. */
+  /** Follows the drawn triangles, so that nothing floats above the ground or sinks into it. */
   const height: GroundHeight = (x, z) => {
     if (depthInside(core, x, z) >= 0) return 0;
     if (depthInside(elevation.bounds, x, z) >= 0) return fineCells.height(x, z);
@@ -49,17 +52,17 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
     fine,
     far,
     cover,
-    /** Both build in steps. */
+    /** Sliced builds of the two meshes. */
     nearMesh: () => mesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
     farMesh: () => mesh(farCells, 'Taichung coast and hills · 600m DEM'),
   };
 }
 
-/** Metres to the nearest border: 0 on it, below 0 outside. */
+/** Returns the distance to the nearest border in metres. It is negative outside the bounds. */
 export const depthInside = (bounds: PlanBounds, x: number, z: number): number =>
   Math.min(x - bounds[0], bounds[1] - x, z - bounds[2], bounds[3] - z);
 
-/** Each node takes the median of its neighbourhood, which removes spikes and keeps slopes. */
+/** Replaces each node by the median of its neighbourhood, which removes spikes and keeps slopes. */
 function prepareGrid(grid: ElevationGrid, origin: number) {
   const { columns, rows, step, bounds, heights, sea_mask: sea } = grid;
   if (heights.length !== columns * rows || sea.length !== columns * rows) throw new Error('台中地形格網不完整');

@@ -9,7 +9,10 @@ import { depthInside, type TaichungTerrain } from './terrain';
 
 const TREES = { apartM: 55, max: 4000, minHeightM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
 
-/** Trees on a lattice over the first "forest", outside the level core, the roads and the houses; returns how many. */
+/**
+ * Plants trees in a regular grid over the first "forest", except on the level core, on roads and at houses. Returns
+ * their number.
+ */
 export function* plantWoodlandInSlices(
   group: Object3D,
   landcover: readonly LandcoverArea[],
@@ -28,7 +31,7 @@ export function* plantWoodlandInSlices(
       yield;
     }
   }
-  // A tree needs the same room as a lamp.
+  // Trees are placed like lamps, because they need the same room.
   const wanted = lattice.map(([x, z]) => ({
     candidates: [[x, z]] as PlanPoint[],
     y: groundAt(x, z),

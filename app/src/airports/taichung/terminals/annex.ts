@@ -12,7 +12,10 @@ import type { TerminalBuild } from './terminal-build';
 
 /** Shares of the annex's height. */
 const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
-/** The road side's band from its outer end: wall and glass in turn. */
+/**
+ * Ends of the wall and glass panels, in turn, in the window band towards the road. Shares of its length from the outer
+ * end.
+ */
 const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
 const MULLIONS = { panes: 5, thickness: 0.09, proudM: 0.015 };
 const CANOPY = {
@@ -26,7 +29,10 @@ const CANOPY = {
 };
 const PIERS = { size: 0.7, leanM: 2.3, outsideM: 1.3, insetM: 4, shiftsM: [0, 0, 6, 0] };
 
-/** The lower building with its prow beyond the hall's end wall: it leans outward over a lobby and an open arcade. */
+/**
+ * Adds the annex at the hall's end wall. This lower building has a pointed front and leans outwards above a lobby and
+ * an open arcade.
+ */
 export function addAnnex(build: TerminalBuild): void {
   const { root, parameters, materials, walls } = build;
   const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
@@ -72,7 +78,7 @@ export function addAnnex(build: TerminalBuild): void {
 
   const lobby = outlineLobby(parameters);
   const [apronSide, apronEnd, roadEnd, roadSide] = lobby;
-  /** Where the lobby is wider than the block above it. */
+  /** The areas where the lobby is wider than the block above it. */
   const wedges = [
     [apronSide, apronEnd, [wallX, apronEnd[1]]],
     [[wallX, roadEnd[1]], roadEnd, roadSide],
@@ -102,7 +108,7 @@ export function addAnnex(build: TerminalBuild): void {
   root.userData.arcade = { openingHeight: clearance, depth: parameters.annex_arcade_depth_m, estimated: true };
 }
 
-/** A row of slabs, each on one post with two braces, where that does not stand in a lane. */
+/** Adds a row of canopies, each on one post with two braces. Those whose post would stand in a lane are left out. */
 function addCanopies(
   { root, parameters, materials, members, braces }: TerminalBuild,
   forecourt: ForecourtLayout,
@@ -127,11 +133,11 @@ function addCanopies(
   }
 }
 
-/** They lean in to the upper block's edge on the road side. */
+/** Adds piers that lean inwards to the upper block's edge on the road side. */
 function addPiers({ root, parameters, materials }: TerminalBuild): void {
   const { size, leanM, outsideM, insetM, shiftsM } = PIERS;
   const height = LEVELS.underside * parameters.annex_height_m;
-  // The shear is in the shape: an instance's matrix would bend its normals wrongly.
+  // The shape itself is sheared, because a sheared instance matrix would distort its normals.
   const shear = new Matrix4().makeShear(0, 0, 0, -leanM / height, 0, 0);
   const shape = new BoxGeometry(size, height, size).translate(0, height / 2, 0).applyMatrix4(shear);
   const [first, last] = [

@@ -8,12 +8,12 @@ import type {
   TerminalParameters,
 } from './appearance';
 
-// The record comes with the map package, so any member may be missing or of another type. Each check throws the
-// sentence for the page. A comparison with a missing number is false, which the rules count on.
+// The record comes from the map package, so any member may be missing or have another type. The errors that the checks
+// throw have messages for the user. A comparison with a missing number is false, on which the rules rely.
 
 const within = (value: number, min: number, max: number) => Number.isFinite(value) && value >= min && value <= max;
 const counts = (value: number, min: number, max: number) => Number.isInteger(value) && within(value, min, max);
-/** Each is less than the next. */
+/** Whether each value is less than the next. */
 const rises = (...values: number[]) =>
   values.every((value, i) => Number.isFinite(value) && (i === 0 || values[i - 1] < value));
 
@@ -69,7 +69,7 @@ export function checkComplex(complex: ComplexRecord, international: Internationa
       end.road_z_m < 0 &&
       end.road_z_m - end.apron_z_m >= 15 &&
       rises(0, end.window_bottom_m, end.window_top_m, end.eave_height_m, end.eave_height_m + end.roof_rise_m, 11) &&
-      // The extension ends on the line through points 0 and 3, which has to run across it.
+      // The extension ends on the line through points 0 and 3, which therefore has to run across it.
       points.length > 3 &&
       points[0][1] !== points[3][1],
     'Invalid domestic end extension estimate',
@@ -104,7 +104,7 @@ const ARCADE = [
 ];
 const hasAny = (p: TerminalParameters, names: string[]) => names.some((name) => name in p);
 
-/** In the order in which they are tested. */
+/** The rules by their error messages, in the order in which they are checked. */
 const PARAMETER_RULES: Record<string, (p: TerminalParameters) => boolean> = {
   [UNBOUNDED]: (p) =>
     Object.values(p).every(Number.isFinite) &&

@@ -9,7 +9,10 @@ const SECTIONS = 16;
 const SLAB_M = 0.18;
 const PANE = { widthM: 3.2, frameM: 0.07 };
 
-/** A fifth bay, cut short, that carries the curve over the rear deck to the corner of the international roof. */
+/**
+ * Adds a partial fifth bay, which continues the roof's curve over the rear deck to the corner of the international
+ * roof.
+ */
 export function addShortRoof(
   group: Group,
   { points: [far, apronCorner, roadCorner], height, roof_study: { bays, eave_height_m: eave } }: DomesticRecord,
@@ -53,7 +56,7 @@ export function addShortRoof(
   };
 }
 
-/** The low, narrow wing with a barrel roof at the far end. It is open towards the terminal. */
+/** Adds the low, narrow wing with a barrel roof at the far end of the terminal. It is open towards the terminal. */
 export function addEndExtension(parent: Group, complex: ComplexRecord, materials: DomesticMaterials): void {
   const {
     north_x_m: outerX,

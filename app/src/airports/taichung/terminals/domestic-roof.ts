@@ -15,16 +15,19 @@ import { checkDomesticRoof } from './appearance-checks';
 
 export type DomesticMaterials = Record<'roof' | 'wall' | 'glazing', Material>;
 
-/** All heights of the building count from here. */
+/** The building's own heights are measured from this one. */
 export const DOMESTIC_BASE_M = 0.05;
 const TINY = 1e-8;
 
-/** Equal bays that each rise on a quarter sine, and drop back to the eave behind a clerestory. */
+/**
+ * Builds a sawtooth roof of equal bays. Each bay rises like a quarter of a sine wave, and drops back to the eave at a
+ * clerestory.
+ */
 export function buildDomesticCurvedRoof(record: DomesticRecord, materials: DomesticMaterials): Group {
   checkDomesticRoof(record);
   const { height: ridge, points, roof_study: study } = record;
   const { bays, segments_per_bay: facets, eave_height_m: eave } = study;
-  // Below, places are [along the roof's axis, across it], from the first corner.
+  // Plan points below are [along the roof's axis, across it], from the first corner.
   const [[x0, z0], turn] = [points[0], MathUtils.degToRad(study.axis_degrees)];
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
   const ring = points.map(([x, z]): PlanPoint => [(x - x0) * cos + (z - z0) * sin, (z - z0) * cos - (x - x0) * sin]);

@@ -4,7 +4,7 @@ import { atHeight, lowered, toPlanPoint } from '../sheets';
 import type { RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const THICKNESS = {
   column: 0.4,
   topChord: 0.32,
@@ -18,7 +18,7 @@ const END_BAYS = 8;
 const TRUSS = { bays: 5, belowRoof: 0.6, depth: 5.5, overAnnex: 0.45, strutsAt: [1, 3, 4] };
 const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 0.7] };
 
-/** The columns of the facades, and the open truss with its ribs that carries the swept end of the roof. */
+/** Adds the columns of the facades, and the open truss with its ribs that carries the overhanging end of the roof. */
 export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofForm): void {
   const { roofPoint, underside, endWallX } = form;
   const add = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });

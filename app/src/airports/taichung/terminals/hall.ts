@@ -7,7 +7,7 @@ import type { TerminalBuild } from './terminal-build';
 
 export const REAR_END_WALL = 'Rear flat-roof end wall';
 
-/** From the ground up; each band ends at its height. */
+/** The bands of the facades from the ground up. `top` is the height at which a band ends. */
 const BANDS = [
   { kind: 'wall', top: 3 },
   { kind: 'glazing', top: 5 },
@@ -17,7 +17,7 @@ const BANDS = [
 ] as const;
 const PART_OF_TEXTURE = 0.46;
 
-/** The two sheets of the roof, with their underside and the edge round them. */
+/** Adds both parts of the roof, with their underside and the fascia around them. */
 export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
   const [positions, uvs, index]: number[][] = [[], [], []];
   const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
@@ -49,7 +49,7 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
   shell.finish();
 }
 
-/** Both long facades, both end walls, and the glass in the step between the roof's parts. */
+/** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
 export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
   const { facadeTop, roofPoint } = form;
   function addBanded(from: Point, to: Point, foot = 0): void {
@@ -77,7 +77,7 @@ export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm)
   for (const [from, to] of segmentsOf(across)) addBanded(form.endWallTop(from), form.endWallTop(to));
 }
 
-/** The low flat roof between the hall and the domestic terminal. */
+/** Adds the low flat roof between the hall and the domestic terminal. */
 export function addRearDeck({ root, parameters, materials, walls }: TerminalBuild): void {
   const half = parameters.roof_plan_width_m / 2;
   const facade = FACADE_SHARE * half;
@@ -93,7 +93,7 @@ export function addRearDeck({ root, parameters, materials, walls }: TerminalBuil
   const [apron, , road, rear] = edgesOf(outline.map((corner) => atHeight(corner, parameters.rear_deck_height_m)));
   walls.wall.upright(...apron, 0);
   walls.wall.upright(...road, 0);
-  // The deck is wider than the hall.
+  // Closes the deck where it is wider than the hall.
   for (const [x, from, to] of [
     [parameters.roof_start_apron_m, -half, -facade],
     [parameters.roof_start_road_m, facade, half],

@@ -20,7 +20,7 @@ export type InternationalTerminalStudy = BuildResult<typeof buildInternationalTe
 
 const PANEL_M = { width: 2.4, height: 1.3 };
 
-/** The international terminal with its forecourt and its roads, in the study frame. */
+/** Builds the international terminal with its forecourt and its roads, in terminal coordinates. */
 export function* buildInternationalTerminalInSlices(record: InternationalRecord) {
   checkInternational(record);
   const p = record.estimated_parameters;

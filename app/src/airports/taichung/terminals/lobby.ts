@@ -9,7 +9,10 @@ import type { TerminalBuild } from './terminal-build';
 
 const LOBBY = { narrowerM: 4, plinthShare: 0.25 };
 
-/** From the hall's end wall round the glazed room under the annex and back; beyond it begins the arcade. */
+/**
+ * Returns the outline of the glazed lobby below the annex. It starts and ends at the hall's end wall, and the arcade
+ * lies beyond it.
+ */
 export function outlineLobby(p: TerminalParameters): PlanPoint[] {
   const { annex_z_offset_m: middle } = p;
   const [wallX, arcadeX, half] = [p.length_m / 2, annexEnd(p) - p.annex_arcade_depth_m, p.annex_width_m / 2];
@@ -21,7 +24,7 @@ export function outlineLobby(p: TerminalParameters): PlanPoint[] {
   ];
 }
 
-/** Its walls, with a passage for the road to the upper floor. */
+/** Adds the lobby's walls, with an opening for the road to the upper floor. */
 export function addLobbyWalls(
   { parameters, walls }: TerminalBuild,
   outline: Polyline,
@@ -29,7 +32,7 @@ export function addLobbyWalls(
 ): void {
   const clearance = parameters.annex_clearance_m;
   const plinth = LOBBY.plinthShare * clearance;
-  /** Where the deck's underside ends on each side, and where that line comes in and goes out. */
+  /** The lower edge of the road's deck on each side, and the points at which it crosses the lobby's walls. */
   const edges = BOTH_SIDES.map((side) => {
     const line = road.map((section) => lowered(laneEdge(section, side, PARAPET.thickness), SLAB_M));
     return { side, line, gates: segmentsOf(outline).map(([from, to]) => findCrossing(line, planLine(from, to))) };

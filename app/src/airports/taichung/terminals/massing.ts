@@ -11,7 +11,7 @@ import { buildDomesticCurvedRoof } from './domestic-roof';
 const BASE_M = 0.05;
 const HEIGHT_M = { min: 3, max: 40 };
 
-/** A terminal of which no more is known than its outline and, perhaps, its height. */
+/** Builds a plain volume for a terminal of which only the outline and perhaps the height are known. */
 export function buildTerminalMassing(
   group: Group,
   terminal: SceneFeature,

@@ -28,7 +28,10 @@ export function createTerminalMaterials() {
   return materials;
 }
 
-/** Seams along the whole roof, and a patchwork of panels on its second part, which lies in the right half. */
+/**
+ * Returns a pixel of the roof's texture: seams on the whole roof, and a patchwork of panels on its second part, which
+ * uses the right half of the texture.
+ */
 function roofPixel(column: number, row: number): number[] {
   const isPatched = row > 34 && column > 180 + (128 - row) * 0.25;
   const panel = (Math.floor(column / 9) * 13 + Math.floor(row / 8) * 7) % PANEL_GREYS.length;

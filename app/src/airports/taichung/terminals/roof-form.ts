@@ -2,17 +2,17 @@ import { MathUtils } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { RoofCut, TerminalParameters } from './appearance';
 
-/** The first part runs from the start cut to the seam, the second, a step lower, from there to the swept end. */
+/** The roof has two parts. The first ends at the seam, where the second continues a step lower to the swept end. */
 export type RoofPart = 'first' | 'second';
 export type RoofForm = ReturnType<typeof createRoofForm>;
 
-/** The facades stand at this share of the roof's width. */
+/** Distance between the facades, as a share of the roof's width. */
 export const FACADE_SHARE = 0.96;
 const INTO_SHELL_M = 0.03;
 
 /**
- * The shape of the international terminal's roof and of what lies under it. `t` runs along a part from 0 to 1,
- * `across` from the apron edge (0) to the road edge (1).
+ * Returns the shape of the international terminal's roof, and of the walls below it. `t` runs along a part of the roof
+ * from 0 to 1, `across` from the apron edge (0) to the road edge (1).
  */
 export function createRoofForm(p: TerminalParameters) {
   const { roof_shell_thickness_m: shell, roof_crown_v: crown, roof_split_ratio: split } = p;
@@ -34,14 +34,14 @@ export function createRoofForm(p: TerminalParameters) {
     return [x, y, (across - 0.5) * p.roof_plan_width_m];
   }
 
-  /** The top of the facades: they bend back to the end wall while the roof sweeps on. */
+  /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
     const [x, , z] = internationalRoofPoint(part, t, across);
     const back = part === 'second' ? (cut('roof_end', across) - endWallX) * t ** 4 : 0;
     return [x - back, internationalRoofPoint(part, t, narrowed(across))[1] - shell + INTO_SHELL_M, z * FACADE_SHARE];
   }
 
-  /** The height of the second part's underside. */
+  /** Returns the height of the underside of the roof's second part. */
   function underside(x: number, across: number): number {
     const t = MathUtils.inverseLerp(cut('roof_seam', across), cut('roof_end', across), x);
     return internationalRoofPoint('second', MathUtils.clamp(t, 0, 1), across)[1] - shell;
@@ -57,7 +57,7 @@ export function createRoofForm(p: TerminalParameters) {
     roofPoint: internationalRoofPoint,
     facadeTop,
     underside,
-    /** By a share of the whole roof. */
+    /** Returns a point on the top of a facade, at a share of the whole roof's length. */
     facadeTopAlong: (share: number, across: number): Point =>
       share <= split
         ? facadeTop('first', share / split, across)

@@ -15,7 +15,7 @@ import { buildInternationalTerminalInSlices } from './international';
 export type TerminalComplexStudy = BuildResult<typeof assembleTerminalComplexInSlices>;
 export type PlacedTerminalStudy = BuildResult<typeof placeTerminalAppearanceInSlices>;
 
-/** What belongs to the roads' layer besides the surfaces on the ground. */
+/** Names of meshes that belong to the roads, although they do not lie on the ground. */
 const ROAD_STRUCTURES = new Set([
   'Estimated elevated entrance platform',
   'Estimated entrance platform parapet',
@@ -29,7 +29,7 @@ const ROAD_STRUCTURES = new Set([
 const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及道路為模型估計。';
 const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
 
-/** Both terminals side by side, in the study frame. */
+/** Builds both terminals side by side, in terminal coordinates. */
 export function* assembleTerminalComplexInSlices(internationalRecord: InternationalRecord, complex: ComplexRecord) {
   checkComplex(complex, internationalRecord);
   const international = yield* buildInternationalTerminalInSlices(internationalRecord);
@@ -62,7 +62,10 @@ export function* assembleTerminalComplexInSlices(internationalRecord: Internatio
   return { root, internationalRoot, domesticRoot, records, setDomesticVisible, dispose };
 }
 
-/** The pair in its place in the scene, with its roads apart. Throws when the record is outside its bounds. */
+/**
+ * Places both terminals in the scene, with their roads in a group of their own. Throws if the record exceeds its
+ * limits.
+ */
 export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance) {
   checkPlacement(appearance);
   const study = yield* assembleTerminalComplexInSlices(appearance.international, appearance.complex);
