@@ -8,7 +8,7 @@ import type { TaichungSurroundingsData } from './surroundings/data';
 
 /** The order of the labels: terminals first, then places, then the rest. */
 const LABEL_RANKS: Partial<Record<string, number>> = { terminal: 0, place: 1, facility: 2, tower: 2 };
-const rankOf = ({ kind }: SceneFeature) => LABEL_RANKS[kind] ?? Number.POSITIVE_INFINITY;
+const labelRank = ({ kind }: SceneFeature) => LABEL_RANKS[kind] ?? Number.POSITIVE_INFINITY;
 
 export type TaichungInputs = {
   taichung: Awaited<ReturnType<typeof loadModules>> & {
@@ -39,9 +39,9 @@ export const airport: Airport<TaichungInputs> = {
   labels: {
     buildings(features) {
       const labelled = features.filter(
-        (feature) => feature.label_visible !== false && Number.isFinite(rankOf(feature)),
+        (feature) => feature.label_visible !== false && Number.isFinite(labelRank(feature)),
       );
-      return labelled.sort((a, b) => rankOf(a) - rankOf(b)).map(({ id }) => id);
+      return labelled.sort((a, b) => labelRank(a) - labelRank(b)).map(({ id }) => id);
     },
     facilitiesWithinM: 900, // because there are thirty hangars
     areCentred: true,

@@ -11,7 +11,7 @@ import { placeTaichungTower, type TaichungTower } from './airfield/control-tower
 import { addAprons, addControlPoints, addPreviewGround, addRunway, addStandMarkers } from './airfield/ground';
 import { taichungPerimeterPlan } from './airfield/perimeter-plan';
 import { buildTaichungBridges, type TaichungBridgeSet } from './bridges/bridge-set';
-import { takeInventory } from './inventory';
+import { createDisposer } from './inventory';
 import { addSelectable, createTaichungMaterials, GRASS, type TaichungSite, tagFeature } from './site';
 import type { TaichungSurroundingsData } from './surroundings/data';
 import { buildTaichungSurroundingsInSlices, type TaichungSurroundings } from './surroundings/surroundings';
@@ -70,24 +70,24 @@ export function* buildTaichungInSlices(
   addControlPoints(site, data.taxiway_control_points ?? []);
   yield;
 
-  const around = file && (yield* buildSurroundingsInSlices(site, data, file));
+  const surroundingsParts = file && (yield* buildSurroundingsInSlices(site, data, file));
   return {
     ...site,
-    ...around,
+    ...surroundingsParts,
     passengerBridges,
     planned: [],
-    dispose: takeInventory(site.root, Object.values(site.materials)),
+    dispose: createDisposer(site.root, Object.values(site.materials)),
     scenario(name) {
       if (name !== 'current') throw new Error('臺中僅有現況底圖');
     },
-    update: (dt) => around?.airfieldVisual.update(dt),
+    update: (dt) => surroundingsParts?.airfieldVisual.update(dt),
   };
 }
 
 function createSite(): TaichungSite {
   const root = new Group();
   root.name = 'Taichung · private source ground';
-  const layer = (name: string) => {
+  const addLayer = (name: string) => {
     const group = new Group();
     group.name = name;
     root.add(group);
@@ -97,11 +97,11 @@ function createSite(): TaichungSite {
   return {
     root,
     groups: {
-      terrain: layer('terrain'),
-      airfield: layer('airfield'),
-      roads: layer('roads'),
-      buildings: layer('buildings'),
-      gates: layer('gates'),
+      terrain: addLayer('terrain'),
+      airfield: addLayer('airfield'),
+      roads: addLayer('roads'),
+      buildings: addLayer('buildings'),
+      gates: addLayer('gates'),
     },
     features: new Map(),
     selectables: [],

@@ -37,14 +37,14 @@ export function taichungPlaces({ meta }: Pick<AirportSceneData, 'meta'>, guide: 
       routes: services.map(({ route, destination }) => ({ number: route, direction: destination })),
       label_visible: stop.id !== UNLABELLED_STOP,
       label_name: stop.name,
-      center: placeOf(stop.coordinate, meta),
+      center: projectStop(stop.coordinate, meta),
       accuracy: stop.note,
       source_url: guide.stop_source.url,
     })),
   ];
 }
 
-function placeOf(...[coordinate, frame]: Parameters<typeof geoToScene>): PlanPoint {
+function projectStop(...[coordinate, frame]: Parameters<typeof geoToScene>): PlanPoint {
   try {
     return geoToScene(coordinate, frame);
   } catch (cause) {

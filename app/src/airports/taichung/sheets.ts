@@ -22,7 +22,7 @@ export type Sheet = ReturnType<typeof createSheet>;
 export type FrameMember = { a: Point; b: Point; thickness: number };
 
 export const atHeight = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
-export const lowered = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
+export const lowerPoint = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
 export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 
 /**
@@ -32,7 +32,7 @@ export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 export function createSheet(parent: Object3D, name: string, material: Material) {
   const shapes = createMergedShapes(parent);
   const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
-  const level = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
+  const horizontalFace = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
     const side = facing === 'up' ? -1 : 1;
     const outline = ring.map(([x, z]): PlanPoint => [x, side * z]);
     shapes.mappedPolygon(outline, (u, v) => [u, y, side * v], material);
@@ -40,12 +40,12 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   return {
     quad,
     triangle: (a: Point, b: Point, c: Point) => shapes.triangle(a, b, c, material),
-    level,
+    level: horizontalFace,
     /**
      * Adds a vertical face from the height `foot` up to two points. It is visible from the left of the line from the
      * first point to the second.
      */
-    upright: (from: Point, to: Point, foot: number) =>
+    verticalFace: (from: Point, to: Point, foot: number) =>
       quad(atHeight(toPlanPoint(from), foot), from, to, atHeight(toPlanPoint(to), foot)),
     /** Adds a solid with this outline. */
     slab: (ring: Polyline, bottom: number, top: number) => shapes.slab(ring, bottom, top, material),
@@ -57,16 +57,16 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
 }
 
-/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. `turn` is the ring's signed area. */
+/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area. */
 export function addWall(
   shapes: MergedShapes,
   edge: readonly [from: PlanPoint, to: PlanPoint],
-  turn: number,
+  ringArea: number,
   foot: number | ((point: PlanPoint) => number),
   top: number,
   material: Material,
 ): void {
-  const [a, b] = turn > 0 ? edge : [edge[1], edge[0]];
+  const [a, b] = ringArea > 0 ? edge : [edge[1], edge[0]];
   const [footA, footB] = typeof foot === 'number' ? [foot, foot] : [foot(a), foot(b)];
   shapes.quad([a[0], footA, a[1]], [a[0], top, a[1]], [b[0], top, b[1]], [b[0], footB, b[1]], material);
 }
@@ -85,11 +85,11 @@ export function addInstances(
   name: string,
   geometry: BufferGeometry,
   material: Material,
-  places: readonly Matrix4[],
+  matrices: readonly Matrix4[],
 ): InstancedMesh | undefined {
-  if (places.length === 0) return undefined;
-  const mesh = new InstancedMesh(geometry, material, places.length);
-  places.forEach((matrix, i) => {
+  if (matrices.length === 0) return undefined;
+  const mesh = new InstancedMesh(geometry, material, matrices.length);
+  matrices.forEach((matrix, i) => {
     mesh.setMatrixAt(i, matrix);
   });
   mesh.name = name;
@@ -97,19 +97,20 @@ export function addInstances(
   return mesh;
 }
 
-export const placedAt = (point: Point, yaw = 0): Matrix4 => new Matrix4().makeRotationY(yaw).setPosition(...point);
+export const placementMatrix = (point: Point, yaw = 0): Matrix4 =>
+  new Matrix4().makeRotationY(yaw).setPosition(...point);
 
 const UP = new Vector3(0, 1, 0);
 
 export function addMembers(parent: Object3D, name: string, material: Material, members: readonly FrameMember[]): void {
-  const places = members.map(({ a, b, thickness }) => {
-    const run = new Vector3(...b).sub(new Vector3(...a));
-    const size = new Vector3(thickness, run.length(), thickness);
+  const matrices = members.map(({ a, b, thickness }) => {
+    const span = new Vector3(...b).sub(new Vector3(...a));
+    const size = new Vector3(thickness, span.length(), thickness);
     return new Matrix4().compose(
       new Vector3(...lerpPoint(a, b, 0.5)),
-      new Quaternion().setFromUnitVectors(UP, run.normalize()),
+      new Quaternion().setFromUnitVectors(UP, span.normalize()),
       size,
     );
   });
-  addInstances(parent, name, new BoxGeometry(), material, places);
+  addInstances(parent, name, new BoxGeometry(), material, matrices);
 }

@@ -27,19 +27,19 @@ export const GRASS = 0x65714e;
 /** How far the drawn ground lies below the height of the terrain, to leave room for flat layers. */
 export const GROUND_BELOW_M = 0.08;
 
-export const matte = (color: ColorRepresentation, roughness = 0.9): MeshStandardMaterial =>
+export const createPlainMaterial = (color: ColorRepresentation, roughness = 0.9): MeshStandardMaterial =>
   new MeshStandardMaterial({ color, roughness });
 
 export function createTaichungMaterials({ addGroundDetail }: GroundLook) {
   return {
-    grass: addGroundDetail(matte(GRASS), 'plateau'),
-    asphalt: addGroundDetail(matte(0x62676a), 'paving'),
-    taxi: matte(0x8d9292),
-    concrete: addGroundDetail(matte(0xaab0b2), 'concrete'),
-    roof: matte(0x94b1bf),
-    wall: matte(0xc1c9cd),
-    glazing: matte(0x354c59, 0.35),
-    marker: matte(0xdcc36c),
+    grass: addGroundDetail(createPlainMaterial(GRASS), 'plateau'),
+    asphalt: addGroundDetail(createPlainMaterial(0x62676a), 'paving'),
+    taxi: createPlainMaterial(0x8d9292),
+    concrete: addGroundDetail(createPlainMaterial(0xaab0b2), 'concrete'),
+    roof: createPlainMaterial(0x94b1bf),
+    wall: createPlainMaterial(0xc1c9cd),
+    glazing: createPlainMaterial(0x354c59, 0.35),
+    marker: createPlainMaterial(0xdcc36c),
   };
 }
 
@@ -60,7 +60,7 @@ export function addSelectable(
 }
 
 /** Creates a smooth texture from rows of RGBA pixels in sRGB. */
-export function paintedTexture({
+export function createPixelTexture({
   data,
   width,
   height,

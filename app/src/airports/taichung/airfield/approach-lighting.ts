@@ -6,12 +6,12 @@ import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { matte } from '../site';
+import { createPlainMaterial } from '../site';
 import { type ApproachLightLayout, layoutTaichungApproachLights } from './approach-layout';
 
 export type ApproachLighting = ReturnType<typeof buildTaichungApproachLighting>;
 
-const HOUSINGS_SEEN_M = 1500;
+const HOUSINGS_VISIBLE_WITHIN_M = 1500;
 const STEADY_LOOK = { size: 6, minPixels: 3, maxPixels: 10, brightness: 2 };
 const FLASH_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const PAPI_LOOK = { size: 7, minPixels: 5, maxPixels: 12, brightness: 2.8 };
@@ -58,7 +58,7 @@ function createPapi(units: ApproachLightLayout['papi']): SoftLights {
 }
 
 function addHousings(parent: Object3D, { steady, flashers, papi }: ApproachLightLayout): Mesh {
-  const metal = matte(0x8b8e83, 0.85);
+  const metal = createPlainMaterial(0x8b8e83, 0.85);
   const { box, finish } = createMergedShapes(parent);
   for (const { position } of [...steady, ...flashers]) {
     const [x, y, z] = position;
@@ -73,5 +73,5 @@ function addHousings(parent: Object3D, { steady, flashers, papi }: ApproachLight
   const [housings] = finish();
   housings.name = 'Estimated approach and PAPI fixture housings';
   housings.castShadow = false;
-  return hideBeyond(HOUSINGS_SEEN_M, housings);
+  return hideBeyond(HOUSINGS_VISIBLE_WITHIN_M, housings);
 }

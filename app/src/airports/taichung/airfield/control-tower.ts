@@ -29,8 +29,8 @@ export function placeTaichungTower(
   tower.add(mergeByColour([glazing, fittings], fittings.material, 'Merged control room and exterior fittings'));
 
   const [x, z] = placement.translation_xz;
-  const samples = [...towerFootprint, [0, 0]].map(([dx, dz]) => surroundings.terrainHeight(x + dx, z + dz));
-  const base = Math.min(...samples); // so that no corner floats above the ground
+  const groundHeights = [...towerFootprint, [0, 0]].map(([dx, dz]) => surroundings.terrainHeight(x + dx, z + dz));
+  const base = Math.min(...groundHeights); // so that no corner floats above the ground
   const feature = {
     id: ID,
     kind: 'tower',
@@ -69,5 +69,5 @@ export function placeTaichungTower(
   site.groups.buildings.add(root);
   addSelectable(site, ID, root);
   surroundings.features.push(feature);
-  return { root, feature, placement, ground_samples: samples };
+  return { root, feature, placement, ground_samples: groundHeights };
 }

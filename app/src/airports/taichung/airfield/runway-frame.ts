@@ -9,7 +9,7 @@ export type RunwayEnd = {
   /**
    * Returns the point `distance` metres before the threshold and `lateral` metres to the right of the landing pilot.
    */
-  before(distance: number, lateral: number): PlanPoint;
+  pointBefore(distance: number, lateral: number): PlanPoint;
 };
 export type RunwayFrame = ReturnType<typeof runwayFrame>;
 
@@ -17,24 +17,29 @@ const AREA_MARGIN_M = { ends: 2, sides: 1 };
 
 export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
   // The line starts at the threshold of runway 18. `across` is positive to the right of a pilot who lands there.
-  const { length, ux, uz, toLocal, toWorld: at } = planLine(points[0], points[1]);
+  const { length, ux, uz, toLocal, toWorld: pointAt } = planLine(points[0], points[1]);
   const ends: [RunwayEnd, RunwayEnd] = [
-    { name: '18', outward: [-ux, 0, -uz], inward: [ux, 0, uz], before: (distance, lateral) => at(-distance, lateral) },
+    {
+      name: '18',
+      outward: [-ux, 0, -uz],
+      inward: [ux, 0, uz],
+      pointBefore: (distance, lateral) => pointAt(-distance, lateral),
+    },
     {
       name: '36',
       outward: [ux, 0, uz],
       inward: [-ux, 0, -uz],
-      before: (distance, lateral) => at(length + distance, -lateral),
+      pointBefore: (distance, lateral) => pointAt(length + distance, -lateral),
     },
   ];
 
   /** Whether a point lies on the runway, where taxiways have neither paint nor lights. */
-  function holds(point: PlanPoint): boolean {
+  function contains(point: PlanPoint): boolean {
     const [along, across] = toLocal(point);
-    const { ends: beyond, sides } = AREA_MARGIN_M;
-    return along >= -beyond && along <= length + beyond && Math.abs(across) < width / 2 + sides;
+    const { ends: endMargin, sides } = AREA_MARGIN_M;
+    return along >= -endMargin && along <= length + endMargin && Math.abs(across) < width / 2 + sides;
   }
-  return { length, width, ends, at, holds };
+  return { length, width, ends, at: pointAt, holds: contains };
 }
 
 /** Returns the distances to both sides of the centre line: to the left as negative numbers first, then to the right. */

@@ -19,11 +19,11 @@ export type TaichungBridge = {
 
 export const BRIDGE_FLOOR_M = 6.2;
 /** Distance of an aircraft's centre line from its bridge, and of its first door from the terminal. */
-export const DOCKING = { besideM: 21, doorOutM: 29 };
+export const DOCKING = { centreLineM: 21, doorM: 29 };
 const FACADE_Z = -26.1;
 
-const row = (terminal: TaichungBridge['terminal'], places: number[], length: number, branchAt: number) =>
-  places.map((x, i) => ({
+const createRow = (terminal: TaichungBridge['terminal'], positions: number[], length: number, branchAt: number) =>
+  positions.map((x, i) => ({
     id: `${terminal}-BRIDGE-${i + 1}`,
     terminal,
     x,
@@ -36,20 +36,20 @@ const row = (terminal: TaichungBridge['terminal'], places: number[], length: num
 
 /** All positions and lengths are estimated. */
 export const taichungBridges: readonly TaichungBridge[] = [
-  ...row('RCMQ-INT', [-38, 0, 38, 76, 114], 30, 21),
-  ...row('RCMQ-DOM', [-255, -203, -151], 26, 18),
+  ...createRow('RCMQ-INT', [-38, 0, 38, 76, 114], 30, 21),
+  ...createRow('RCMQ-DOM', [-255, -203, -151], 26, 18),
 ];
 
 /** Returns the centre of the rotunda, about which the movable tunnel swings. */
-export const pivotOf = ({ x, z, branchAt }: TaichungBridge): PlanPoint => [x - 1.8, z - branchAt];
+export const pivotPoint = ({ x, z, branchAt }: TaichungBridge): PlanPoint => [x - 1.8, z - branchAt];
 
-export function homeOf(bridge: TaichungBridge): BridgePose {
-  const [x, z] = pivotOf(bridge);
+export function restPose(bridge: TaichungBridge): BridgePose {
+  const [x, z] = pivotPoint(bridge);
   return { x: x - 10, y: BRIDGE_FLOOR_M, z: z - 4, yaw: Math.PI / 2 };
 }
 
 /** Returns the centre line of the fixed tunnel, up to the front of its head. */
-export const corridorOf = ({ x, z, length }: TaichungBridge): [PlanPoint, PlanPoint] => [
+export const tunnelLine = ({ x, z, length }: TaichungBridge): [PlanPoint, PlanPoint] => [
   [x, z],
   [x, z - length - 1.5],
 ];

@@ -7,7 +7,7 @@ import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import { type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import { type StudyPlacement, studyFrame } from '../terminals/appearance';
-import { BRIDGE_FLOOR_M, corridorOf, DOCKING, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';
+import { BRIDGE_FLOOR_M, DOCKING, pivotPoint, type TaichungBridge, taichungBridges, tunnelLine } from './bridge-list';
 
 type Docking = { bridgeId: string; bridgeDoor: AircraftDoor; bridgeCenterLocal: PlanPoint };
 /**
@@ -19,12 +19,12 @@ export type BridgeStandFit = StandFit & { stand_id: string } & (Docking | Partia
 const LARGEST = { span: 36.5, length: 45 };
 const FIRST_REMOTE_REF = 100;
 /** In terminal coordinates, the x at which the two terminals meet. */
-const PARTING_X = -105;
+const TERMINAL_BORDER_X = -105;
 /** In terminal coordinates, the z up to which aircraft without a bridge approach the terminal. */
-const REMOTE_Z = -100;
+const MAX_REMOTE_Z = -100;
 /** Distance from the fuselage to the centre of the bridge's cabin. */
 const CABIN_REACH_M = 2.05;
-const SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
+const BRIDGE_SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
 
 /**
  * Returns the door through which passengers board: the first on the left that is neither a cargo door nor an emergency
@@ -37,8 +37,8 @@ export function boardingDoorOf(type: string): AircraftDoor | undefined {
 
 /** Returns the centre of an aircraft that is parked at a bridge, in terminal coordinates. */
 export const centerAtBridge = ({ x, z }: TaichungBridge, door: AircraftDoor): PlanPoint => [
-  x - DOCKING.besideM,
-  z - DOCKING.doorOutM - door.x,
+  x - DOCKING.centreLineM,
+  z - DOCKING.doorM - door.x,
 ];
 
 export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoor }: Docking): PlanPoint => [
@@ -49,7 +49,7 @@ export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoo
 /** Parks aircraft at the stands next to the terminals, so that their door meets a bridge. Call `configure` first. */
 export function createStandFitting(placement: StudyPlacement) {
   const { toScene, toStudy, towardsRoad } = studyFrame(placement);
-  const bridgeAt = new Map<string, TaichungBridge>();
+  const bridgesByStand = new Map<string, TaichungBridge>();
   let aprons: AirportSceneData['aprons'] = [];
   let placer: StandPlacer | undefined;
 
@@ -58,19 +58,19 @@ export function createStandFitting(placement: StudyPlacement) {
     const corridors = taichungBridges.map((bridge) => ({
       id: bridge.id,
       gate_id: '',
-      points: corridorOf(bridge).map(toScene),
+      points: tunnelLine(bridge).map(toScene),
       floor_height: BRIDGE_FLOOR_M,
     }));
     placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...corridors] });
     const stands = data.features
       .filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF)
       .map(({ id, center }) => ({ id, x: toStudy(center)[0] }));
-    bridgeAt.clear();
+    bridgesByStand.clear();
     for (const bridge of [...taichungBridges].sort((one, other) => other.x - one.x)) {
       const [nearest] = stands
-        .filter(({ id, x }) => !bridgeAt.has(id) && x > PARTING_X === (bridge.terminal === 'RCMQ-INT'))
+        .filter(({ id, x }) => !bridgesByStand.has(id) && x > TERMINAL_BORDER_X === (bridge.terminal === 'RCMQ-INT'))
         .sort((one, other) => Math.abs(one.x - bridge.x) - Math.abs(other.x - bridge.x));
-      if (nearest) bridgeAt.set(nearest.id, bridge);
+      if (nearest) bridgesByStand.set(nearest.id, bridge);
     }
   }
 
@@ -83,20 +83,20 @@ export function createStandFitting(placement: StudyPlacement) {
       adjusted: true,
       stand_id: stand.id,
     });
-    const checked = (fit: BridgeStandFit) =>
+    const returnIfClear = (fit: BridgeStandFit) =>
       fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && clear(fit, others)
         ? fit
         : null;
 
-    const bridge = bridgeAt.get(stand.id);
+    const bridge = bridgesByStand.get(stand.id);
     if (!bridge || turboprop) {
       const [x, z] = toStudy(stand.center);
-      return checked(fitAt([x, Math.min(z, REMOTE_Z)]));
+      return returnIfClear(fitAt([x, Math.min(z, MAX_REMOTE_Z)]));
     }
     const bridgeDoor = boardingDoorOf(type);
     if (!bridgeDoor) return null;
     const bridgeCenterLocal = centerAtBridge(bridge, bridgeDoor);
-    return checked({ ...fitAt(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
+    return returnIfClear({ ...fitAt(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
   }
 
   /** Whether the aircraft touches nothing, and its extended bridge touches no other aircraft. */
@@ -104,12 +104,12 @@ export function createStandFitting(placement: StudyPlacement) {
     if (!placer?.clear(fit, others)) return false;
     if (fit.bridgeId === undefined) return true;
     const [x, z] = cabinAtDoor(fit.model, fit);
-    const { halfTunnelM, halfCabinM, heights } = SWEEP;
+    const { halfTunnelM, halfCabinM, heights } = BRIDGE_SWEEP;
     const parts = [
-      strip(pivotOf(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
+      strip(pivotPoint(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
       strip([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM),
     ].map((outline) => footprintPart(outline, heights, toScene));
-    const swept = {
+    const bridgeFootprint = {
       model: 'SERVICE',
       center: toScene([x, z]),
       u: towardsRoad,
@@ -117,7 +117,7 @@ export function createStandFitting(placement: StudyPlacement) {
       wheels: [],
       parts,
     };
-    return !others.some((other) => footprintsTouch(swept, other));
+    return !others.some((other) => footprintsTouch(bridgeFootprint, other));
   }
 
   return { configure, place, clear };

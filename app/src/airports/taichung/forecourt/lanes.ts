@@ -13,7 +13,7 @@ export function laneEdge({ point, tangent, width }: LaneSection, side: Side, out
   return atHeight(offsetPoint(toPlanPoint(point), tangent, 0, side * (width / 2 + out)), y);
 }
 
-export function paveLane(sheet: Sheet, a: LaneSection, b: LaneSection): void {
+export function addLaneSurface(sheet: Sheet, a: LaneSection, b: LaneSection): void {
   sheet.quad(laneEdge(a, 1), laneEdge(b, 1), laneEdge(b, -1), laneEdge(a, -1));
 }
 
@@ -21,7 +21,7 @@ export function paveLane(sheet: Sheet, a: LaneSection, b: LaneSection): void {
  * Extrudes a profile along one edge of a lane. The profile's corners are [metres out, height], and run from the lane
  * up, over and down.
  */
-export function sweepEdge(
+export function extrudeLaneEdge(
   sheet: Sheet,
   a: LaneSection,
   b: LaneSection,
@@ -35,7 +35,7 @@ export function sweepEdge(
 }
 
 /** Returns the outline of a lane, widened by `out` metres on both sides. */
-export const ringAround = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
+export const laneOutline = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
   [
     ...lane.map((section) => laneEdge(section, 1, out)),
     ...lane.map((section) => laneEdge(section, -1, out)).reverse(),

@@ -57,15 +57,15 @@ export const STREET_Y = {
  * Returns the length of a line and a function for positions along it: `metres` from its start, but not beyond its end,
  * and `right` metres to the right.
  */
-export function alongStreet(line: Polyline) {
+export function createStreetLine(line: Polyline) {
   const distances = distancesAlong(line);
   const length = distances[distances.length - 1];
-  function at(metres: number, right = 0) {
+  function pointAt(metres: number, right = 0) {
     const { point, segment } = pointAlongPolyline(line, Math.min(metres, length), distances);
     const { ux, uz } = planLine(line[segment], line[segment + 1]);
-    return { place: offsetPoint(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
+    return { position: offsetPoint(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
   }
-  return { length, at };
+  return { length, at: pointAt };
 }
 
 export function distanceToPolygonSetEdges(polygons: PolygonSet, [x, z]: PlanPoint): number {

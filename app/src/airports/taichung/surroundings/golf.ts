@@ -35,29 +35,29 @@ const LIFT_M = 0.055;
 export function* buildTaichungGolfCourseInSlices(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
   if (layout.airport !== 'RCMQ' || layout.pieces.length > MAX_PIECES) throw new Error('Invalid golf layout');
   const [positions, colors, index]: number[][] = [[], [], []];
-  const corners = new Map<string, number>();
+  const vertexIndices = new Map<string, number>();
   const color = new Color();
   for (const { kind, rings } of layout.pieces) {
     yield;
     const flat = buildPolygonGeometry([rings], 0);
-    const places = flat.getAttribute('position');
+    const flatPositions = flat.getAttribute('position');
     color.setHex(COLORS[kind]);
-    for (const at of flat.index!.array) {
-      const [x, z] = [places.getX(at), places.getZ(at)];
+    for (const vertex of flat.index!.array) {
+      const [x, z] = [flatPositions.getX(vertex), flatPositions.getZ(vertex)];
       const key = `${kind},${x},${z}`;
-      if (!corners.has(key)) {
-        corners.set(key, corners.size);
+      if (!vertexIndices.has(key)) {
+        vertexIndices.set(key, vertexIndices.size);
         positions.push(x, heightAt(x, z) + LIFT_M, z);
         colors.push(color.r, color.g, color.b);
       }
-      index.push(corners.get(key)!);
+      index.push(vertexIndices.get(key)!);
     }
   }
 
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-  geometry.setIndex(compactIndex(index, corners.size));
+  geometry.setIndex(compactIndex(index, vertexIndices.size));
   geometry.computeVertexNormals();
   const mesh = new Mesh(geometry, new MeshStandardMaterial({ vertexColors: true, roughness: 1 }));
   mesh.name = 'CCK mapped golf course · fairways greens bunkers';

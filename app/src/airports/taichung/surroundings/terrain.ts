@@ -3,7 +3,7 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { ElevationGrid, TaichungSurroundingsData } from './data';
 import { buildLandMesh } from './land-mesh';
 import { createLandcoverLookup } from './landcover';
-import { createMeshCells, type MeshCells, onTriangles } from './mesh-cells';
+import { createMeshCells, interpolateOnTriangles, type MeshCells } from './mesh-cells';
 
 export type TaichungTerrain = ReturnType<typeof createTaichungTerrain>;
 export type TerrainData = Pick<TaichungSurroundingsData, 'elevation' | 'horizon_elevation' | 'landcover'> & {
@@ -23,28 +23,28 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
   const fine = prepareGrid(elevation, origin);
   const far = prepareGrid(horizon_elevation, origin);
 
-  function blended(x: number, z: number): number {
-    const fromCore = -depthInside(core, x, z);
-    if (fromCore <= 0) return 0;
+  function blendedHeight(x: number, z: number): number {
+    const distanceToCore = -depthInside(core, x, z);
+    if (distanceToCore <= 0) return 0;
     const coarse = far.height(x, z);
     const share = smoothstep(0, BLEND_M.grids, depthInside(elevation.bounds, x, z));
     const base = share > 0 ? coarse + (fine.height(x, z) - coarse) * share : coarse;
-    return base * smoothstep(0, BLEND_M.core, fromCore);
+    return base * smoothstep(0, BLEND_M.core, distanceToCore);
   }
 
-  const fineCells = createMeshCells(elevation, core, 1, blended);
+  const fineCells = createMeshCells(elevation, core, 1, blendedHeight);
   const borderPieces = Math.round(horizon_elevation.step / elevation.step);
-  const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blended);
+  const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blendedHeight);
 
   /** Follows the drawn triangles, so that nothing floats above the ground or sinks into it. */
   const height: GroundHeight = (x, z) => {
     if (depthInside(core, x, z) >= 0) return 0;
     if (depthInside(elevation.bounds, x, z) >= 0) return fineCells.height(x, z);
-    return depthInside(horizon_elevation.bounds, x, z) >= 0 ? farCells.height(x, z) : blended(x, z);
+    return depthInside(horizon_elevation.bounds, x, z) >= 0 ? farCells.height(x, z) : blendedHeight(x, z);
   };
 
   const cover = createLandcoverLookup(landcover);
-  const mesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, cover }, name);
+  const buildMesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, cover }, name);
   return {
     height,
     core,
@@ -53,8 +53,8 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
     far,
     cover,
     /** Sliced builds of the two meshes. */
-    nearMesh: () => mesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
-    farMesh: () => mesh(farCells, 'Taichung coast and hills · 600m DEM'),
+    nearMesh: () => buildMesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
+    farMesh: () => buildMesh(farCells, 'Taichung coast and hills · 600m DEM'),
   };
 }
 
@@ -67,25 +67,25 @@ function prepareGrid(grid: ElevationGrid, origin: number) {
   const { columns, rows, step, bounds, heights, sea_mask: sea } = grid;
   if (heights.length !== columns * rows || sea.length !== columns * rows) throw new Error('台中地形格網不完整');
   const values = new Float32Array(columns * rows);
-  const around = new Float64Array(9);
+  const neighbours = new Float64Array(9);
   for (let row = 0, node = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, node++) {
       let count = 0;
       for (let j = Math.max(0, row - 1); j <= Math.min(rows - 1, row + 1); j++) {
         for (let i = Math.max(0, column - 1); i <= Math.min(columns - 1, column + 1); i++) {
-          around[count++] = heights[j * columns + i];
+          neighbours[count++] = heights[j * columns + i];
         }
       }
-      values[node] = (sea[node] ? 0 : around.fill(Infinity, count).sort()[count >> 1]) - origin;
+      values[node] = (sea[node] ? 0 : neighbours.fill(Infinity, count).sort()[count >> 1]) - origin;
     }
   }
 
   const height: GroundHeight = (x, z) => {
-    const across = Math.min(Math.max((x - bounds[0]) / step, 0), columns - 1);
-    const down = Math.min(Math.max((z - bounds[2]) / step, 0), rows - 1);
-    const column = Math.min(columns - 2, Math.floor(across));
-    const row = Math.min(rows - 2, Math.floor(down));
-    return onTriangles(values, row * columns + column, columns, across - column, down - row);
+    const columnPosition = Math.min(Math.max((x - bounds[0]) / step, 0), columns - 1);
+    const rowPosition = Math.min(Math.max((z - bounds[2]) / step, 0), rows - 1);
+    const column = Math.min(columns - 2, Math.floor(columnPosition));
+    const row = Math.min(rows - 2, Math.floor(rowPosition));
+    return interpolateOnTriangles(values, row * columns + column, columns, columnPosition - column, rowPosition - row);
   };
   return { grid, values, height };
 }

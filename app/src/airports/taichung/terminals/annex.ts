@@ -1,11 +1,11 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { layUphillRoad } from '../forecourt/elevated-course';
+import { planUphillRoad } from '../forecourt/elevated-course';
 import { isOnCarriageway } from '../forecourt/layout';
 import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
 import { planEntrancePlatform } from '../forecourt/platform';
-import { addInstances, createSheet, placedAt, type Sheet, toPlanPoint } from '../sheets';
+import { addInstances, createSheet, placementMatrix, type Sheet, toPlanPoint } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';
 import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
@@ -17,7 +17,7 @@ const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
  * end.
  */
 const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
-const MULLIONS = { panes: 5, thickness: 0.09, proudM: 0.015 };
+const MULLIONS = { panes: 5, thickness: 0.09, outM: 0.015 };
 const CANOPY = {
   widthShare: 0.74,
   thickness: 0.2,
@@ -37,7 +37,7 @@ export function addAnnex(build: TerminalBuild): void {
   const { root, parameters, materials, walls } = build;
   const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
   const [wallX, endX, half] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
-  const prow = (halfWidth: number, end: number, y: number): Point[] => [
+  const prowOutline = (halfWidth: number, end: number, y: number): Point[] => [
     [wallX, y, middle - halfWidth],
     [end, y, middle - halfWidth],
     [end + parameters.annex_point_depth_m, y, middle],
@@ -45,17 +45,17 @@ export function addAnnex(build: TerminalBuild): void {
     [wallX, y, middle + halfWidth],
   ];
   const underside = LEVELS.underside * height;
-  const upperBottom = prow(half - 1, endX, underside);
-  const upperTop = prow(half, endX + parameters.annex_upper_overhang_m, height);
-  const lowerTop = prow(half - 3, endX - parameters.annex_lower_setback_m, underside);
-  const lowerBottom = prow(half - 4, endX - parameters.annex_lower_setback_m - 1.5, clearance);
-  const upperAt = (level: number) =>
+  const upperBottom = prowOutline(half - 1, endX, underside);
+  const upperTop = prowOutline(half, endX + parameters.annex_upper_overhang_m, height);
+  const lowerTop = prowOutline(half - 3, endX - parameters.annex_lower_setback_m, underside);
+  const lowerBottom = prowOutline(half - 4, endX - parameters.annex_lower_setback_m - 1.5, clearance);
+  const upperOutline = (level: number) =>
     upperBottom.map((corner, i) => lerpPoint(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)));
-  const [sill, lintel] = [upperAt(LEVELS.sill), upperAt(LEVELS.lintel)];
+  const [sill, lintel] = [upperOutline(LEVELS.sill), upperOutline(LEVELS.lintel)];
 
   const addFace = (sheet: Sheet, bottom: Point[], top: Point[], edge: number, from = 0, to = 1) => {
-    const at = (line: Point[], t: number) => lerpPoint(line[edge], line[edge + 1], t);
-    sheet.quad(at(bottom, from), at(top, from), at(top, to), at(bottom, to));
+    const edgePoint = (line: Point[], t: number) => lerpPoint(line[edge], line[edge + 1], t);
+    sheet.quad(edgePoint(bottom, from), edgePoint(top, from), edgePoint(top, to), edgePoint(bottom, to));
   };
   const ROAD_SIDE = 3;
   for (let edge = 0; edge <= ROAD_SIDE; edge++) {
@@ -70,7 +70,7 @@ export function addAnnex(build: TerminalBuild): void {
     for (const pane of isGlass ? evenlySpaced(0, 1, MULLIONS.panes).slice(1, -1) : []) {
       const [a, b] = [sill, lintel].map((line): Point => {
         const [x, y, z] = lerpPoint(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
-        return [x, y, z + MULLIONS.proudM];
+        return [x, y, z + MULLIONS.outM];
       });
       build.members.push({ a, b, thickness: MULLIONS.thickness });
     }
@@ -93,7 +93,7 @@ export function addAnnex(build: TerminalBuild): void {
   soffit.level(lowerBottom.map(toPlanPoint), clearance, 'down');
   for (const wedge of wedges) soffit.level(wedge, clearance, 'down');
   soffit.finish();
-  addLobbyWalls(build, lobby, layUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
+  addLobbyWalls(build, lobby, planUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
   addCanopies(build, forecourt);
   addPiers(build);
   root.userData.annexMassing = {
@@ -115,16 +115,16 @@ function addCanopies(
 ): void {
   const { canopy_depth_m: depth, canopy_height_m: height } = parameters;
   const x = annexEnd(parameters) + CANOPY.postAt * depth;
-  const lines = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
+  const canopyZ = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
   const width = (CANOPY.widthShare * parameters.annex_width_m) / parameters.canopy_count;
-  const [half, cut] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
+  const [half, corner] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
   const slab = createSheet(new Group(), '', materials.portico);
   // biome-ignore format: round the outline
-  slab.slab([[0, cut - half], [cut, -half], [depth - cut, -half], [depth, cut - half], [depth, half - cut], [depth - cut, half], [cut, half], [0, half - cut]], 0, CANOPY.thickness);
-  const places = lines.map((z) => placedAt([annexEnd(parameters), height, z]));
-  addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, places);
+  slab.slab([[0, corner - half], [corner, -half], [depth - corner, -half], [depth, corner - half], [depth, half - corner], [depth - corner, half], [corner, half], [0, half - corner]], 0, CANOPY.thickness);
+  const matrices = canopyZ.map((z) => placementMatrix([annexEnd(parameters), height, z]));
+  addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, matrices);
 
-  for (const z of lines) {
+  for (const z of canopyZ) {
     members.push({ a: [x, 0, z], b: [x, height, z], thickness: CANOPY.post });
     for (const side of [-1, 1]) {
       const tip: Point = [x, height, z + side * CANOPY.braceReach * width];
@@ -145,8 +145,8 @@ function addPiers({ root, parameters, materials }: TerminalBuild): void {
     annexEnd(parameters) - parameters.annex_point_depth_m - insetM,
   ];
   const z = parameters.annex_z_offset_m + parameters.annex_width_m / 2 + outsideM;
-  const places = shiftsM.map((shift, i) =>
-    placedAt([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
+  const matrices = shiftsM.map((shift, i) =>
+    placementMatrix([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
   );
-  addInstances(root, 'Estimated open-annex piers', shape, materials.frame, places);
+  addInstances(root, 'Estimated open-annex piers', shape, materials.frame, matrices);
 }

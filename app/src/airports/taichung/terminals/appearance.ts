@@ -89,7 +89,7 @@ export function studyFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: Study
 }
 
 /** Returns the x at which the sides of the annex end and its pointed front begins. */
-export const annexEnd = (p: TerminalParameters): number => p.length_m / 2 + p.annex_length_m;
+export const annexEnd = (parameters: TerminalParameters): number => parameters.length_m / 2 + parameters.annex_length_m;
 
 /** Returns the z of each entrance canopy, which is also that of the bus bay in front of it. */
 export const canopyLines = ({ canopy_count: count, annex_z_offset_m, annex_width_m }: TerminalParameters): number[] =>
