@@ -139,12 +139,12 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 
 /** Rounds the bends, and draws a carriageway away from its opposite. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
-  const { length, at } = createStreetLine(points);
+  const { length, pointAt } = createStreetLine(points);
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
       const place = along + step * reach;
-      return at(place, oneway ? spreadAt([...at(place).position]) : 0).position;
+      return pointAt(place, oneway ? spreadAt([...pointAt(place).position]) : 0).position;
     });
     const smoothed = roundPoint(meanPoint(around));
     return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);

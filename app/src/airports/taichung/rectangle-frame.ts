@@ -11,5 +11,5 @@ export function createRectangleFrame(corners: Polyline, end?: number) {
   const middle = meanPoint(corners);
   const direction: PlanPoint = [along.ux, along.uz];
   const pointAt = (ahead: number, right: number) => offsetPoint(middle, direction, ahead, right);
-  return { length: along.length, span: across.length, yaw: along.yaw, at: pointAt };
+  return { length: along.length, span: across.length, yaw: along.yaw, pointAt };
 }

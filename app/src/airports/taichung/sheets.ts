@@ -32,7 +32,7 @@ export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 export function createSheet(parent: Object3D, name: string, material: Material) {
   const shapes = createMergedShapes(parent);
   const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
-  const horizontalFace = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
+  const addHorizontalFace = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
     const side = facing === 'up' ? -1 : 1;
     const outline = ring.map(([x, z]): PlanPoint => [x, side * z]);
     shapes.mappedPolygon(outline, (u, v) => [u, y, side * v], material);
@@ -40,12 +40,12 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   return {
     quad,
     triangle: (a: Point, b: Point, c: Point) => shapes.triangle(a, b, c, material),
-    level: horizontalFace,
+    addHorizontalFace,
     /**
      * Adds a vertical face from the height `foot` up to two points. It is visible from the left of the line from the
      * first point to the second.
      */
-    verticalFace: (from: Point, to: Point, foot: number) =>
+    addVerticalFace: (from: Point, to: Point, foot: number) =>
       quad(atHeight(toPlanPoint(from), foot), from, to, atHeight(toPlanPoint(to), foot)),
     /** Adds a solid with this outline. */
     slab: (ring: Polyline, bottom: number, top: number) => shapes.slab(ring, bottom, top, material),

@@ -75,10 +75,10 @@ function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: 
   const { height, crown, setback = DEFAULTS.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
   const centre = boundsCentre(ring);
-  const { walls, roof } = createTowerBuilder(buffers, tower, base, centre);
+  const { addWalls, addRoof } = createTowerBuilder(buffers, tower, base, centre);
   function addBlock(outline: Polyline, from: number, to: number): void {
-    walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
-    roof(outline, to);
+    addWalls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
+    addRoof(outline, to);
   }
   const podium = Math.min(DEFAULTS.maxPodiumShare * height, tower.podium ?? DEFAULTS.podiumM);
   const shaft = scaleAbout(ring, centre, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
@@ -87,8 +87,8 @@ function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: 
   const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.maxHeightM, share * height));
 
   addBlock(ring, 0, podium);
-  walls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
-  if (crown !== 'hip') roof(shaft, eaves);
+  addWalls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
+  if (crown !== 'hip') addRoof(shaft, eaves);
   if (crown === 'tiered') {
     const step = eaves + CROWN.lowerTierShare * (height - eaves);
     addBlock(scaleFootprint(CROWN_SCALE.lowerTier), eaves, step);
@@ -97,8 +97,8 @@ function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: 
     addBlock(scaleFootprint(CROWN_SCALE.cap), eaves, height);
   } else {
     const top = crown === 'hip' ? scaleFootprint(CROWN_SCALE.hip) : shaft;
-    walls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
-    roof(top, height);
+    addWalls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
+    addRoof(top, height);
   }
 }
 
@@ -145,5 +145,5 @@ function createTowerBuilder(
       for (const i of triangle.reverse()) addVertex(ring[i], height, 0, WINDOWLESS, SHADE.roof);
     }
   }
-  return { walls: addWalls, roof: addRoof };
+  return { addWalls, addRoof };
 }

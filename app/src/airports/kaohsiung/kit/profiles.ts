@@ -28,7 +28,7 @@ export function halfEllipse(middle: number, halfWidth: number, springY: number, 
     return [middle - halfWidth * Math.cos(angle) + outward * x, springY + rise * Math.sin(angle) + outward * y];
   }
   const outline = (pieces: number) => evenlySpaced(0, Math.PI, pieces).map((angle) => pointAt(angle));
-  return { normal: normalAt, at: pointAt, outline };
+  return { normalAt, pointAt, outline };
 }
 
 const createShape = (outline: FaceOutline): Shape => new Shape(outline.map(([a, b]) => new Vector2(a, b)));

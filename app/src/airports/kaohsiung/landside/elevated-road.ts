@@ -81,9 +81,9 @@ function buildElevatedRoadStructure(
   for (const dueAlong of range(PIER.first, deck.stations.at(-1)!, PIER.spacing)) {
     const pier = findPierNear(dueAlong);
     if (!pier || pier.height <= PIER.minHeight) continue;
-    const { point, height, width, line, shafts: feet } = pier;
+    const { point, height, width, line, shafts: pierShafts } = pier;
     const top = height - DECK.depth - CROSSHEAD.height;
-    for (const [x, z] of feet) {
+    for (const [x, z] of pierShafts) {
       shaftMatrices.push(boxInstanceMatrix(x, (PIER.footY + top) / 2, z, PIER.side, top - PIER.footY, PIER.side));
       footings.push(boxInstanceMatrix(x, FOOTING.y, z, FOOTING.side, FOOTING.height, FOOTING.side));
     }

@@ -51,15 +51,15 @@ export function buildConnectorBarrel(
   const frames = createBeamBatch(group, materials.building);
   const glass = connectorGlass(materials);
   const towers = planTowerFootprints(revision, concourse);
-  const { point, openAngles, vault } = createBarrel(revision, towers);
+  const { point, openAngles, buildVault } = createBarrel(revision, towers);
 
   const [roofFrom, roofTo] = [u_min + GLASS_END.lengthM, u_max - GLASS_END.lengthM];
-  addSolid(group, 'connector-curved-roof', vault(roofFrom, roofTo), materials.roof);
+  addSolid(group, 'connector-curved-roof', buildVault(roofFrom, roofTo), materials.roof);
   for (const [side, from, to] of [
     ['west', u_min, roofFrom],
     ['east', roofTo, u_max],
   ] as const) {
-    addSolid(group, `connector-curved-glass-${side}`, vault(from, to), glass);
+    addSolid(group, `connector-curved-glass-${side}`, buildVault(from, to), glass);
     const { bays, barOutM, barShare } = GLASS_END;
     for (const angle of evenlySpaced(0, Math.PI, bays)) {
       frames.beam(point(from, angle, barOutM), point(to, angle, barOutM), barShare * frame_width);
@@ -98,15 +98,15 @@ function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectang
     .sort((a, b) => a - b)
     .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= MIN_ANGLE_STEP);
 
-  function point(u: number, angle: number, outward = 0): Point {
-    const [v, height] = section.at(angle, outward);
+  function barrelPoint(u: number, angle: number, outward = 0): Point {
+    const [v, height] = section.pointAt(angle, outward);
     return [u, height, v];
   }
   /** Returns the parts of the arch at `u` that no tower covers, as pairs of angles. */
   function openAngles(u: number): (readonly [number, number])[] {
     const towersAtU = towers.filter(({ u_min, u_max }) => u > u_min + TOLERANCE_M && u < u_max - TOLERANCE_M);
     return segmentsOf(angles).filter(([a, b]) => {
-      const [v] = section.at((a + b) / 2);
+      const [v] = section.pointAt((a + b) / 2);
       return !towersAtU.some(({ v_min, v_max }) => v > v_min + TOLERANCE_M && v < v_max - TOLERANCE_M);
     });
   }
@@ -114,12 +114,12 @@ function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectang
     const cuts = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > from && u < to);
     const quads = segmentsOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
       openAngles((west + east) / 2).map(
-        ([a, b]): Quad => [point(west, a), point(west, b), point(east, b), point(east, a)],
+        ([a, b]): Quad => [barrelPoint(west, a), barrelPoint(west, b), barrelPoint(east, b), barrelPoint(east, a)],
       ),
     );
     return smoothGeometry(quads);
   }
-  return { point, openAngles, vault: buildVault };
+  return { point: barrelPoint, openAngles, buildVault };
 }
 
 function addEndWall(

@@ -23,7 +23,7 @@ export function createFrontageFrame([from, to]: DomesticDetail['frontage']) {
     const [x, z] = toWorld(share * length, -offset);
     return [x, height, z];
   }
-  return { length, yaw, place: pointAt };
+  return { length, yaw, pointAt };
 }
 
 /** Adds two bands of framed windows, and the canopy above the kerb. */
@@ -34,7 +34,7 @@ export function buildDomesticLandsideDetail(
 ): Group | undefined {
   if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
   const group = addGroup(parent, 'domestic-landside-detail');
-  const { length, yaw, place } = createFrontageFrame(detail.frontage);
+  const { length, yaw, pointAt } = createFrontageFrame(detail.frontage);
   const addPart = (name: string, size: Point, centre: Point, material: Material) =>
     addBox(group, name, size, centre, yaw, material);
   const bays = Math.ceil(length / detail.bay_spacing);
@@ -46,7 +46,7 @@ export function buildDomesticLandsideDetail(
   ] as const) {
     const [height, middle] = [top - bottom, (top + bottom) / 2];
     for (let i = 0; i < bays; i++) {
-      const centre = place((i + 0.5) / bays, PANE.offset, middle);
+      const centre = pointAt((i + 0.5) / bays, PANE.offset, middle);
       addPart(
         `domestic-${band}-pane-${i}`,
         [length / bays - PANE.gap, height, PANE.depth],
@@ -55,11 +55,11 @@ export function buildDomesticLandsideDetail(
       );
     }
     for (let i = 0; i <= bays; i++) {
-      const centre = place(i / bays, FRAME.offset, middle);
+      const centre = pointAt(i / bays, FRAME.offset, middle);
       frames.push(boxInstanceMatrix(...centre, detail.frame_width, height, FRAME.section, yaw));
     }
     for (const level of [bottom, top]) {
-      frames.push(boxInstanceMatrix(...place(0.5, FRAME.offset, level), length, FRAME.section, FRAME.section, yaw));
+      frames.push(boxInstanceMatrix(...pointAt(0.5, FRAME.offset, level), length, FRAME.section, FRAME.section, yaw));
     }
   }
 
@@ -68,10 +68,15 @@ export function buildDomesticLandsideDetail(
   addPart(
     'domestic-curb-canopy',
     [length, thickness, projection],
-    place(0.5, projection / 2, top - thickness / 2),
+    pointAt(0.5, projection / 2, top - thickness / 2),
     metal,
   );
-  addPart('domestic-canopy-lip', [length, LIP.height, LIP.depth], place(0.5, projection, top - LIP.height / 2), metal);
+  addPart(
+    'domestic-canopy-lip',
+    [length, LIP.height, LIP.depth],
+    pointAt(0.5, projection, top - LIP.height / 2),
+    metal,
+  );
   const frameMesh = addInstancedMesh(group, 'domestic-window-frames', UNIT_BOX, materials.building, frames)!;
   frameMesh.castShadow = frameMesh.receiveShadow = false;
   return group;

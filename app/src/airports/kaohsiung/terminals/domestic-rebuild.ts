@@ -108,7 +108,7 @@ type FrontagePart = [
 ];
 
 function addFrontageParts(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
-  const { length, yaw, place } = createFrontageFrame(frontage);
+  const { length, yaw, pointAt } = createFrontageFrame(frontage);
   const { building, concrete } = materials;
   const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
   const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenlySpaced(0, 1, Math.ceil(length / PIER_SPACING_M))];
@@ -127,7 +127,9 @@ function addFrontageParts(group: Object3D, frontage: Frontage, materials: Kaohsi
   const lettering = createNameSignMaterial();
   if (lettering) frontageParts.push(['domestic-terminal-sign', middle, [0.38], [7.35], [70, 0.7, 0.035], lettering]);
   for (const [name, shares, offsets, heights, size, material] of frontageParts) {
-    const centres = shares.flatMap((share) => offsets.flatMap((offset) => heights.map((y) => place(share, offset, y))));
+    const centres = shares.flatMap((share) =>
+      offsets.flatMap((offset) => heights.map((y) => pointAt(share, offset, y))),
+    );
     for (const centre of centres) addBox(group, name, size, centre, yaw, material);
   }
 }

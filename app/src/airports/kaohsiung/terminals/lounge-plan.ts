@@ -11,7 +11,7 @@ export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
 /** `sideU` is the u of the wing's side wall, `sign` points away from the wing, and (u, v) is the lounge's centre. */
 export type LoungeSite = { bridgeId: string; sideU: number; sign: -1 | 1; u: number; v: number };
 
-const ROOT_M = { fromSide: 0.6, beforeStart: 1, beyondEnd: 6 };
+const ROOT_M = { maxSideDistance: 0.6, beforeStart: 1, beyondEnd: 6 };
 
 /** Plans a lounge wherever a boarding bridge starts at the side of a wing. */
 export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
@@ -21,7 +21,7 @@ export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly
     ([-1, 1] as const).flatMap((sign) => {
       const sideU = sign < 0 ? u_min : u_max;
       return roots
-        .filter(({ root: [u] }) => Math.abs(u - sideU) < ROOT_M.fromSide)
+        .filter(({ root: [u] }) => Math.abs(u - sideU) < ROOT_M.maxSideDistance)
         .filter(({ root: [, v] }) => v >= v_min - ROOT_M.beforeStart && v <= v_max + ROOT_M.beyondEnd)
         .map(({ id, root: [, v] }) => ({
           bridgeId: id,

@@ -65,8 +65,8 @@ export function addNodeTower(
  */
 function createBarBuilder(frames: BeamBatch, face: Point[]): (from: Point, to: Point) => void {
   const [a, b, c] = face.map((corner) => new Vector3(...corner));
-  const out = Triangle.getNormal(a, b, c, new Vector3()).multiplyScalar(BARS.out);
-  const moveOutward = (point: Point) => new Vector3(...point).add(out).toArray();
+  const offset = Triangle.getNormal(a, b, c, new Vector3()).multiplyScalar(BARS.out);
+  const moveOutward = (point: Point) => new Vector3(...point).add(offset).toArray();
   return (from, to) => frames.beam(moveOutward(from), moveOutward(to), BARS.section);
 }
 

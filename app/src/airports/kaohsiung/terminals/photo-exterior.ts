@@ -154,7 +154,7 @@ const trianglePane = (u: number, half: number, foot: number, apex: number, v: nu
 function barrelStripCorners(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
   const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
-    const [v, y] = section.at(STRIP.fromAngle + STRIP.sweep * share);
+    const [v, y] = section.pointAt(STRIP.fromAngle + STRIP.sweep * share);
     return BOTH_SIDES.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
   });
   return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));

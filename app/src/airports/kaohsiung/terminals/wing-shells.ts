@@ -50,22 +50,31 @@ type Shell = ReturnType<typeof createShell>;
 function createShell(wing: ConcourseWing, revision: WingShellRevision) {
   const [middle, halfWidth] = [(wing.u_min + wing.u_max) / 2, (wing.u_max - wing.u_min) / 2];
   const section = halfEllipse(middle, halfWidth, revision.eaves_height, revision.roof_rise);
-  const positionAt = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
-  const shellPoint = (angle: number, v: number, outward = 0): Point => [...section.at(angle, outward), v];
-  return { wing, revision, middle, halfWidth, section, station: positionAt, point: shellPoint };
+  const vAtShare = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
+  const shellPoint = (angle: number, v: number, outward = 0): Point => [...section.pointAt(angle, outward), v];
+  return { wing, revision, middle, halfWidth, section, vAtShare, shellPoint };
 }
 
-function addSkin(group: Object3D, { wing, revision, station, point }: Shell, materials: KaohsiungMaterials): void {
-  const { glass_intervals: walls, roof_glass_intervals: roofs } = revision;
-  const shares = [...new Set([0, ...walls.flat(), ...roofs.flat(), 1])].sort((a, b) => a - b);
+function addSkin(
+  group: Object3D,
+  { wing, revision, vAtShare, shellPoint }: Shell,
+  materials: KaohsiungMaterials,
+): void {
+  const { glass_intervals: wallIntervals, roof_glass_intervals: roofIntervals } = revision;
+  const shares = [...new Set([0, ...wallIntervals.flat(), ...roofIntervals.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
   for (const [from, to] of segmentsOf(shares)) {
-    const containsPart = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
-    const [near, far] = [station(from), station(to)];
+    const containsMiddle = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
+    const [fromV, toV] = [vAtShare(from), vAtShare(to)];
     segmentsOf(ANGLES).forEach(([a, b], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
-      const isGlass = roofs.some(containsPart) || (isWall && walls.some(containsPart));
-      (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);
+      const isGlass = roofIntervals.some(containsMiddle) || (isWall && wallIntervals.some(containsMiddle));
+      (isGlass ? glazed : opaque).push([
+        shellPoint(a, fromV),
+        shellPoint(a, toV),
+        shellPoint(b, toV),
+        shellPoint(b, fromV),
+      ]);
     });
   }
   addSolid(group, `opaque-shell-${wing.name}`, smoothGeometry(opaque), materials.roof);
@@ -92,20 +101,20 @@ function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): 
   addSolid(group, `end-glazing-${wing.name}-1`, pane, concourseGlass(materials));
 }
 
-function addMullions(batch: BeamBatch, { revision, station, point }: Shell): void {
+function addMullions(batch: BeamBatch, { revision, vAtShare, shellPoint }: Shell): void {
   const { glass_intervals, mullion_spacing, frame_width } = revision;
-  for (const [near, far] of glass_intervals.map((interval) => interval.map(station))) {
-    for (const v of evenlySpacedAtMost(near, far, mullion_spacing)) {
-      const ring = ANGLES.map((angle) => point(angle, v, MULLIONS.outM));
-      addBeamsAlong(batch, ring, frame_width);
+  for (const [fromV, toV] of glass_intervals.map((interval) => interval.map(vAtShare))) {
+    for (const v of evenlySpacedAtMost(fromV, toV, mullion_spacing)) {
+      const arch = ANGLES.map((angle) => shellPoint(angle, v, MULLIONS.outM));
+      addBeamsAlong(batch, arch, frame_width);
     }
     for (const k of MULLIONS.lengthwiseAt) {
-      batch.beam(point(ANGLES[k], near, MULLIONS.outM), point(ANGLES[k], far, MULLIONS.outM), frame_width);
+      batch.beam(shellPoint(ANGLES[k], fromV, MULLIONS.outM), shellPoint(ANGLES[k], toV, MULLIONS.outM), frame_width);
     }
   }
 }
 
-function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
+function placePortholes({ wing, revision, section, shellPoint }: Shell): Matrix4[] {
   const { outM, fromEndM, fromGlassShare } = PORTHOLES;
   const lowAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
   const size = new Vector3().setScalar(revision.porthole_radius);
@@ -117,9 +126,9 @@ function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
     .filter(isClearOfGlass)
     .flatMap((v) =>
       [lowAngle, Math.PI - lowAngle].map((angle) => {
-        const { x, y } = section.normal(angle);
+        const { x, y } = section.normalAt(angle);
         const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
-        return new Matrix4().compose(new Vector3(...point(angle, v, outM)), rotation, size);
+        return new Matrix4().compose(new Vector3(...shellPoint(angle, v, outM)), rotation, size);
       }),
     );
 }

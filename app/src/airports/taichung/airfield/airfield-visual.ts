@@ -91,7 +91,7 @@ function buildCentrePaint(
   for (const [from, to] of lines.flatMap(({ points }) => segmentsOf(points))) {
     if (distance(from, to) < TAXI_PAINT.minLengthM) continue;
     for (const point of resample([from, to], TAXI_PAINT.pieceM)) {
-      if (runway.holds(point)) finishStrip();
+      if (runway.contains(point)) finishStrip();
       else stripPoints.push(point);
     }
     finishStrip();

@@ -25,26 +25,31 @@ const BAR = { y: 0.4, spacingM: 5, wingsM: [3, 6, 9, 12] };
 const EDGE = { y: 0.5, spacingM: 60, edgeDistanceM: 1, cautionM: 600 };
 const TAXI = { liftM: 0.4, spacingM: 45, edgeDistanceM: 0.7, cellM: 3 };
 
-export function layoutRunwayLamps({ length, width, ends, at }: RunwayFrame): AirfieldLamp[] {
+export function layoutRunwayLamps({ length, width, ends, pointAt }: RunwayFrame): AirfieldLamp[] {
   const lamps: AirfieldLamp[] = [];
   const addLamp = (role: AirfieldLamp['role'], [x, z]: PlanPoint, direction: RunwayEnd['inward'], color: number) =>
     lamps.push({ role, position: [x, role === 'edge' ? EDGE.y : BAR.y, z], direction, color });
 
   ends.forEach(({ outward, inward }, endIndex) => {
     for (const across of rangeInclusive(-width / 2, width / 2, BAR.spacingM)) {
-      addLamp('threshold', at(endIndex * length, across), outward, COLORS.green);
-      addLamp('end', at(endIndex * length, across), inward, COLORS.red);
+      addLamp('threshold', pointAt(endIndex * length, across), outward, COLORS.green);
+      addLamp('end', pointAt(endIndex * length, across), inward, COLORS.red);
     }
     for (const across of bothSides(BAR.wingsM.map((wing) => width / 2 + wing))) {
-      addLamp('threshold-wingbar', at(endIndex * length, across), outward, COLORS.green);
+      addLamp('threshold-wingbar', pointAt(endIndex * length, across), outward, COLORS.green);
     }
   });
   // Each edge light is a pair, one for each direction. A pilot sees yellow only towards the far end of the runway.
   const [from18, from36] = ends;
   for (const along of rangeInclusive(0, length, EDGE.spacingM)) {
     for (const across of bothSides([width / 2 + EDGE.edgeDistanceM])) {
-      addLamp('edge', at(along, across), from18.outward, along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white);
-      addLamp('edge', at(along, across), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
+      addLamp(
+        'edge',
+        pointAt(along, across),
+        from18.outward,
+        along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white,
+      );
+      addLamp('edge', pointAt(along, across), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
     }
   }
   return lamps;
@@ -58,11 +63,11 @@ export function layoutTaxiLamps(
   const cells = new Map<string, AirfieldLamp>();
   for (const { points, width } of lines) {
     for (const { point, direction } of pointsAlongPolyline(points, 0, TAXI.spacingM)) {
-      if (runway.holds(point)) continue;
+      if (runway.contains(point)) continue;
       for (const across of bothSides([width / 2 + TAXI.edgeDistanceM])) {
         const [x, z] = offsetPoint(point, direction, 0, across);
         const cell = `${Math.round(x / TAXI.cellM)}/${Math.round(z / TAXI.cellM)}`;
-        if (cells.has(cell) || runway.holds([x, z])) continue;
+        if (cells.has(cell) || runway.contains([x, z])) continue;
         cells.set(cell, { role: 'taxi-edge', position: [x, heightAt(x, z) + TAXI.liftM, z], color: COLORS.blue });
       }
     }

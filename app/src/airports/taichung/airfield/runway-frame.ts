@@ -39,7 +39,7 @@ export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
     const { ends: endMargin, sides } = AREA_MARGIN_M;
     return along >= -endMargin && along <= length + endMargin && Math.abs(across) < width / 2 + sides;
   }
-  return { length, width, ends, at: pointAt, holds: contains };
+  return { length, width, ends, pointAt, contains };
 }
 
 /** Returns the distances to both sides of the centre line: to the left as negative numbers first, then to the right. */

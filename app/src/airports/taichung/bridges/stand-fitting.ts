@@ -55,13 +55,13 @@ export function createStandFitting(placement: StudyPlacement) {
 
   function configure(data: AirportSceneData): void {
     aprons = data.aprons ?? [];
-    const corridors = taichungBridges.map((bridge) => ({
+    const tunnels = taichungBridges.map((bridge) => ({
       id: bridge.id,
       gate_id: '',
       points: tunnelLine(bridge).map(toScene),
       floor_height: BRIDGE_FLOOR_M,
     }));
-    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...corridors] });
+    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...tunnels] });
     const stands = data.features
       .filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF)
       .map(({ id, center }) => ({ id, x: toStudy(center)[0] }));
@@ -77,30 +77,30 @@ export function createStandFitting(placement: StudyPlacement) {
   function place(type: string, stand: SceneFeature, others: readonly Footprint[] = []): BridgeStandFit | null {
     const { span, length, turboprop } = aircraftProfileFor(type);
     if (!placer || span > LARGEST.span || length > LARGEST.length || Number(stand.ref) >= FIRST_REMOTE_REF) return null;
-    const fitAt = (center: PlanPoint) => ({
+    const createFit = (center: PlanPoint) => ({
       ...aircraftFootprint(type, toScene(center), towardsRoad),
       yaw: Math.atan2(-towardsRoad[1], towardsRoad[0]),
       adjusted: true,
       stand_id: stand.id,
     });
     const returnIfClear = (fit: BridgeStandFit) =>
-      fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && clear(fit, others)
+      fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && isClear(fit, others)
         ? fit
         : null;
 
     const bridge = bridgesByStand.get(stand.id);
     if (!bridge || turboprop) {
       const [x, z] = toStudy(stand.center);
-      return returnIfClear(fitAt([x, Math.min(z, MAX_REMOTE_Z)]));
+      return returnIfClear(createFit([x, Math.min(z, MAX_REMOTE_Z)]));
     }
     const bridgeDoor = boardingDoorOf(type);
     if (!bridgeDoor) return null;
     const bridgeCenterLocal = centerAtBridge(bridge, bridgeDoor);
-    return returnIfClear({ ...fitAt(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
+    return returnIfClear({ ...createFit(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
   }
 
   /** Whether the aircraft touches nothing, and its extended bridge touches no other aircraft. */
-  function clear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
+  function isClear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
     if (!placer?.clear(fit, others)) return false;
     if (fit.bridgeId === undefined) return true;
     const [x, z] = cabinAtDoor(fit.model, fit);
@@ -120,5 +120,5 @@ export function createStandFitting(placement: StudyPlacement) {
     return !others.some((other) => footprintsTouch(bridgeFootprint, other));
   }
 
-  return { configure, place, clear };
+  return { configure, place, clear: isClear };
 }

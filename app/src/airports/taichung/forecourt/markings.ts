@@ -40,18 +40,18 @@ export function paintForecourtMarkings(
   const isUnderDeck = ([x, z]: PlanPoint) => decks.some((outline) => pointInPolygon(outline, x, z));
   const canPaint = (point: PlanPoint) => isOnCarriageway(forecourt, point) && !isUnderDeck(point);
   const [positions, colors, index]: number[][] = [[], [], []];
-  const corners = new Map<string, number>();
+  const vertexIndices = new Map<string, number>();
 
   function addTriangle(triangle: Polyline, color: Color): void {
     if (![...triangle, meanPoint(triangle)].every(canPaint)) return;
     for (const [x, z] of signedArea(triangle) > 0 ? triangle.toReversed() : triangle) {
       const key = `${x},${z},${color.getHex()}`;
-      if (!corners.has(key)) {
-        corners.set(key, corners.size);
+      if (!vertexIndices.has(key)) {
+        vertexIndices.set(key, vertexIndices.size);
         positions.push(x, FORECOURT_Y.paint, z);
         colors.push(color.r, color.g, color.b);
       }
-      index.push(corners.get(key)!);
+      index.push(vertexIndices.get(key)!);
     }
   }
   function addBand([a, d]: Polyline, [b, c]: Polyline, color: Color): void {

@@ -23,7 +23,7 @@ function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: num
   const radius = entryX - exitX;
   return evenlySpaced(0, 1, TURN.steps).map((t) => {
     const [cos, sin] = [Math.cos((Math.PI / 2) * t), Math.sin((Math.PI / 2) * t)];
-    const pointAtRadius = (reach: number): PlanPoint => [exitX + reach * cos, exitZ - radius + reach * sin];
+    const pointAtRadius = (distance: number): PlanPoint => [exitX + distance * cos, exitZ - radius + distance * sin];
     return {
       point: pointAtRadius(radius),
       tangent: [-sin, cos],

@@ -21,23 +21,23 @@ export function* markCarParksInSlices(
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
   for (const { rectangle, polygons } of areas) {
-    const { length, span, yaw, at } = createRectangleFrame(rectangle);
+    const { length, span, yaw, pointAt } = createRectangleFrame(rectangle);
     const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
     for (const row of range(marginM - span / 2, span / 2 - depth, rowSpacingM)) {
       yield;
       for (const along of range(marginM - length / 2, length / 2 - width, width)) {
         const outline = [
-          at(along, row),
-          at(along, row + depth),
-          at(along + width, row + depth),
-          at(along + width, row),
+          pointAt(along, row),
+          pointAt(along, row + depth),
+          pointAt(along + width, row + depth),
+          pointAt(along + width, row),
         ];
         if (stalls >= max || !outline.every(isFree)) continue;
         for (const points of segmentsOf(outline)) {
           street.paint.push(drapeRibbon({ points, width: lineM }, street.heightAt, STREET_Y.stallPaint));
         }
         if (stalls++ % CARS.stallInterval > 0) continue;
-        const [x, z] = at(along + width / 2, row + depth / 2);
+        const [x, z] = pointAt(along + width / 2, row + depth / 2);
         cars.push({ x, y: street.heightAt(x, z) + CARS.liftM, z, angle: yaw });
       }
     }

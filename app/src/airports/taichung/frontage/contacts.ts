@@ -51,7 +51,7 @@ export function planContacts(
   });
 }
 
-export function buildContactSurface({ points, width, endWidth }: FrontageConnection): BufferGeometry {
+export function buildConnectionSurface({ points, width, endWidth }: FrontageConnection): BufferGeometry {
   const widths = evenlySpaced(width, Math.min(width, endWidth), CONTACT.steps);
   return buildRibbonGeometry(
     points.map(toPlanPoint),

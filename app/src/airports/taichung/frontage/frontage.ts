@@ -15,7 +15,7 @@ import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surrou
 import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 import { markCarParksInSlices } from './car-parks';
-import { buildContactSurface, planContacts } from './contacts';
+import { buildConnectionSurface, planContacts } from './contacts';
 import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
 import { addFixtures, lightGround, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
@@ -61,7 +61,7 @@ export function* buildTaichungFrontageInSlices(
   const materials = { stone: createPlainMaterial(0xb5b5a6, 0.96), planting: createPlainMaterial(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
   yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, roadLine }, groups.roads);
-  const paved = mergeAndDispose([carriageways, ...connections.map(buildContactSurface)]);
+  const paved = mergeAndDispose([carriageways, ...connections.map(buildConnectionSurface)]);
   const pavement = addMesh(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
   addSelectable(site, ID, pavement);

@@ -41,9 +41,9 @@ export function* placeLampsInSlices(
 ): SlicedBuild<FrontageLamp[]> {
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
-    const { length, at } = createStreetLine(points);
+    const { length, pointAt } = createStreetLine(points);
     for (const along of range(LAMPS.firstM, length - LAMPS.lastM, LAMPS.spacingM)) {
-      const { position, direction } = at(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.kerbDistanceM));
+      const { position, direction } = pointAt(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.kerbDistanceM));
       const isCrowded = lamps.some(({ x, z }) => distance(position, [x, z]) < LAMPS.minSpacingM);
       if (isCrowded || isUnderDeck(position) || !pointInPolygonSet(geometry.sidewalks, ...position)) continue;
       const y = heightAt(...position) + STREET_Y.sidewalk;
@@ -139,8 +139,8 @@ export function lightGround(
   carParks: readonly Polyline[],
 ): (on: boolean) => void {
   const carParkLights = carParks.map((rectangle) => {
-    const { at } = createRectangleFrame(rectangle);
-    const [[x, z], ahead] = [at(0, 0), at(1, 0)];
+    const { pointAt } = createRectangleFrame(rectangle);
+    const [[x, z], ahead] = [pointAt(0, 0), pointAt(1, 0)];
     return { x, z, dx: ahead[0] - x, dz: ahead[1] - z };
   });
   const lightSwitches = materials.map((material) =>

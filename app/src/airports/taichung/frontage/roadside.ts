@@ -23,7 +23,7 @@ const SHRUBS = { insetM: 2, spacingM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48
 /** Paints dashes along the centre of a road, and edge lines where the road's edge is also the edge of all pavement. */
 export function* paintLanesInSlices(street: Street, { points, width }: Carriageway): SlicedBuild<void> {
   const { geometry, heightAt, isUnderDeck, paint } = street;
-  const { length, at } = createStreetLine(points);
+  const { length, pointAt } = createStreetLine(points);
   const isOpenPavement = (point: PlanPoint) =>
     pointInPolygonSet(geometry.pavement_union, ...point) && !isUnderDeck(point);
   const isAtKerb = (point: PlanPoint) =>
@@ -34,7 +34,7 @@ export function* paintLanesInSlices(street: Street, { points, width }: Carriagew
     right: number,
     canPaint: typeof isOpenPavement,
   ): void {
-    const ends = [from, from + style.lengthM].map((along) => at(along, right).position);
+    const ends = [from, from + style.lengthM].map((along) => pointAt(along, right).position);
     if (ends.every(canPaint))
       paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
   }
@@ -90,7 +90,7 @@ export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Materi
         const tops = ring.map((point) => atHeight(point, heightAt(...point) + lift));
         if (signedArea(ring) > 0 === hole > 0) tops.reverse();
         for (const [from, to] of segmentsOf(tops))
-          faces.verticalFace(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
+          faces.addVerticalFace(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
       });
     }
   }

@@ -65,7 +65,7 @@ export function createStreetLine(line: Polyline) {
     const { ux, uz } = planLine(line[segment], line[segment + 1]);
     return { position: offsetPoint(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
   }
-  return { length, at: pointAt };
+  return { length, pointAt };
 }
 
 export function distanceToPolygonSetEdges(polygons: PolygonSet, [x, z]: PlanPoint): number {

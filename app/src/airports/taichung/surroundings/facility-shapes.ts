@@ -68,7 +68,7 @@ function addVault(
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
-  const { length, span, at: planPointAt } = createRectangleFrame(rectangle, door_side);
+  const { length, span, pointAt: planPointAt } = createRectangleFrame(rectangle, door_side);
   const pointAt = (along: number, across: number, y: number) => atHeight(planPointAt(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
   const arch = segmentsOf(

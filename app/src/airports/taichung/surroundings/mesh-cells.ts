@@ -71,7 +71,7 @@ export function createMeshCells<Grid extends Lattice>(
     return pieces;
   }
 
-  return { grid, height, piecesOf: listParts };
+  return { grid, height, listParts };
 }
 
 function findSpan(lines: readonly number[], value: number): number {

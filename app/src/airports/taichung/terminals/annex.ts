@@ -85,13 +85,13 @@ export function addAnnex(build: TerminalBuild): void {
   ] satisfies Polyline[];
   const forecourt = layoutForecourt(parameters);
   const roof = createSheet(root, 'Estimated lower projecting annex roof', materials.annexRoof);
-  roof.level(upperTop.map(toPlanPoint), height);
-  for (const wedge of wedges) roof.level(wedge, clearance);
+  roof.addHorizontalFace(upperTop.map(toPlanPoint), height);
+  for (const wedge of wedges) roof.addHorizontalFace(wedge, clearance);
   roof.finish();
   const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
-  soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(toPlanPoint), underside, 'down');
-  soffit.level(lowerBottom.map(toPlanPoint), clearance, 'down');
-  for (const wedge of wedges) soffit.level(wedge, clearance, 'down');
+  soffit.addHorizontalFace([...upperBottom, ...[...lowerTop].reverse()].map(toPlanPoint), underside, 'down');
+  soffit.addHorizontalFace(lowerBottom.map(toPlanPoint), clearance, 'down');
+  for (const wedge of wedges) soffit.addHorizontalFace(wedge, clearance, 'down');
   soffit.finish();
   addLobbyWalls(build, lobby, planUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
   addCanopies(build, forecourt);

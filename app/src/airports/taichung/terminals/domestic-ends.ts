@@ -42,7 +42,7 @@ export function addShortRoof(
       [a.front, b.front],
     ]) {
       addFascia(from, to);
-      walls.verticalFace(underside(from), underside(to), parameters.rear_deck_height_m);
+      walls.addVerticalFace(underside(from), underside(to), parameters.rear_deck_height_m);
     }
   }
   addFascia(sections[0].road, sections[0].front);
@@ -65,8 +65,11 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     eave_height_m: eave,
     ...end
   } = complex.domestic_extension;
-  const [[apronX, cornerZ], , , [roadX, otherZ]] = complex.domestic.points;
-  const innerPoint = (z: number): PlanPoint => [apronX + ((z - cornerZ) * (roadX - apronX)) / (otherZ - cornerZ), z];
+  const [[apronX, apronCornerZ], , , [roadX, roadCornerZ]] = complex.domestic.points;
+  const innerPoint = (z: number): PlanPoint => [
+    apronX + ((z - apronCornerZ) * (roadX - apronX)) / (roadCornerZ - apronCornerZ),
+    z,
+  ];
   const group = new Group();
   group.name = 'Estimated narrow domestic end extension';
   parent.add(group);
@@ -79,7 +82,7 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
   );
   for (const [a, b] of segmentsOf(arch)) {
     roof.quad(a, b, atHeight(innerPoint(b[2]), b[1]), atHeight(innerPoint(a[2]), a[1]));
-    wall.verticalFace(b, a, 0);
+    wall.addVerticalFace(b, a, 0);
   }
   const sides: [PlanPoint, PlanPoint][] = [
     [[outerX, apronZ], innerPoint(apronZ)],
@@ -87,7 +90,7 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
   ];
   for (const [from, to] of sides) {
     const addPanel = (sheet: Sheet, start: number, stop: number, foot: number, top: number) =>
-      sheet.verticalFace(
+      sheet.addVerticalFace(
         atHeight(lerpPlanPoint(from, to, start), top),
         atHeight(lerpPlanPoint(from, to, stop), top),
         foot,

@@ -73,8 +73,8 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
 
   const { facade_glass_bottom_m: sill, facade_glass_top_m: lintel } = study;
   for (const [from, to] of edgesOf(ring)) {
-    wall.verticalFace(toTerminal(from, sill), toTerminal(to, sill), DOMESTIC_BASE_M);
-    glazing.verticalFace(toTerminal(from, lintel), toTerminal(to, lintel), DOMESTIC_BASE_M + sill);
+    wall.addVerticalFace(toTerminal(from, sill), toTerminal(to, sill), DOMESTIC_BASE_M);
+    glazing.addVerticalFace(toTerminal(from, lintel), toTerminal(to, lintel), DOMESTIC_BASE_M + sill);
     const alongSpan = to[0] - from[0];
     const cuts =
       Math.abs(alongSpan) > TOLERANCE
@@ -84,7 +84,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
       [0, ...cuts.sort((one, other) => one - other), 1].map((t) => lerpPlanPoint(from, to, t)),
     )) {
       const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayM), 0, bays - 1);
-      wall.verticalFace(roofPoint(a, bay), roofPoint(b, bay), DOMESTIC_BASE_M + lintel);
+      wall.addVerticalFace(roofPoint(a, bay), roofPoint(b, bay), DOMESTIC_BASE_M + lintel);
     }
   }
 
@@ -95,7 +95,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
       .map(([from, to]) => lerpPlanPoint(from, to, (along - from[0]) / (to[0] - from[0])))
       .sort((one, other) => one[1] - other[1]);
     for (let i = 1; i < crossings.length; i += 2) {
-      glazing.verticalFace(
+      glazing.addVerticalFace(
         toTerminal(crossings[i - 1], ridge),
         toTerminal(crossings[i], ridge),
         DOMESTIC_BASE_M + eave,

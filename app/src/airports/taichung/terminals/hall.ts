@@ -55,8 +55,8 @@ export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm)
   function addBandedWall(from: Point, to: Point, foot = 0): void {
     for (const { kind, top } of BANDS) {
       if (top <= foot) continue;
-      const lowerTo = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
-      if (Math.min(from[1], to[1]) > foot) walls[kind].verticalFace(lowerTo(from), lowerTo(to), foot);
+      const clampToTop = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
+      if (Math.min(from[1], to[1]) > foot) walls[kind].addVerticalFace(clampToTop(from), clampToTop(to), foot);
       foot = top;
     }
   }
@@ -88,18 +88,18 @@ export function addRearDeck({ root, parameters, materials, walls }: TerminalBuil
     [parameters.rear_deck_road_m, half],
   ];
   const deck = createSheet(root, 'Exposed lower flat roof', materials.rearDeck);
-  deck.level(outline, parameters.rear_deck_height_m);
+  deck.addHorizontalFace(outline, parameters.rear_deck_height_m);
   deck.finish();
   const [apron, , road, rear] = edgesOf(outline.map((corner) => atHeight(corner, parameters.rear_deck_height_m)));
-  walls.wall.verticalFace(...apron, 0);
-  walls.wall.verticalFace(...road, 0);
+  walls.wall.addVerticalFace(...apron, 0);
+  walls.wall.addVerticalFace(...road, 0);
   // Closes the deck where it is wider than the hall.
   for (const [x, from, to] of [
     [parameters.roof_start_apron_m, -half, -facade],
     [parameters.roof_start_road_m, facade, half],
   ])
-    walls.wall.verticalFace([x, parameters.rear_deck_height_m, from], [x, parameters.rear_deck_height_m, to], 0);
+    walls.wall.addVerticalFace([x, parameters.rear_deck_height_m, from], [x, parameters.rear_deck_height_m, to], 0);
   const endWall = createSheet(root, REAR_END_WALL, materials.wall);
-  endWall.verticalFace(...rear, 0);
+  endWall.addVerticalFace(...rear, 0);
   endWall.finish();
 }

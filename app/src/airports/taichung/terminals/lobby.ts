@@ -43,13 +43,13 @@ export function addLobbyWalls(
   });
 
   segmentsOf(outline).forEach(([from, to], wall) => {
-    walls.wall.verticalFace(atHeight(from, plinth), atHeight(to, plinth), 0);
+    walls.wall.addVerticalFace(atHeight(from, plinth), atHeight(to, plinth), 0);
     const crossings = deckEdges
       .flatMap(({ crossings }) => crossings[wall] ?? [])
       .sort((one, other) => one.along - other.along);
     segmentsOf([from, ...crossings.map(({ point }) => toPlanPoint(point)), to]).forEach(([a, b], piece) => {
       const top = piece === 1 ? crossings[0].point[1] : clearance;
-      walls.glazing.verticalFace(atHeight(a, top), atHeight(b, top), plinth);
+      walls.glazing.addVerticalFace(atHeight(a, top), atHeight(b, top), plinth);
     });
   });
   for (const { side, line, crossings } of deckEdges) {
@@ -57,7 +57,7 @@ export function addLobbyWalls(
     if (!exit) continue;
     const openingEdge = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
     for (const [a, b] of segmentsOf(side === 1 ? openingEdge : openingEdge.reverse()))
-      walls.wall.verticalFace(
+      walls.wall.addVerticalFace(
         atHeight(toPlanPoint(a), clearance),
         atHeight(toPlanPoint(b), clearance),
         Math.min(a[1], b[1]),
