@@ -72,7 +72,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     masts.night,
     applyApronIllumination(model.materials.concrete, pools, APRON_POOL),
     ...['asphalt', 'paint'].map((key) => applyApronIllumination(model.materials[key], frontage, FRONTAGE_POOL)),
-    ...glass.map(createGlassSwitch),
+    ...glass.map(createGlassNightSwitch),
   ];
 
   let isOn: boolean | undefined;
@@ -156,7 +156,7 @@ function findNearest(points: Polyline, [x, z]: PlanPoint): PlanPoint | undefined
 }
 
 /** Returns a function that makes glass glow warmly at night, and restores its own emissive colour by day. */
-function createGlassSwitch(material: Material): (on: boolean) => void {
+function createGlassNightSwitch(material: Material): (on: boolean) => void {
   const glass = material as MeshStandardMaterial;
   const daylight = { color: glass.emissive.clone(), intensity: glass.emissiveIntensity };
   return (on) => {

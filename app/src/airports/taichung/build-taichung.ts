@@ -49,7 +49,7 @@ export const buildTaichung = withoutPauses(buildTaichungInSlices);
  */
 export function* buildTaichungInSlices(
   data: TaichungSceneData,
-  { surroundings: file }: TaichungOptions = {},
+  { surroundings: surroundingsData }: TaichungOptions = {},
 ): SlicedBuild<TaichungModel> {
   if (data.meta.icao !== 'RCMQ') throw new Error('臺中建模器無法處理此機場');
   const site = createSite();
@@ -70,7 +70,7 @@ export function* buildTaichungInSlices(
   addControlPoints(site, data.taxiway_control_points ?? []);
   yield;
 
-  const surroundingsParts = file && (yield* buildSurroundingsInSlices(site, data, file));
+  const surroundingsParts = surroundingsData && (yield* buildSurroundingsInSlices(site, data, surroundingsData));
   return {
     ...site,
     ...surroundingsParts,
@@ -137,8 +137,12 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
 }
 
 /** Builds everything that stands on the terrain. */
-function* buildSurroundingsInSlices(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
-  const surroundings = yield* buildTaichungSurroundingsInSlices(site, data, file);
+function* buildSurroundingsInSlices(
+  site: TaichungSite,
+  data: AirportSceneData,
+  surroundingsData: TaichungSurroundingsData,
+) {
+  const surroundings = yield* buildTaichungSurroundingsInSlices(site, data, surroundingsData);
   const { terrainHeight } = surroundings;
   yield;
   const airfieldVisual = buildTaichungAirfieldVisual(site, data, surroundings);

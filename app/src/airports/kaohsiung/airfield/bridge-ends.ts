@@ -54,7 +54,7 @@ export function buildBridgeEndDetails(
   const group = new Group();
   addInstancedMesh(group, 'opaque-end-seals', UNIT_BOX, createPlainMaterial(SEAL.color, SEAL.roughness), seals);
   addInstancedMesh(group, 'end-frames', UNIT_BOX, building, frames);
-  // the movable bridges hide these ends and replace them
+  // movable boarding bridges hide the meshes with this flag
   for (const mesh of group.children) mesh.userData.boardingBridgeStaticEnd = true;
   addInstancedMesh(group, 'shared-branch-covers', UNIT_BOX, Object.assign(building.clone(), DRAWN_IN_FRONT), covers);
   group.name = 'bridge-end-details';

@@ -56,7 +56,7 @@ export function buildBridgeGroundSupports(
   addInstancedMesh(group, 'bridge-wheel-chassis', UNIT_BOX, createPlainMaterial(0xd5ae3e, 0.85), parts.chassis);
   addInstancedMesh(group, 'bridge-support-wheels', wheel, createPlainMaterial(0x282c2d, 1), parts.wheels);
   for (const mesh of group.children) {
-    // the movable bridges hide these parts and have wheels of their own
+    // movable boarding bridges hide the meshes with this flag, and have wheels of their own
     if (mesh !== fixed) mesh.userData.boardingBridgeStaticEnd = true;
   }
   group.name = 'bridge-ground-supports';

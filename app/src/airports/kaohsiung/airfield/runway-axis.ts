@@ -18,9 +18,14 @@ export function createRunwayAxis({ width, thresholds = [] }: SceneFeature, from?
     length,
     width,
     toLocal,
-    /** Stations of the thresholds, in the order of the data. Undefined for a threshold without a position. */
+    /**
+     * Distance of each threshold along the runway, in the order of the data. Undefined for a threshold without a
+     * position.
+     */
     thresholds: thresholds.map(({ point }) => (isPlanPoint(point) ? toLocal(point)[0] : undefined)),
-    /** Returns a light. With `facing` 1 it shines only towards higher stations, with −1 only towards lower ones. */
+    /**
+     * Returns a light. With `facing` 1 it shines only towards the end of the runway, with −1 only towards its start.
+     */
     createLight(station: number, offset: number, height: number, color: number, facing?: number): SoftLightSource {
       const [x, z] = toWorld(station, offset);
       return { position: [x, height, z], color, ...(facing && { direction: [ux * facing, 0, uz * facing] }) };

@@ -25,8 +25,8 @@ const COLORS = { asphalt: 0x535e63, markings: 0xd9d9cf };
 const MARKINGS_VISIBLE_WITHIN_M = 900; // farther away, a dash is thinner than a pixel
 
 /** Returns the roads of the city's file and of its feature table, with the bridges that the map lacks. */
-export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
-  const patched = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
+export function listCityRoads(mappedRoads: readonly RoadSegment[]): RoadSegment[] {
+  const patchedWays = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
   const featureRoads = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'road')
     .map(
@@ -41,8 +41,8 @@ export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
         tunnel: false,
       }),
     )
-    .filter(({ source_way }) => !patched.has(source_way));
-  return applyRoadPatch([...mapped, ...featureRoads], kaohsiungRoadPatch);
+    .filter(({ source_way }) => !patchedWays.has(source_way));
+  return applyRoadPatch([...mappedRoads, ...featureRoads], kaohsiungRoadPatch);
 }
 
 /**

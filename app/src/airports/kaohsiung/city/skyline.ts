@@ -110,31 +110,31 @@ function createTowerBuilder(
 ) {
   const { r, g, b } = new Color(tower.finish);
   const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
-  function addVertex([x, z]: PlanPoint, height: number, along: number, kind: number, shade: number): void {
+  function addVertex([x, z]: PlanPoint, height: number, along: number, pattern: number, shade: number): void {
     positions.push(x, base + height, z);
     colors.push(r * shade, g * shade, b * shade);
-    facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, kind, seed);
+    facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, pattern, seed);
   }
   function addWalls(
-    lower: Polyline,
-    from: number,
-    upper: Polyline,
-    to: number,
-    kind: number,
+    lowerOutline: Polyline,
+    lowerY: number,
+    upperOutline: Polyline,
+    upperY: number,
+    pattern: number,
     shade = SHADE.wall,
   ): void {
-    lower.forEach(([x, z], i) => {
-      const next = (i + 1) % lower.length;
-      const length = Math.hypot(lower[next][0] - x, lower[next][1] - z);
+    lowerOutline.forEach(([x, z], i) => {
+      const next = (i + 1) % lowerOutline.length;
+      const length = Math.hypot(lowerOutline[next][0] - x, lowerOutline[next][1] - z);
       if (length < MIN_WALL_M) return;
       const quad = [
-        [lower[i], from, 0],
-        [upper[i], to, 0],
-        [upper[next], to, length],
-        [lower[next], from, length],
+        [lowerOutline[i], lowerY, 0],
+        [upperOutline[i], upperY, 0],
+        [upperOutline[next], upperY, length],
+        [lowerOutline[next], lowerY, length],
       ] as const;
       for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k]))
-        addVertex(point, height, along, kind, shade);
+        addVertex(point, height, along, pattern, shade);
     });
   }
   function addRoof(ring: Polyline, height: number): void {

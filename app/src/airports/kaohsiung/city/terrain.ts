@@ -120,13 +120,13 @@ export function* createKaohsiungCityTerrainInSlices(
     const gridHeight = heightOnTriangles(table, grid, x, z);
     return Number.isNaN(gridHeight) ? (edgeHeight?.(x, z) ?? 0) : gridHeight;
   }
-  function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
+  function* addHills(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
     const hills = yield* buildHillGeometryInSlices(grid, height, excludeBounds);
     const tinted = cloneWithShaderPatch(material);
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
   }
-  return { height, add };
+  return { height, add: addHills };
 }
 
 /** Returns the coordinates of a grid's lines along one axis, and of those `cuts` that lie between them. */

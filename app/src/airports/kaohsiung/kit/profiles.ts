@@ -16,8 +16,8 @@ export const evenlySpacedAtMost = (from: number, to: number, maxSpacing: number)
 export const semicircleHeight = (x: number): number => Math.sqrt(Math.max(0, 1 - x * x));
 
 /**
- * Returns the upper half of an ellipse. Its angles run from 0 at the end with the lowest coordinate over the crown to
- * π.
+ * Returns the upper half of an ellipse. Its angles are 0 at the end with the lower coordinate, π/2 at the crown and π
+ * at the other end.
  */
 export function halfEllipse(middle: number, halfWidth: number, springY: number, rise: number) {
   function normalAt(angle: number): Vector2 {

@@ -12,13 +12,13 @@ const ROW_M = 4;
  * scene's axes.
  */
 export function findPierPosition(
-  due: number,
+  dueAlong: number,
   [from, to]: readonly [from: number, to: number],
   footingM: number,
   footingsAt: (along: number) => readonly PlanPoint[],
 ): number | undefined {
   return rangeInclusive(0, to - from, STEP_M)
-    .flatMap((offset) => [due + offset, due - offset])
+    .flatMap((offset) => [dueAlong + offset, dueAlong - offset])
     .find(
       (along) => along >= from && along <= to && footingsAt(along).every((foot) => isClearOfLanes(foot, footingM / 2)),
     );

@@ -86,13 +86,13 @@ function addRidge({ group, frames, cladding, glazing }: Exterior, wing: Concours
     cladding,
   );
 
-  const [v, reach, { y }] = [v_min - SPINE.trimOut, DIAMOND.reachShare * half, DIAMOND];
+  const [v, halfDiagonal, { y }] = [v_min - SPINE.trimOut, DIAMOND.reachShare * half, DIAMOND];
   const diamond = faceAtZ(
     [
-      [u - reach, y],
-      [u, y - reach],
-      [u + reach, y],
-      [u, y + reach],
+      [u - halfDiagonal, y],
+      [u, y - halfDiagonal],
+      [u + halfDiagonal, y],
+      [u, y + halfDiagonal],
     ],
     v,
     -1,
@@ -136,7 +136,7 @@ function addAirsideCentre(
     for (const [a, b] of segmentsOf(evenlySpaced(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
       const u = (a + b) / 2;
       panes.push(
-        ...trianglePane(u, halfWidthShare * (b - a), foot, apex, face - out),
+        ...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out),
         ...barrelStripCorners(u, connector),
       );
     }
@@ -144,7 +144,7 @@ function addAirsideCentre(
   addSolid(group, 'runway-side-glazing', triangleGeometry(panes), glazing);
 }
 
-const trianglePane = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
+const triangleCorners = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
   [u + half, foot, v],
   [u - half, foot, v],
   [u, apex, v],
@@ -166,11 +166,11 @@ function buildTallWindows(frames: BeamBatch, middle: number, bayHalf: number, fa
   return apexes.flatMap((apex, i) => {
     const u = middle + pitchShare * bayHalf * (i - (apexes.length - 1) / 2);
     for (const share of TALL_BARS.at) {
-      const [y, reach] = [foot + share * (apex - foot), half * (1 - share)];
-      frames.beam([u - reach, y, v], [u + reach, y, v], TALL_BARS.section);
+      const [y, halfBar] = [foot + share * (apex - foot), half * (1 - share)];
+      frames.beam([u - halfBar, y, v], [u + halfBar, y, v], TALL_BARS.section);
     }
     frames.beam([u, foot, v], [u, apex - TALL_BARS.belowApex, v], TALL_BARS.upright);
-    return trianglePane(u, half, foot, apex, face - out);
+    return triangleCorners(u, half, foot, apex, face - out);
   });
 }
 

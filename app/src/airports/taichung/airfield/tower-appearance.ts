@@ -128,7 +128,7 @@ function addFittings(root: Group): PlainMesh {
   box(8.2, 0.2, 7.2, 0, 0.1, 0, paints.plinth);
   box(11.1, 0.42, 9.6, 0, 22.15, 0, paints.platform);
   box(8.55, 1.05, 7.35, 0, 22.85, 0, paints.cab);
-  addRailing(shapes, octagon(10.9, 9.4), 22.37, paints);
+  addRailing(shapes, chamferedRing(10.9, 9.4), 22.37, paints);
   listCabWalls().forEach(({ sill, lintel }, side) => {
     strut(sill[0], lintel[0], 0.085, paints.frame);
     strut(...sill, 0.085, paints.frame);
@@ -136,9 +136,9 @@ function addFittings(root: Group): PlainMesh {
     if (side % 2 === 0) strut(lerpPoint(...sill, 0.5), lerpPoint(...lintel, 0.5), 0.07, paints.frame);
   });
 
-  const roof = octagon(11.2, 9.55);
+  const roof = chamferedRing(11.2, 9.55);
   shapes.slab(roof, CAB.lintel, roofY, paints.roof);
-  addRailing(shapes, octagon(10.95, 9.3), roofY, paints);
+  addRailing(shapes, chamferedRing(10.95, 9.3), roofY, paints);
 
   for (const { x, z, length, radius } of ANTENNAS) strut([x, roofY, z], [x, roofY + length, z], radius, paints.antenna);
   // rungs of the mast
@@ -168,12 +168,12 @@ function addRailing({ strut }: MergedShapes, ring: Polyline, base: number, { rai
 }
 
 function listCabWalls() {
-  const lintels = edgesOf(octagon(10.8, 9.15).map((corner) => atHeight(corner, CAB.lintel)));
-  const sills = edgesOf(octagon(8.7, 7.4).map((corner) => atHeight(corner, CAB.sill)));
+  const lintels = edgesOf(chamferedRing(10.8, 9.15).map((corner) => atHeight(corner, CAB.lintel)));
+  const sills = edgesOf(chamferedRing(8.7, 7.4).map((corner) => atHeight(corner, CAB.sill)));
   return sills.map((sill, side) => ({ sill, lintel: lintels[side] }));
 }
 
-function octagon(width: number, depth: number): PlanPoint[] {
+function chamferedRing(width: number, depth: number): PlanPoint[] {
   const [x, z, cut] = [width / 2, depth / 2, CORNER_CUT_M];
   // biome-ignore format: round the outline
   return [[cut - x, -z], [x - cut, -z], [x, cut - z], [x, z - cut], [x - cut, z], [cut - x, z], [-x, z - cut], [-x, cut - z]];

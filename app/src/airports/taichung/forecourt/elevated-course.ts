@@ -57,19 +57,19 @@ export function planLongRoad(parameters: TerminalParameters, platform: EntranceP
   const { top, exitX, exitZ } = platform.elevatedEntrancePlatform;
   const { levelEndX, groundX, mergeAt } = LONG_ROAD;
   const width = parameters.forecourt_lane_width_m;
-  const straight = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
-  const merge = new Path().moveTo(groundX, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
+  const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
+  const mergeCurve = new Path().moveTo(groundX, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
   return [
-    ...evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straight(x, top)),
+    ...evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straightSection(x, top)),
     ...evenlySpaced(0, 1, STEPS.descent)
       .slice(1)
       .map((t) =>
-        straight(
+        straightSection(
           MathUtils.lerp(levelEndX, groundX, t),
           top - parameters.elevated_entry_height_m * MathUtils.smoothstep(t, 0, 1),
         ),
       ),
-    ...sampleCurve(merge, evenlySpaced(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
+    ...sampleCurve(mergeCurve, evenlySpaced(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
       point: atHeight(point, FORECOURT_Y.road),
       tangent,
       width,

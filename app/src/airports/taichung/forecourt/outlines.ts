@@ -45,21 +45,23 @@ export function layoutForecourt(parameters: TerminalParameters) {
   const toZ = (z: number) => feederZ - 36 + z;
   const fromReference = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
 
-  function carriageway(growth: number): PlanPoint[] {
+  function outlineCarriageway(out: number): PlanPoint[] {
     const [inner, outer, arcade] = [
-      feederZ - lane / 2 - growth,
-      feederZ + lane / 2 + growth,
-      underArcadeLaneX - lane / 2 - growth,
+      feederZ - lane / 2 - out,
+      feederZ + lane / 2 + out,
+      underArcadeLaneX - lane / 2 - out,
     ];
-    // biome-ignore format: round the outline, grown by g
+    // biome-ignore format: round the outline, widened by `out`
     return roundPolygonCorners([
-      [feederStartX - growth, inner], [toX(140) - growth, toZ(33) - growth], [toX(140) - growth, toZ(7) - growth], [toX(157), toZ(7) - growth], [toX(166), toZ(4) - growth],
-      [arcade, toZ(-1)], [arcade, toZ(-25)], [toX(174) - growth, toZ(-29) - growth], [toX(185), toZ(-31) - growth], [toX(199), toZ(-30) - growth],
-      [toX(210) + growth, toZ(-24) - growth], [toX(219) + growth, toZ(-13)], [toX(223) + growth, toZ(1)], [toX(222) + growth, toZ(14)], [toX(217) + growth, toZ(26) + growth],
-      [toX(209), inner], [feederEndX, inner], [feederEndX, outer], [feederStartX - growth, outer],
+      [feederStartX - out, inner], [toX(140) - out, toZ(33) - out], [toX(140) - out, toZ(7) - out],
+      [toX(157), toZ(7) - out], [toX(166), toZ(4) - out], [arcade, toZ(-1)], [arcade, toZ(-25)],
+      [toX(174) - out, toZ(-29) - out], [toX(185), toZ(-31) - out], [toX(199), toZ(-30) - out],
+      [toX(210) + out, toZ(-24) - out], [toX(219) + out, toZ(-13)], [toX(223) + out, toZ(1)], [toX(222) + out, toZ(14)],
+      [toX(217) + out, toZ(26) + out], [toX(209), inner], [feederEndX, inner], [feederEndX, outer],
+      [feederStartX - out, outer],
     ], CORNER_M);
   }
-  const outer = carriageway(0);
+  const outer = outlineCarriageway(0);
   const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromReference), CORNER_M);
   const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
   const planted = islands.map((island) => {
@@ -85,7 +87,12 @@ export function layoutForecourt(parameters: TerminalParameters) {
     straightHalf,
     laneWidth: lane,
     outer,
-    paving: [[carriageway(BAND_M), outer], [waiting], ...islands.map((island, i) => [island, planted[i]]), [strip]],
+    paving: [
+      [outlineCarriageway(BAND_M), outer],
+      [waiting],
+      ...islands.map((island, i) => [island, planted[i]]),
+      [strip],
+    ],
     holes: [waiting, ...islands],
     islands,
     planted,

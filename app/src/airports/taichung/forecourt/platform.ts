@@ -16,8 +16,8 @@ const PARAPET = { width: 0.24, height: 0.8 };
 const COLUMNS = { thickness: 0.4, insetM: 3, faceDistancesM: [2, 10] };
 
 /**
- * Returns a quarter circle that starts at x = `entryX` in the direction +z, and ends at (`exitX`, `exitZ`) in the
- * direction −x.
+ * Returns a lane along a quarter circle. It starts at x = `entryX` in the direction +z, and ends at (`exitX`, `exitZ`)
+ * in the direction −x.
  */
 function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
   const radius = entryX - exitX;

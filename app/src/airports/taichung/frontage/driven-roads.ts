@@ -55,19 +55,19 @@ export function* registerCarriagewayInSlices(
  * Returns a function that moves a mapped junction to the smoothed roads. Smoothing has moved the roads a little, so
  * that they would no longer meet there.
  */
-function createJunctionLookup(roads: readonly RoadSegment[], lineOf: DrivenRoads['roadLine']) {
+function createJunctionLookup(roads: readonly RoadSegment[], roadLine: DrivenRoads['roadLine']) {
   const ends = new Map<number, PlanPoint[]>();
   for (const road of roads) {
     for (const end of [0, -1]) {
       const key = roadPointKey(road.points.at(end)!);
-      ends.set(key, [...(ends.get(key) ?? []), lineOf(road).at(end)!]);
+      ends.set(key, [...(ends.get(key) ?? []), roadLine(road).at(end)!]);
     }
   }
   const passedJunctions = new Map<number, PlanPoint>();
   for (const road of roads) {
     for (const mapped of road.points.slice(1, -1)) {
       const key = roadPointKey(mapped);
-      if (ends.has(key)) passedJunctions.set(key, findNearestPoint(lineOf(road), mapped));
+      if (ends.has(key)) passedJunctions.set(key, findNearestPoint(roadLine(road), mapped));
     }
   }
   return (mapped: PlanPoint): PlanPoint => {

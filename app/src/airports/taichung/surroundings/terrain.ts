@@ -52,7 +52,7 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
     fine,
     far,
     cover,
-    /** Sliced builds of the two meshes. */
+    /** Builds the mesh of the fine grid in time slices. `farMesh` does the same for the coarse one. */
     nearMesh: () => buildMesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
     farMesh: () => buildMesh(farCells, 'Taichung coast and hills · 600m DEM'),
   };
@@ -62,7 +62,9 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
 export const depthInside = (bounds: PlanBounds, x: number, z: number): number =>
   Math.min(x - bounds[0], bounds[1] - x, z - bounds[2], bounds[3] - z);
 
-/** Replaces each node by the median of its neighbourhood, which removes spikes and keeps slopes. */
+/**
+ * Returns the grid with each height replaced by the median of those around it. This removes spikes and keeps slopes.
+ */
 function prepareGrid(grid: ElevationGrid, origin: number) {
   const { columns, rows, step, bounds, heights, sea_mask: sea } = grid;
   if (heights.length !== columns * rows || sea.length !== columns * rows) throw new Error('台中地形格網不完整');

@@ -15,7 +15,7 @@ import { checkDomesticRoof } from './appearance-checks';
 
 export type DomesticMaterials = Record<'roof' | 'wall' | 'glazing', Material>;
 
-/** The building's own heights are measured from this one. */
+/** Height of the domestic terminal's floor, from which its other heights are measured. */
 export const DOMESTIC_BASE_M = 0.05;
 const TOLERANCE = 1e-8;
 
