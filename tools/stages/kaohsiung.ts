@@ -1,6 +1,6 @@
 import { addKaohsiungAirportLighting } from '../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
-import { drawKaohsiungTogetherInSlices } from '../../app/src/airports/kaohsiung/draw-together';
+import { mergeKaohsiungMeshesInSlices } from '../../app/src/airports/kaohsiung/draw-together';
 import { attachKaohsiungSurroundings } from '../../app/src/airports/kaohsiung/surroundings/surroundings';
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import { applyFacilityFacades } from '../../app/src/scene/render/facility-facades';
@@ -33,7 +33,7 @@ export default async function kaohsiungStage({
   const data = await (await fetch('/build/packages/RCKH/airport.json')).json();
   const model = buildKaohsiung(data);
   applyFacilityFacades(model, data);
-  finishNow(drawKaohsiungTogetherInSlices(model));
+  finishNow(mergeKaohsiungMeshesInSlices(model));
   attachKaohsiungSurroundings(model, data);
   addKaohsiungAirportLighting(model, data);
   model.night(night);

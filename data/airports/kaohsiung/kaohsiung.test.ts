@@ -11,7 +11,7 @@ import {
 import { beforeAll, describe, expect, test } from 'vitest';
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
-import { drawKaohsiungTogetherInSlices } from '../../../app/src/airports/kaohsiung/draw-together';
+import { mergeKaohsiungMeshesInSlices } from '../../../app/src/airports/kaohsiung/draw-together';
 import { kaohsiungLandsideLayout } from '../../../app/src/airports/kaohsiung/landside/layout-table';
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
@@ -200,7 +200,7 @@ describe('the builder', () => {
 
   test('shows no still end of a bridge beside the moving ones, and needs few draws', () => {
     const own = buildKaohsiung(data);
-    finishNow(drawKaohsiungTogetherInSlices(own));
+    finishNow(mergeKaohsiungMeshesInSlices(own));
     createBoardingBridges({ data, group: own.groups.gates });
     const shown = (name: string) => named(own.root, name).filter(isVisibleWithParents).length;
     expect(

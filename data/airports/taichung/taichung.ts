@@ -1,12 +1,12 @@
 import { aircraftFootprint } from '../../../app/src/aircraft/placement/footprints';
 import { strip } from '../../../app/src/aircraft/placement/ground-obstacles';
 import {
-  corridorOf,
   DOCKING,
-  homeOf,
-  pivotOf,
+  pivotPoint,
+  restPose,
   type TaichungBridge,
   taichungBridges,
+  tunnelLine,
 } from '../../../app/src/airports/taichung/bridges/bridge-list';
 import { boardingDoorOf, centerAtBridge } from '../../../app/src/airports/taichung/bridges/stand-fitting';
 import type { TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
@@ -49,15 +49,15 @@ function standAt(bridge: TaichungBridge, index: number): StandRow {
 }
 
 /** Behind the stand that it serves: the door itself, where the bridge begins, is nearer to the next one. */
-const gatePlace = ({ x, z }: TaichungBridge) => roundPoint(inScene([x - DOCKING.besideM, z]));
+const gatePlace = ({ x, z }: TaichungBridge) => roundPoint(inScene([x - DOCKING.centreLineM, z]));
 
 /** The fixed tunnel and the moving one at its home. */
 function shapesOf(bridge: TaichungBridge): Structure[] {
-  const { x, z } = homeOf(bridge);
+  const { x, z } = restPose(bridge);
   const { halfWidthM, cabinReachM, heightM } = BRIDGE;
   const outlines = [
-    strip(...corridorOf(bridge), halfWidthM),
-    strip(pivotOf(bridge), [x - cabinReachM, z], halfWidthM + 1),
+    strip(...tunnelLine(bridge), halfWidthM),
+    strip(pivotPoint(bridge), [x - cabinReachM, z], halfWidthM + 1),
   ];
   return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(inScene), minY: 0, maxY: heightM }));
 }

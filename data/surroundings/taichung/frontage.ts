@@ -1,9 +1,9 @@
-import { layLongRoad, layUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
+import { planLongRoad, planUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
 import { layoutForecourt } from '../../../app/src/airports/taichung/forecourt/outlines';
 import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecourt/platform';
-import { layParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
-import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
-import { alongStreet, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
+import { planParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
+import { CONTACT, findNearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
+import { createStreetLine, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
 import { toPlanPoint } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
@@ -113,15 +113,15 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const forecourt = layoutForecourt(p);
   const platform = planEntrancePlatform(p);
   const [uphill, long, parking] = [
-    layUphillRoad(p, forecourt, platform),
-    layLongRoad(p, platform),
-    layParkingLane(p, forecourt),
+    planUphillRoad(p, forecourt, platform),
+    planLongRoad(p, platform),
+    planParkingLane(p, forecourt),
   ];
   const placed = (outlines: PolygonSet): PolygonSet =>
     merge(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
   const toStreet = (end: readonly number[], width: number) => {
     const from = inScene(end);
-    return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
+    return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
     points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(toPlanPoint(point))),
@@ -139,12 +139,12 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 
 /** Rounds the bends, and draws a carriageway away from its opposite. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
-  const { length, at } = alongStreet(points);
+  const { length, pointAt } = createStreetLine(points);
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
       const place = along + step * reach;
-      return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
+      return pointAt(place, oneway ? spreadAt([...pointAt(place).position]) : 0).position;
     });
     const smoothed = roundPoint(meanPoint(around));
     return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);

@@ -37,13 +37,16 @@ export type KaohsiungAirportLighting = {
 };
 
 const NAVIGATION_LOOK = { size: 3, minPixels: 1.6, maxPixels: 9, brightness: 2.2 };
-const MASTS = { max: 16, heightM: 26, cellM: [120, 110], minFromWallM: 1 };
+const MASTS = { max: 16, heightM: 26, cellM: [120, 110], minWallDistanceM: 1 };
 const APRON_POOL = { length: 115, width: 65, tint: [1, 0.88, 0.68] } as const;
 const FRONTAGE_POOL = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
 const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], color: 0xffdba6, intensity: 0.5 };
-const LIT_FROM_STREET_LEVEL = 0.1;
+const MIN_STREET_LIGHT_LEVEL = 0.1;
 
-/** Lights runway, taxiways, aprons, forecourts and the terminals' glass, on top of the builder's runway lights. */
+/**
+ * Adds the night lighting of runways, taxiways, aprons, forecourts and the terminals' windows. The runway lights of
+ * `buildKaohsiung` come on top of it.
+ */
 export function addKaohsiungAirportLighting(model: SceneModel, data: AirportSceneData): KaohsiungAirportLighting {
   if (data.meta.icao !== 'RCKH') throw new Error('KHH airport lighting scope required');
   if (model.airportLighting) return model.airportLighting as KaohsiungAirportLighting;
@@ -65,11 +68,11 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   masts.root.userData.runtimeLighting = true;
   const frontage = planFrontagePools(data, terminals);
   const glass = [...new Set(GLASS.keys.flatMap((key) => model.materials[key] ?? []))];
-  const switches = [
+  const lightSwitches = [
     masts.night,
     applyApronIllumination(model.materials.concrete, pools, APRON_POOL),
     ...['asphalt', 'paint'].map((key) => applyApronIllumination(model.materials[key], frontage, FRONTAGE_POOL)),
-    ...glass.map(createGlassGlow),
+    ...glass.map(createGlassNightSwitch),
   ];
 
   let isOn: boolean | undefined;
@@ -78,9 +81,9 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     isOn = on;
     navigation.visible = on;
     model.groundLook?.setStreetLightLevel(on ? 1 : 0);
-    for (const turn of switches) turn(on);
+    for (const switchLight of lightSwitches) switchLight(on);
   }
-  model.lights.add(({ street }) => night(street > LIT_FROM_STREET_LEVEL));
+  model.lights.add(({ street }) => night(street > MIN_STREET_LIGHT_LEVEL));
 
   const lighting: KaohsiungAirportLighting = {
     root,
@@ -99,7 +102,9 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   return lighting;
 }
 
-/** One mast for each cell of the apron that holds a stand, at the nearest wall of a terminal. */
+/**
+ * Plans one floodlight mast for each cell of the apron that holds a stand. It is placed at the nearest terminal wall.
+ */
 function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
   const pools = new Map<string, ApronFloodlightPool>();
   const lounges = loungeOutlines(data).map(({ points }) => points);
@@ -111,51 +116,51 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const walls = terminals.flatMap(({ points }) =>
       points?.length ? [nearestPointOnPolyline([...points, points[0]], center).point] : [],
     );
-    const wall = nearestOf(walls, center);
+    const wall = findNearest(walls, center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
-    const spot = length >= MASTS.minFromWallM && freeMastSpot(data, wall, dx, dz, lounges);
-    if (!spot) continue;
-    pools.set(cell, { gate: id, x, z, dx, dz, source: [spot[0], MASTS.heightM, spot[1]] });
+    const mastSpot = length >= MASTS.minWallDistanceM && findFreeMastSpot(data, wall, dx, dz, lounges);
+    if (!mastSpot) continue;
+    pools.set(cell, { gate: id, x, z, dx, dz, source: [mastSpot[0], MASTS.heightM, mastSpot[1]] });
     if (pools.size === MASTS.max) break;
   }
   return [...pools.values()];
 }
 
-function freeMastSpot(...search: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
+function findFreeMastSpot(...spotQuery: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
   try {
-    return findApronMastSpot(...search);
+    return findApronMastSpot(...spotQuery);
   } catch {
-    return undefined; // the next stand of the cell may have room for it
+    return undefined; // another stand of the same cell may have room for a mast
   }
 }
 
-/** On the road before each terminal's doors. */
+/** Plans a pool of light for each terminal, on the road in front of its doors. */
 function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly KaohsiungFeature[]): FrontagePool[] {
-  const before = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
+  const landsideRoads = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
   return terminals.flatMap(({ center, terminal_detail, domestic_detail }) => {
     const { frontage } = terminal_detail ?? domestic_detail ?? {};
     const doors = frontage ? midpoint(...frontage) : center;
-    const places = before.map(({ points }) => nearestPointOnPolyline(points, doors).point);
-    const nearest = nearestOf(places, doors);
+    const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, doors).point);
+    const nearest = findNearest(roadPoints, doors);
     return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
   });
 }
 
-function nearestOf(points: Polyline, [x, z]: PlanPoint): PlanPoint | undefined {
-  const away = (point: PlanPoint) => Math.hypot(point[0] - x, point[1] - z);
+function findNearest(points: Polyline, [x, z]: PlanPoint): PlanPoint | undefined {
+  const distanceTo = (point: PlanPoint) => Math.hypot(point[0] - x, point[1] - z);
   return points.reduce<PlanPoint | undefined>(
-    (best, point) => (best && away(best) <= away(point) ? best : point),
+    (best, point) => (best && distanceTo(best) <= distanceTo(point) ? best : point),
     undefined,
   );
 }
 
-/** A warm glow by night; by day the glass has its own emissive colour back. */
-function createGlassGlow(material: Material): (on: boolean) => void {
+/** Returns a function that makes glass glow warmly at night, and restores its own emissive colour by day. */
+function createGlassNightSwitch(material: Material): (on: boolean) => void {
   const glass = material as MeshStandardMaterial;
-  const own = { color: glass.emissive.clone(), intensity: glass.emissiveIntensity };
+  const daylight = { color: glass.emissive.clone(), intensity: glass.emissiveIntensity };
   return (on) => {
-    const { color, intensity } = on ? GLASS : own;
+    const { color, intensity } = on ? GLASS : daylight;
     glass.emissive.set(color);
     glass.emissiveIntensity = intensity;
   };

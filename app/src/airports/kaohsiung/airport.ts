@@ -2,15 +2,18 @@ import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-l
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
 import { addBuildingCount } from '../../scene/panels/count-in-text';
 
-/** Beyond the runway, by eye: a phone’s tool bar covers this end of the view, and would hide the international terminal. */
-const TOOL_BAR_ROOM = [-2802, 0, -318] as const;
+/**
+ * A point beyond the runway, chosen by eye, that the first view also contains. Otherwise a phone's tool bar would hide
+ * the international terminal.
+ */
+const FRAMING_POINT = [-2802, 0, -318] as const;
 
 const LABELLED_KINDS = ['terminal', 'concourse', 'tower'];
 
 export type KaohsiungInputs = {
   kaohsiung: Awaited<ReturnType<typeof loadModules>> & {
     files: Awaited<ReturnType<typeof loadCity>> | undefined;
-    /** Once the model stands. */
+    /** Set as soon as the model is built. */
     standLayout?: KaohsiungStandLayout;
   };
 };
@@ -31,9 +34,10 @@ export const airport: Airport<KaohsiungInputs> = {
     return buildKaohsiungInSlices(data, { metroEntrances: metroData.entrances });
   },
   *extendModelInSlices(model, { data, kaohsiung }) {
-    // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
+    // Must run before meshes are merged, because the bounding box of a merged mesh covers the aprons between its
+    // buildings.
     kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutInSlices(data, model);
-    yield* kaohsiung.drawKaohsiungTogetherInSlices(model);
+    yield* kaohsiung.mergeKaohsiungMeshesInSlices(model);
     yield* kaohsiung.attachKaohsiungSurroundingsInSlices(model, data);
     if (!kaohsiung.files) return;
     const { city, elevation, horizon } = kaohsiung.files;
@@ -42,7 +46,7 @@ export const airport: Airport<KaohsiungInputs> = {
   addLamps(model, { data, kaohsiung }) {
     kaohsiung.addKaohsiungAirportLighting(model, data);
   },
-  framingPoints: () => [[...TOOL_BAR_ROOM]],
+  framingPoints: () => [[...FRAMING_POINT]],
   labels: {
     labelledBuildings: (features) => features.filter(({ kind }) => LABELLED_KINDS.includes(kind)).map(({ id }) => id),
     railStationClass: 'metro-train metro-station',
@@ -59,7 +63,7 @@ export const airport: Airport<KaohsiungInputs> = {
 };
 
 async function loadModules() {
-  const [together, surroundings, lighting, city, { expandKaohsiungMetroData }, stands] = await Promise.all([
+  const [meshMerging, surroundings, lighting, city, { expandKaohsiungMetroData }, stands] = await Promise.all([
     import('./draw-together'),
     import('./surroundings/surroundings'),
     import('./airport-lighting'),
@@ -67,10 +71,10 @@ async function loadModules() {
     import('../../transit/kaohsiung-metro/rail-data'),
     import('../../ground/kaohsiung/layout/stand-layout'),
   ]);
-  return { ...together, ...surroundings, ...lighting, ...city, ...stands, expandKaohsiungMetroData };
+  return { ...meshMerging, ...surroundings, ...lighting, ...city, ...stands, expandKaohsiungMetroData };
 }
 
-/** City, elevation and horizon belong together: without one of them there is none of the city. */
+/** The city, its elevation and the horizon are all required: if one of them is missing, the city is not built. */
 async function loadCity({ load, loadOptional }: AirportFiles) {
   const [{ readKaohsiungCityFiles }, city, elevation, horizon, timetable, groundCycle] = await Promise.all([
     import('./city/files'),

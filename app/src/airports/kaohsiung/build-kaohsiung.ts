@@ -22,10 +22,12 @@ export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;
 
 const MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
 
-/** The airport as it stands today: ground, runway, roads, buildings and gates. Surroundings and lamps are attached. */
+/**
+ * Builds the ground, runway, roads, buildings and gates without a pause. The surroundings and lamps are added later.
+ */
 export const buildKaohsiung = withoutPauses(buildKaohsiungInSlices);
 
-/** The same build for a page that has to go on moving meanwhile. */
+/** Builds the same in time slices, so that the page can draw in between. */
 export function* buildKaohsiungInSlices(
   source: AirportSceneData,
   { metroEntrances = [] }: KaohsiungOptions = {},
@@ -47,13 +49,13 @@ export function* buildKaohsiungInSlices(
   };
   const materials = createKaohsiungMaterials();
   const hasDomesticDetail = data.features.some(({ id, domestic_detail }) => id === 'DOM' && domestic_detail);
-  const isIntegrated = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
-  const site: KaohsiungSite = { data, groups, materials, metroEntrances, isIntegrated };
+  const fitsLandsideLayout = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
+  const site: KaohsiungSite = { data, groups, materials, metroEntrances, fitsLandsideLayout };
 
   const groundLook = yield* buildGroundInSlices(site);
   const features = yield* buildFeaturesInSlices(site);
   buildOpenBridges(groups.gates, data.bridges, materials);
-  if (isIntegrated) buildCoveredLink(groups.buildings, materials);
+  if (fitsLandsideLayout) buildCoveredLink(groups.buildings, materials);
   yield;
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const runwayLights = buildKaohsiungRunwayLights(groups.airfield, runways);
@@ -78,41 +80,41 @@ export function* buildKaohsiungInSlices(
 
 function* buildFeaturesInSlices(site: KaohsiungSite): SlicedBuild<Map<string, Object3D>> {
   const { data, groups, materials } = site;
-  const built = new Map<string, Object3D>();
-  const addMarker = createMarkers();
-  for (const feature of [...data.features, ...furtherCarParks(data)]) {
-    const groupIn = (parent: Object3D) => {
+  const featureGroups = new Map<string, Object3D>();
+  const addMarker = createMarkerBuilder();
+  for (const feature of [...data.features, ...listCarParksWithoutFeature(data)]) {
+    const addFeatureGroup = (parent: Object3D) => {
       const group = addGroup(parent, feature.name || feature.id, { featureId: feature.id });
-      built.set(feature.id, group);
+      featureGroups.set(feature.id, group);
       return group;
     };
     switch (feature.kind) {
       case 'runway':
-        buildRunway(groupIn(groups.airfield), feature, site);
+        buildRunway(addFeatureGroup(groups.airfield), feature, site);
         break;
       case 'road':
-        buildElevatedRoads(groupIn(groups.roads), feature, site);
+        buildElevatedRoads(addFeatureGroup(groups.roads), feature, site);
         break;
       case 'jet_bridge_paths':
-        buildEnclosedBridges(groupIn(groups.gates), feature, data, materials);
+        buildEnclosedBridges(addFeatureGroup(groups.gates), feature, data, materials);
         break;
       case 'gate':
       case 'stand':
-        addMarker(groupIn(groups.gates), feature);
+        addMarker(addFeatureGroup(groups.gates), feature);
         break;
       default:
         yield* buildVolumesInSlices(
-          groupIn(feature.kind === 'parking' ? groups.roads : groups.buildings),
+          addFeatureGroup(feature.kind === 'parking' ? groups.roads : groups.buildings),
           feature,
           site,
         );
     }
     yield;
   }
-  return built;
+  return featureGroups;
 }
 
-function furtherCarParks({ features, parking = [] }: KaohsiungSceneData): KaohsiungFeature[] {
+function listCarParksWithoutFeature({ features, parking = [] }: KaohsiungSceneData): KaohsiungFeature[] {
   return parking
     .filter((area) => !features.some(({ id }) => id === area.id))
     .map(({ id, name, points, type }) => ({ id, name, points, type, kind: 'parking', center: points[0] }));
@@ -124,8 +126,8 @@ function buildRunway(group: Object3D, runway: KaohsiungFeature, { materials }: K
   buildRunwayMarkings(group, runway, materials.paint, { height: surfaceLayerHeights.runwayPaint });
 }
 
-/** The discs on which gates and stands are tapped. */
-function createMarkers() {
+/** Returns a function that adds a disc to the group of a gate or stand, so that the user can tap it. */
+function createMarkerBuilder() {
   const { radiusM, sides, color, opacity } = MARKER;
   const disc = new CircleGeometry(radiusM, sides).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({ color, opacity, transparent: true, depthWrite: false });

@@ -5,10 +5,13 @@ import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 
-const MESHES_PER_DRAW = 400; // joining more at once would hold up the page
+const MAX_BATCH_SIZE = 400; // merging more at once would block the main thread
 
-/** What carries one of these is switched, replaced or batched by somebody else, with all that it holds. */
-const KEPT_APART = [
+/**
+ * Objects with one of these `userData` flags are not merged, nor are their children, because other code switches,
+ * replaces or merges them.
+ */
+const EXCLUDING_FLAGS = [
   'runtimeLighting',
   'cityContext',
   'contextOnly',
@@ -18,47 +21,50 @@ const KEPT_APART = [
 ];
 
 /**
- * Draws the thousand still meshes of the airport with a few calls for each layer and material. They all stay where they
- * are, to be tapped and tinted, and the box of each still keeps parked aircraft away.
+ * Merges the airport's thousand static meshes into a few for each layer and material. The original meshes stay in the
+ * scene, so that they can be tapped and tinted, and their bounding boxes still keep parked aircraft away.
  */
-export function* drawKaohsiungTogetherInSlices({ groups }: Pick<SceneModel, 'groups'>): SlicedBuild<void> {
+export function* mergeKaohsiungMeshesInSlices({ groups }: Pick<SceneModel, 'groups'>): SlicedBuild<void> {
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
-    const meshes = stillMeshes(layer).flatMap(singleMaterialMeshes);
-    for (const alike of groupBy(meshes, lookOf).values()) {
-      for (let first = 0; first < alike.length; first += MESHES_PER_DRAW) {
+    const meshes = listStaticMeshes(layer).flatMap(splitByMaterial);
+    for (const similarMeshes of groupBy(meshes, batchKey).values()) {
+      for (let first = 0; first < similarMeshes.length; first += MAX_BATCH_SIZE) {
         yield;
         const batch = createMeshBatch(layer, `Still meshes of ${layer.name}`);
-        for (const mesh of alike.slice(first, first + MESHES_PER_DRAW)) batch.add(mesh);
+        for (const mesh of similarMeshes.slice(first, first + MAX_BATCH_SIZE)) batch.add(mesh);
         batch.refresh();
       }
     }
   }
 }
 
-const lookOf = ({ material, castShadow, receiveShadow }: Mesh): string =>
+const batchKey = ({ material, castShadow, receiveShadow }: Mesh): string =>
   [(material as Material).uuid, castShadow, receiveShadow].join();
 
-function stillMeshes(object: Object3D): Mesh[] {
-  if (!object.visible || KEPT_APART.some((mark) => object.userData[mark])) return [];
-  const isStill = object instanceof Mesh && !(object instanceof InstancedMesh) && !object.layers.isEnabled(TAP_LAYER);
-  return [...(isStill ? [object] : []), ...object.children.flatMap(stillMeshes)];
+function listStaticMeshes(object: Object3D): Mesh[] {
+  if (!object.visible || EXCLUDING_FLAGS.some((flag) => object.userData[flag])) return [];
+  const isStatic = object instanceof Mesh && !(object instanceof InstancedMesh) && !object.layers.isEnabled(TAP_LAYER);
+  return [...(isStatic ? [object] : []), ...object.children.flatMap(listStaticMeshes)];
 }
 
-/** The mesh itself, or for one of several materials a stand-in for each of them, placed as it is in the scene. */
-function singleMaterialMeshes(mesh: Mesh): Mesh[] {
+/** Returns the mesh itself, or, if it has several materials, a mesh in world coordinates for each of them. */
+function splitByMaterial(mesh: Mesh): Mesh[] {
   const { geometry, material } = mesh;
   if (!Array.isArray(material)) return [mesh];
   mesh.layers.set(TAP_LAYER);
   mesh.updateWorldMatrix(true, false);
   return geometry.groups.map(({ start, count, materialIndex = 0 }) => {
-    const standIn = new Mesh(cornersOf(geometry, start, count).applyMatrix4(mesh.matrixWorld), material[materialIndex]);
-    standIn.castShadow = mesh.castShadow;
-    standIn.receiveShadow = mesh.receiveShadow;
-    return standIn;
+    const part = new Mesh(
+      copyIndexRange(geometry, start, count).applyMatrix4(mesh.matrixWorld),
+      material[materialIndex],
+    );
+    part.castShadow = mesh.castShadow;
+    part.receiveShadow = mesh.receiveShadow;
+    return part;
   });
 }
 
-function cornersOf(geometry: BufferGeometry, start: number, count: number): BufferGeometry {
-  const order = Array.from({ length: count }, (_, i) => geometry.index?.getX(start + i) ?? start + i);
-  return copyGeometry(geometry).setIndex(order);
+function copyIndexRange(geometry: BufferGeometry, start: number, count: number): BufferGeometry {
+  const index = Array.from({ length: count }, (_, i) => geometry.index?.getX(start + i) ?? start + i);
+  return copyGeometry(geometry).setIndex(index);
 }

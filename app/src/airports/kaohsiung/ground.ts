@@ -13,14 +13,14 @@ import { buildEndcapClosure } from './airfield/endcap-closure';
 import { isPaved } from './airfield/paved-taxiways';
 import { addFlatRing, addRibbon, addSurface } from './kit/meshes';
 import { buildLandsideRoadNetworkInSlices, kaohsiungLandsideRoadIds } from './landside/road-network';
-import { plainMaterial } from './materials';
+import { createPlainMaterial } from './materials';
 import type { KaohsiungSite } from './site';
 
 const GROUND_Y = -0.04;
 const WATER = { y: -0.02, color: 0x497d86 };
-const ROADS_PER_STEP = 50;
+const ROADS_PER_SLICE = 50;
 
-/** Everything flat that is no feature: grass, water, aprons, taxiways and roads. */
+/** Builds all flat surfaces that are not features: grass, water, aprons, taxiways and roads. */
 export function* buildGroundInSlices(site: KaohsiungSite): SlicedBuild<GroundLook> {
   const look = yield* createGroundLookInSlices(site);
   buildTerrain(site, look);
@@ -30,10 +30,10 @@ export function* buildGroundInSlices(site: KaohsiungSite): SlicedBuild<GroundLoo
   return look;
 }
 
-/** Gives the ground its grain and wear, and keeps its layers apart when they are seen from afar. */
+/** Creates the ground shaders and adds them to the materials of all ground surfaces. */
 function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBuild<GroundLook> {
-  const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
-  const { ux, uz } = ends.length > 1 ? planLine(ends[0], ends[1]) : { ux: 1, uz: 0 };
+  const runwayEnds = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
+  const { ux, uz } = runwayEnds.length > 1 ? planLine(runwayEnds[0], runwayEnds[1]) : { ux: 1, uz: 0 };
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
   look.addGroundDetail(materials.grass, 'town');
   look.addGroundDetail(materials.concrete, 'concrete');
@@ -41,9 +41,9 @@ function* createGroundLookInSlices({ data, materials }: KaohsiungSite): SlicedBu
   for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt])
     look.addGroundDetail(material, 'paving');
   yield;
-  const leadIns = data.stands.map(({ points }) => points);
-  const wear = yield* drawWearTextureInSlices({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
-  if (wear) look.setWearTexture(wear);
+  const leadInLines = data.stands.map(({ points }) => points);
+  const wearTexture = yield* drawWearTextureInSlices({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadInLines);
+  if (wearTexture) look.setWearTexture(wearTexture);
   yield;
   look.setSurroundingsTexture(
     yield* drawSurroundingsTextureInSlices(data, { bounds: data.meta.bounds, water: [], lamps: [] }),
@@ -55,11 +55,11 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
   addFlatRing(terrain, 'ground', boundsRing(data.meta.bounds), GROUND_Y, materials.grass);
   addOuterGround(terrain, materials.grass, data.meta.bounds, GROUND_Y);
   if (!data.waterSurface?.length) return;
-  const water = look.addGroundDetail(plainMaterial(WATER.color), 'water');
+  const water = look.addGroundDetail(createPlainMaterial(WATER.color), 'water');
   addSurface(terrain, 'water', buildPolygonGeometry(data.waterSurface, WATER.y), water);
 }
 
-function buildPavements({ data, groups: { airfield }, materials, isIntegrated }: KaohsiungSite): void {
+function buildPavements({ data, groups: { airfield }, materials, fitsLandsideLayout }: KaohsiungSite): void {
   for (const { points, amongTaxiways } of data.aprons) {
     const material = amongTaxiways ? materials.taxi : materials.concrete;
     addFlatRing(airfield, 'apron', points, surfaceLayerHeights.apron, material);
@@ -67,16 +67,21 @@ function buildPavements({ data, groups: { airfield }, materials, isIntegrated }:
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);
   }
-  if (isIntegrated) buildEndcapClosure(airfield, data, materials.taxi);
+  if (fitsLandsideLayout) buildEndcapClosure(airfield, data, materials.taxi);
 }
 
-function* buildRoadsInSlices({ data, groups: { roads }, materials, isIntegrated }: KaohsiungSite): SlicedBuild<void> {
+function* buildRoadsInSlices({
+  data,
+  groups: { roads },
+  materials,
+  fitsLandsideLayout,
+}: KaohsiungSite): SlicedBuild<void> {
   for (const [i, road] of data.roads.entries()) {
-    if (i % ROADS_PER_STEP === 0) yield;
-    if (isIntegrated && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
+    if (i % ROADS_PER_SLICE === 0) yield;
+    if (fitsLandsideLayout && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
     const surface = addRibbon(roads, 'mapped-road', road, surfaceLayerHeights.road, materials.asphalt);
     if (surface) registerDrivingSurface(roads, surface.geometry, road);
   }
   yield;
-  if (isIntegrated) yield* buildLandsideRoadNetworkInSlices(roads, materials);
+  if (fitsLandsideLayout) yield* buildLandsideRoadNetworkInSlices(roads, materials);
 }

@@ -14,24 +14,25 @@ const COLORS = {
   parkingAsphalt: 0x677074,
 };
 
-/** What every part of the model may use; `sharedMaterial` adds further ones where they are needed. */
+/** Materials for every part of the model. `sharedMaterial` adds further ones on demand. */
 export type KaohsiungMaterials = Record<keyof typeof COLORS, MeshStandardMaterial>;
 
-export const plainMaterial = (color: number, roughness = ROUGHNESS) => new MeshStandardMaterial({ color, roughness });
+export const createPlainMaterial = (color: number, roughness = ROUGHNESS) =>
+  new MeshStandardMaterial({ color, roughness });
 
 export function createKaohsiungMaterials(): KaohsiungMaterials {
-  const entries = Object.entries(COLORS).map(([key, color]) => [key, plainMaterial(color)]);
+  const entries = Object.entries(COLORS).map(([key, color]) => [key, createPlainMaterial(color)]);
   const materials = Object.fromEntries(entries) as KaohsiungMaterials;
   materials.deckEdge.side = DoubleSide;
   return materials;
 }
 
-/** The material under a key, made by whichever builder asks for it first. */
+/** Returns the material with this key. The first call creates it with `look`. */
 export function sharedMaterial(
   materials: KaohsiungMaterials,
   key: string,
   look: MeshStandardMaterialParameters,
 ): MeshStandardMaterial {
-  const made: Partial<Record<string, MeshStandardMaterial>> = materials;
-  return (made[key] ??= new MeshStandardMaterial(look));
+  const materialsByKey: Partial<Record<string, MeshStandardMaterial>> = materials;
+  return (materialsByKey[key] ??= new MeshStandardMaterial(look));
 }

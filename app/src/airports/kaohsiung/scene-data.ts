@@ -9,7 +9,7 @@ import type {
   WingShellRevision,
 } from './terminals/records';
 
-/** The status of every record that is drawn; with any other its builder builds nothing. */
+/** The status of records that are drawn. Builders skip those with any other status. */
 export const VISUAL_ESTIMATE = 'visual-estimate';
 
 /** One volume of a building. */
@@ -21,7 +21,7 @@ export type FeaturePart = {
   render_profile?: string;
 };
 
-/** A road in the air, with the height of its deck at each point. */
+/** An elevated road, with the height of its deck at each point. */
 export type ElevatedRoadPath = {
   id: string;
   points: Polyline;
@@ -32,7 +32,10 @@ export type ElevatedRoadPath = {
   source?: { type?: string; way?: number };
 };
 
-/** Heights in metres above the ground; a scale is a factor on the footprint, about the feature's centre. */
+/**
+ * Heights are in metres above the ground. A scale is a factor by which the footprint is scaled about the feature's
+ * centre.
+ */
 export type TowerDetail = {
   profile: string;
   status: string;
@@ -61,7 +64,7 @@ export type KaohsiungFeature = Omit<SceneFeature, 'parts'> & {
   terminal_detail?: TerminalDetail;
 };
 
-/** `width` and `height` are the tube's outer section; its floor lies at `base_height`. */
+/** An enclosed bridge is a tube with this outer `width` and `height`. Its floor lies at `base_height`. */
 export type KaohsiungBridge = BridgeLine & {
   geometry?: string;
   width?: number;
@@ -70,7 +73,7 @@ export type KaohsiungBridge = BridgeLine & {
   height_status?: string;
 };
 
-/** A place where bridges end or branch. */
+/** A point where bridges end or branch. */
 export type BridgeNode = { node: number; point: PlanPoint; bridge_ids: string[]; role: string };
 
 export type BridgeVisualDetails = {
@@ -80,12 +83,12 @@ export type BridgeVisualDetails = {
   junctions: BridgeNode[];
 };
 
-/** What Kaohsiung's airport data has beyond that of any airport. */
+/** The response of /api/airport for Kaohsiung. */
 export type KaohsiungSceneData = Omit<AirportSceneData, 'features' | 'bridges'> & {
   features: KaohsiungFeature[];
   bridges: KaohsiungBridge[];
   waterSurface?: PolygonSet;
-  /** Only its presence is read: the data fits the landside layout that the app carries. */
+  /** Present if the data fits the landside layout that the app contains. Its contents are not read. */
   domestic_integration_audit?: Record<string, unknown>;
   bridge_visual_details?: BridgeVisualDetails;
   wing_shell_revision?: WingShellRevision;

@@ -3,12 +3,15 @@ import type { MetroEntrance } from '../../transit/kit/network-data';
 import type { KaohsiungMaterials } from './materials';
 import type { KaohsiungSceneData } from './scene-data';
 
-/** What the steps of one build share. */
+/** The unfinished model and everything that the functions which build it share. */
 export type KaohsiungSite = {
   data: KaohsiungSceneData;
   groups: SceneModel['groups'];
   materials: KaohsiungMaterials;
   metroEntrances: readonly Pick<MetroEntrance, 'position'>[];
-  /** The data fits the app's own landside layout, and the details that were matched to that layout are built. */
-  isIntegrated: boolean;
+  /**
+   * Whether the data fits the landside layout that the app contains. Only then are details built that were matched to
+   * it.
+   */
+  fitsLandsideLayout: boolean;
 };

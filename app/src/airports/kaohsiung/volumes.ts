@@ -18,54 +18,57 @@ import { buildParkingBaysInSlices } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
-import { buildDomesticPhotoRebuildInSlices } from './terminals/domestic-rebuild';
+import { buildDomesticTerminalDetailsInSlices } from './terminals/domestic-rebuild';
 import { buildInternationalDetailsInSlices } from './terminals/international-details';
-import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
+import { replacesUpperHall, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
-/** A building, car park or worksite: its own model or its plain volumes, then whatever detail belongs to it. */
+/**
+ * Builds a building, car park or building site: first its own model or plain volumes, then the details that belong to
+ * it.
+ */
 export function* buildVolumesInSlices(
   group: Object3D,
   feature: KaohsiungFeature,
   site: KaohsiungSite,
 ): SlicedBuild<void> {
-  const { materials, isIntegrated } = site;
+  const { materials, fitsLandsideLayout } = site;
   /** A later description replaces an earlier one. */
-  const describe = (description: VisualDescription | null | undefined) => {
+  const setDescription = (description: VisualDescription | null | undefined) => {
     if (description) group.userData.visualDescription = description;
   };
-  if (isIntegrated) describe(kaohsiungFacilityDescriptions[feature.id]);
+  if (fitsLandsideLayout) setDescription(kaohsiungFacilityDescriptions[feature.id]);
 
   const tower = buildControlTower(group, feature, materials);
-  const hangar = isIntegrated && buildMaintenanceHangar(group, feature, materials);
-  const nasc = isIntegrated && buildNascComplex(group, feature, materials);
-  if (hangar) describe(maintenanceHangarDescription);
-  if (nasc) describe(nascDescription);
+  const hangar = fitsLandsideLayout && buildMaintenanceHangar(group, feature, materials);
+  const nasc = fitsLandsideLayout && buildNascComplex(group, feature, materials);
+  if (hangar) setDescription(maintenanceHangarDescription);
+  if (nasc) setDescription(nascDescription);
   if (!tower && !hangar && !nasc) buildPlainVolumes(group, feature, site);
 
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
-  if (isIntegrated) {
+  if (fitsLandsideLayout) {
     if (feature.id === 'DOM') {
-      yield* buildDomesticPhotoRebuildInSlices(group, feature, materials);
-      describe(domesticTerminalDescription);
+      yield* buildDomesticTerminalDetailsInSlices(group, feature, materials);
+      setDescription(domesticTerminalDescription);
     }
     if (feature.kind === 'parking') yield* buildParkingBaysInSlices(group, feature, materials, site.metroEntrances);
     if (feature.id === GARAGE_WORKSITE_ID) buildEastGarageWorksite(group, feature, materials);
-    describe(parkingVisualDescription(feature));
+    setDescription(parkingVisualDescription(feature));
   }
   yield* buildInternationalDetailsInSlices(group, feature, site);
 }
 
 function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
-  const isRebuilt = site.isIntegrated && feature.id === 'DOM';
+  const isRebuiltTerminal = site.fitsLandsideLayout && feature.id === 'DOM';
   const { points = [], height, base_height, name } = feature;
   for (const part of feature.parts ?? [{ points, height, base_height, name }]) {
     const isDrawnElsewhere =
-      (isRebuilt && part.render_profile === WALKWAY_PROFILE) ||
+      (isRebuiltTerminal && part.render_profile === WALKWAY_PROFILE) ||
       (feature.id === 'INT' && part.name === 'departure-portico') ||
-      (part.render_profile === 'bowed-louver-block' && isPhotoCorrection(site.data.terminal_facade_revision));
+      (part.render_profile === 'bowed-louver-block' && replacesUpperHall(site.data.terminal_facade_revision));
     if (isDrawnElsewhere) continue;
-    const mesh = addVolume(group, isRebuilt ? withDomesticHallHeight(part) : part, feature, site);
-    // Its windows are those that the facades of all airports share.
+    const mesh = addVolume(group, isRebuiltTerminal ? withDomesticHallHeight(part) : part, feature, site);
+    // Buildings with this flag get the windows that the plain buildings of all airports have.
     if (mesh?.castShadow && !feature.parts && feature.kind === 'facility') {
       Object.assign(mesh.userData, { featureId: feature.id, genericFacadeCandidate: true });
     }
@@ -81,19 +84,20 @@ function addVolume(
   if (part.points.length < 3) return undefined;
   const [height, base] = [finiteOrZero(part.height), finiteOrZero(part.base_height)];
   const name = part.name || 'source-volume';
-  const walls = wallMaterial(feature, site);
+  const material = wallMaterial(feature, site);
   if (height <= 0) {
-    const lift = feature.kind === 'parking' ? surfaceLayerHeights.apron : surfaceLayerHeights.road;
-    return addFlatRing(group, name, part.points, base + lift, walls);
+    const layerY = feature.kind === 'parking' ? surfaceLayerHeights.apron : surfaceLayerHeights.road;
+    return addFlatRing(group, name, part.points, base + layerY, material);
   }
-  const mesh = extrudeFootprint(part.points, height, base, [site.materials.roof, walls]);
+  const mesh = extrudeFootprint(part.points, height, base, [site.materials.roof, material]);
   mesh.name = name;
   group.add(mesh);
   return mesh;
 }
 
-function wallMaterial({ kind, type }: KaohsiungFeature, { materials, isIntegrated }: KaohsiungSite) {
-  if (kind === 'parking') return isIntegrated && type === 'surface' ? materials.parkingAsphalt : materials.concrete;
+function wallMaterial({ kind, type }: KaohsiungFeature, { materials, fitsLandsideLayout }: KaohsiungSite) {
+  if (kind === 'parking')
+    return fitsLandsideLayout && type === 'surface' ? materials.parkingAsphalt : materials.concrete;
   return kind === 'construction' ? materials.works : materials.building;
 }
 

@@ -6,9 +6,9 @@ import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import { taichungContextFramePoints } from './context-frame';
 import type { TaichungSurroundingsData } from './surroundings/data';
 
-/** Terminals first, then places, then the rest. */
+/** The order of the labels: terminals first, then places, then the rest. */
 const LABEL_RANKS: Partial<Record<string, number>> = { terminal: 0, place: 1, facility: 2, tower: 2 };
-const rankOf = ({ kind }: SceneFeature) => LABEL_RANKS[kind] ?? Number.POSITIVE_INFINITY;
+const labelRank = ({ kind }: SceneFeature) => LABEL_RANKS[kind] ?? Number.POSITIVE_INFINITY;
 
 export type TaichungInputs = {
   taichung: Awaited<ReturnType<typeof loadModules>> & {
@@ -39,11 +39,11 @@ export const airport: Airport<TaichungInputs> = {
   labels: {
     labelledBuildings(features) {
       const labelled = features.filter(
-        (feature) => feature.label_visible !== false && Number.isFinite(rankOf(feature)),
+        (feature) => feature.label_visible !== false && Number.isFinite(labelRank(feature)),
       );
-      return labelled.sort((a, b) => rankOf(a) - rankOf(b)).map(({ id }) => id);
+      return labelled.sort((a, b) => labelRank(a) - labelRank(b)).map(({ id }) => id);
     },
-    maxFacilityDistanceM: 900, // thirty hangars
+    maxFacilityDistanceM: 900, // because there are thirty hangars
     comparesCentres: true,
     customLabel: (feature) => ({ markup: escapeHtml(labelText(feature)) }),
     railStationClass: 'metro-station',

@@ -11,7 +11,7 @@ import { placeTaichungTower, type TaichungTower } from './airfield/control-tower
 import { addAprons, addControlPoints, addPreviewGround, addRunway, addStandMarkers } from './airfield/ground';
 import { taichungPerimeterPlan } from './airfield/perimeter-plan';
 import { buildTaichungBridges, type TaichungBridgeSet } from './bridges/bridge-set';
-import { takeInventory } from './inventory';
+import { createDisposer } from './inventory';
 import { addSelectable, createTaichungMaterials, GRASS, type TaichungSite, tagFeature } from './site';
 import type { TaichungSurroundingsData } from './surroundings/data';
 import { buildTaichungSurroundingsInSlices, type TaichungSurroundings } from './surroundings/surroundings';
@@ -25,7 +25,10 @@ export type TaichungSceneData = AirportSceneData & {
 };
 export type TaichungOptions = { surroundings?: TaichungSurroundingsData };
 
-/** Terminal pair and bridges are absent without their record, and all on the terrain without the surroundings file. */
+/**
+ * Without a record of the terminals' appearance, `terminalAppearance` and `passengerBridges` are missing. Without the
+ * surroundings file, the other optional parts are.
+ */
 export type TaichungModel = SceneModel & {
   terminalAppearance?: PlacedTerminalStudy;
   passengerBridges?: TaichungBridgeSet;
@@ -40,10 +43,13 @@ const RUNWAY_AXIS = [1, 0] as const;
 
 export const buildTaichung = withoutPauses(buildTaichungInSlices);
 
-/** Taichung airport and, where their file has arrived, its surroundings. Throws the sentence for the page. */
+/**
+ * Builds Taichung airport and, if their file has been loaded, its surroundings. The messages of its errors are shown to
+ * the user.
+ */
 export function* buildTaichungInSlices(
   data: TaichungSceneData,
-  { surroundings: file }: TaichungOptions = {},
+  { surroundings: surroundingsData }: TaichungOptions = {},
 ): SlicedBuild<TaichungModel> {
   if (data.meta.icao !== 'RCMQ') throw new Error('臺中建模器無法處理此機場');
   const site = createSite();
@@ -64,24 +70,24 @@ export function* buildTaichungInSlices(
   addControlPoints(site, data.taxiway_control_points ?? []);
   yield;
 
-  const around = file && (yield* buildSurroundingsInSlices(site, data, file));
+  const surroundingsParts = surroundingsData && (yield* buildSurroundingsInSlices(site, data, surroundingsData));
   return {
     ...site,
-    ...around,
+    ...surroundingsParts,
     passengerBridges,
     planned: [],
-    dispose: takeInventory(site.root, Object.values(site.materials)),
+    dispose: createDisposer(site.root, Object.values(site.materials)),
     scenario(name) {
       if (name !== 'current') throw new Error('臺中僅有現況底圖');
     },
-    update: (dt) => around?.airfieldVisual.update(dt),
+    update: (dt) => surroundingsParts?.airfieldVisual.update(dt),
   };
 }
 
 function createSite(): TaichungSite {
   const root = new Group();
   root.name = 'Taichung · private source ground';
-  const layer = (name: string) => {
+  const addLayer = (name: string) => {
     const group = new Group();
     group.name = name;
     root.add(group);
@@ -91,11 +97,11 @@ function createSite(): TaichungSite {
   return {
     root,
     groups: {
-      terrain: layer('terrain'),
-      airfield: layer('airfield'),
-      roads: layer('roads'),
-      buildings: layer('buildings'),
-      gates: layer('gates'),
+      terrain: addLayer('terrain'),
+      airfield: addLayer('airfield'),
+      roads: addLayer('roads'),
+      buildings: addLayer('buildings'),
+      gates: addLayer('gates'),
     },
     features: new Map(),
     selectables: [],
@@ -130,9 +136,13 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
   else site.features.set(id, group);
 }
 
-/** All that stands on the terrain. */
-function* buildSurroundingsInSlices(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
-  const surroundings = yield* buildTaichungSurroundingsInSlices(site, data, file);
+/** Builds everything that stands on the terrain. */
+function* buildSurroundingsInSlices(
+  site: TaichungSite,
+  data: AirportSceneData,
+  surroundingsData: TaichungSurroundingsData,
+) {
+  const surroundings = yield* buildTaichungSurroundingsInSlices(site, data, surroundingsData);
   const { terrainHeight } = surroundings;
   yield;
   const airfieldVisual = buildTaichungAirfieldVisual(site, data, surroundings);

@@ -1,4 +1,4 @@
-/** The corners of the land that belongs in Taichung's first view, scene metres. */
+/** Returns the corners of the area that Taichung's first view shows, in scene metres. */
 export const taichungContextFramePoints = (_surroundings: unknown): [number, number, number][] => [
   [-2400, 0, -2000],
   [2400, 0, -2000],

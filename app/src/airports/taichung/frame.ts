@@ -4,7 +4,7 @@ export type TaichungFrame = {
   origin: { lat: number; lon: number; elevation_m?: number; bearing?: number };
 };
 
-/** Every position of the Taichung scene is measured in this frame: +x about south, +z about west. */
+/** The coordinates of all positions in the Taichung scene. +x points about south, +z about west. */
 export const TAICHUNG_FRAME = {
   coordinate_frame: 'wgs84-enu-surface-v1',
   origin: { lat: 24.265, lon: 120.62083333333332, elevation_m: 202.692, bearing: 176.69 },
@@ -13,7 +13,7 @@ export const TAICHUNG_FRAME = {
 
 const ORIGIN_MEMBERS = ['lat', 'lon', 'bearing', 'elevation_m'] as const;
 
-/** Exactly: records of frames that differ in the last digit were not made for one another. */
+/** Compares all values exactly, because records whose frames differ in the last digit were not made for each other. */
 export const isSameFrame = (one: TaichungFrame, other: TaichungFrame): boolean =>
   one.coordinate_frame === other.coordinate_frame &&
   one.bearing === other.bearing &&

@@ -1,7 +1,10 @@
 import { InstancedMesh, type Material, type Mesh, type Object3D, Texture } from 'three';
 
-/** Returns what releases, once, all that `root` holds now and the `spare` materials. What joins later releases its own. */
-export function takeInventory(root: Object3D, spare: readonly Material[] = []): () => void {
+/**
+ * Returns a function that disposes of everything `root` contains now, and of the `spare` materials. Objects that are
+ * added later must be disposed of separately.
+ */
+export function createDisposer(root: Object3D, spare: readonly Material[] = []): () => void {
   const instanced = new Set<InstancedMesh>();
   const geometries = new Set<Mesh['geometry']>();
   const materials = new Set(spare);

@@ -9,10 +9,10 @@ import { taichungGolfCourse } from './surroundings/golf-course';
 const PLACE = { kind: 'place', height: 0, status: 'existing' };
 const AREA = { ...PLACE, label_category: 'building', focus_distance: 2000, position_quality: 'area-label' };
 const STOP = { ...PLACE, label_category: 'bus', focus_distance: 450, label_height: 2.5, transport_guide: true };
-/** Its label would cover those of the platforms beside it. */
+/** This stop has no label, because it would cover those of the platforms next to it. */
 const UNLABELLED_STOP = 'RCMQ-BUS-ROAD';
 
-/** The air base, the golf course and the stops of the transport guide, as features of the scene. */
+/** Returns the air base, the golf course and the stops of the transport guide as features of the scene. */
 export function taichungPlaces({ meta }: Pick<AirportSceneData, 'meta'>, guide: TransportGuideData): SceneFeature[] {
   return [
     {
@@ -37,14 +37,14 @@ export function taichungPlaces({ meta }: Pick<AirportSceneData, 'meta'>, guide: 
       routes: services.map(({ route, destination }) => ({ number: route, direction: destination })),
       label_visible: stop.id !== UNLABELLED_STOP,
       label_name: stop.name,
-      center: placeOf(stop.coordinate, meta),
+      center: projectStop(stop.coordinate, meta),
       accuracy: stop.note,
       source_url: guide.stop_source.url,
     })),
   ];
 }
 
-function placeOf(...[coordinate, frame]: Parameters<typeof geoToScene>): PlanPoint {
+function projectStop(...[coordinate, frame]: Parameters<typeof geoToScene>): PlanPoint {
   try {
     return geoToScene(coordinate, frame);
   } catch (cause) {

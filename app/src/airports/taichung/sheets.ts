@@ -18,18 +18,21 @@ import {
 } from '../../scene/blocks/geometry/merged-shapes';
 
 export type Sheet = ReturnType<typeof createSheet>;
-/** A straight square bar. */
+/** A straight bar with a square section. */
 export type FrameMember = { a: Point; b: Point; thickness: number };
 
 export const atHeight = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
-export const lowered = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
+export const lowerPoint = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
 export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 
-/** Flat faces that end as one named mesh. A face is seen from the side on which its corners turn counter-clockwise. */
+/**
+ * Collects flat faces, which `finish` turns into one named mesh. A face is visible from the side on which its corners
+ * run counter-clockwise.
+ */
 export function createSheet(parent: Object3D, name: string, material: Material) {
   const shapes = createMergedShapes(parent);
   const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
-  const level = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
+  const addHorizontalFace = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
     const side = facing === 'up' ? -1 : 1;
     const outline = ring.map(([x, z]): PlanPoint => [x, side * z]);
     shapes.mappedPolygon(outline, (u, v) => [u, y, side * v], material);
@@ -37,11 +40,14 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   return {
     quad,
     triangle: (a: Point, b: Point, c: Point) => shapes.triangle(a, b, c, material),
-    level,
-    /** From `foot` up to two points; one who walks from the first to the second has its face on the left. */
-    upright: (from: Point, to: Point, foot: number) =>
+    addHorizontalFace,
+    /**
+     * Adds a vertical face from the height `foot` up to two points. It is visible from the left of the line from the
+     * first point to the second.
+     */
+    addVerticalFace: (from: Point, to: Point, foot: number) =>
       quad(atHeight(toPlanPoint(from), foot), from, to, atHeight(toPlanPoint(to), foot)),
-    /** A solid over an outline. */
+    /** Adds a solid with this outline. */
     slab: (ring: Polyline, bottom: number, top: number) => shapes.slab(ring, bottom, top, material),
     finish(): Mesh {
       const [mesh = new Mesh(undefined, material)] = shapes.finish();
@@ -51,16 +57,16 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
 }
 
-/** An upright face on an edge of a ring, looking away from it; `turn` is the ring's signed area. */
+/** Adds a vertical face to an edge of a ring. It is visible from outside the ring. `ringArea` is the ring's signed area. */
 export function addWall(
   shapes: MergedShapes,
   edge: readonly [from: PlanPoint, to: PlanPoint],
-  turn: number,
+  ringArea: number,
   foot: number | ((point: PlanPoint) => number),
   top: number,
   material: Material,
 ): void {
-  const [a, b] = turn > 0 ? edge : [edge[1], edge[0]];
+  const [a, b] = ringArea > 0 ? edge : [edge[1], edge[0]];
   const [footA, footB] = typeof foot === 'number' ? [foot, foot] : [foot(a), foot(b)];
   shapes.quad([a[0], footA, a[1]], [a[0], top, a[1]], [b[0], top, b[1]], [b[0], footB, b[1]], material);
 }
@@ -73,17 +79,17 @@ export function addMesh(parent: Object3D, name: string, geometry: BufferGeometry
   return mesh;
 }
 
-/** One draw for all places; none where there is no place. */
+/** Adds one mesh with an instance for each matrix, or nothing if there are none. */
 export function addInstances(
   parent: Object3D,
   name: string,
   geometry: BufferGeometry,
   material: Material,
-  places: readonly Matrix4[],
+  matrices: readonly Matrix4[],
 ): InstancedMesh | undefined {
-  if (places.length === 0) return undefined;
-  const mesh = new InstancedMesh(geometry, material, places.length);
-  places.forEach((matrix, i) => {
+  if (matrices.length === 0) return undefined;
+  const mesh = new InstancedMesh(geometry, material, matrices.length);
+  matrices.forEach((matrix, i) => {
     mesh.setMatrixAt(i, matrix);
   });
   mesh.name = name;
@@ -91,19 +97,20 @@ export function addInstances(
   return mesh;
 }
 
-export const placedAt = (point: Point, yaw = 0): Matrix4 => new Matrix4().makeRotationY(yaw).setPosition(...point);
+export const placementMatrix = (point: Point, yaw = 0): Matrix4 =>
+  new Matrix4().makeRotationY(yaw).setPosition(...point);
 
 const UP = new Vector3(0, 1, 0);
 
 export function addMembers(parent: Object3D, name: string, material: Material, members: readonly FrameMember[]): void {
-  const places = members.map(({ a, b, thickness }) => {
-    const run = new Vector3(...b).sub(new Vector3(...a));
-    const size = new Vector3(thickness, run.length(), thickness);
+  const matrices = members.map(({ a, b, thickness }) => {
+    const span = new Vector3(...b).sub(new Vector3(...a));
+    const size = new Vector3(thickness, span.length(), thickness);
     return new Matrix4().compose(
       new Vector3(...lerpPoint(a, b, 0.5)),
-      new Quaternion().setFromUnitVectors(UP, run.normalize()),
+      new Quaternion().setFromUnitVectors(UP, span.normalize()),
       size,
     );
   });
-  addInstances(parent, name, new BoxGeometry(), material, places);
+  addInstances(parent, name, new BoxGeometry(), material, matrices);
 }

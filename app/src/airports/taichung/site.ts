@@ -11,39 +11,39 @@ import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { PlacedTerminalStudy } from './terminals/terminal-pair';
 
-/** The model under construction, as the steps of the build see it. */
+/** The unfinished model and everything that the functions which build it share. */
 export type TaichungSite = Pick<
   SceneModel,
   'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights' | 'lights' | 'night' | 'setCityLightingState'
 > & {
   materials: TaichungMaterials;
   groundLook: GroundLook;
-  /** Absent where the data does not describe the terminals. */
+  /** Missing if the data does not describe the terminals. */
   terminalAppearance?: PlacedTerminalStudy;
 };
 export type TaichungMaterials = ReturnType<typeof createTaichungMaterials>;
 
 export const GRASS = 0x65714e;
-/** The drawn ground lies this far below the height of the terrain, which leaves room for flat layers. */
+/** How far the drawn ground lies below the height of the terrain, to leave room for flat layers. */
 export const GROUND_BELOW_M = 0.08;
 
-export const matte = (color: ColorRepresentation, roughness = 0.9): MeshStandardMaterial =>
+export const createPlainMaterial = (color: ColorRepresentation, roughness = 0.9): MeshStandardMaterial =>
   new MeshStandardMaterial({ color, roughness });
 
 export function createTaichungMaterials({ addGroundDetail }: GroundLook) {
   return {
-    grass: addGroundDetail(matte(GRASS), 'plateau'),
-    asphalt: addGroundDetail(matte(0x62676a), 'paving'),
-    taxi: matte(0x8d9292),
-    concrete: addGroundDetail(matte(0xaab0b2), 'concrete'),
-    roof: matte(0x94b1bf),
-    wall: matte(0xc1c9cd),
-    glazing: matte(0x354c59, 0.35),
-    marker: matte(0xdcc36c),
+    grass: addGroundDetail(createPlainMaterial(GRASS), 'plateau'),
+    asphalt: addGroundDetail(createPlainMaterial(0x62676a), 'paving'),
+    taxi: createPlainMaterial(0x8d9292),
+    concrete: addGroundDetail(createPlainMaterial(0xaab0b2), 'concrete'),
+    roof: createPlainMaterial(0x94b1bf),
+    wall: createPlainMaterial(0xc1c9cd),
+    glazing: createPlainMaterial(0x354c59, 0.35),
+    marker: createPlainMaterial(0xdcc36c),
   };
 }
 
-/** A tap on any part of the object then selects the feature. */
+/** Marks all parts of an object, so that a tap on any of them selects the feature. */
 export function tagFeature(object: Object3D, id: string): void {
   object.traverse((part) => {
     part.userData.featureId = id;
@@ -59,8 +59,8 @@ export function addSelectable(
   site.selectables.push(object);
 }
 
-/** RGBA rows in screen colours, smooth from near and from afar. */
-export function paintedTexture({
+/** Creates a smooth texture from rows of RGBA pixels in sRGB. */
+export function createPixelTexture({
   data,
   width,
   height,

@@ -1,16 +1,16 @@
 import { Group, type Matrix4, type Object3D } from 'three';
 import { isPlanPoint } from '../../../core/plan';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { type KaohsiungMaterials, plainMaterial } from '../materials';
+import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
 import { type EnclosedBridge, isEnclosed, isPositive } from './enclosed-bridge';
 
 const SEAL = { color: 0x4c5556, roughness: 0.95 };
-const SHORTEST_DIRECTION = 0.01;
-/** The covers coincide with the faces of the tubes. */
-const IN_FRONT = { polygonOffset: true, polygonOffsetFactor: -1, polygonOffsetUnits: -1 };
+const MIN_DIRECTION_LENGTH = 0.01;
+/** Draws the covers in front of the tube walls, which lie in the same planes. */
+const DRAWN_IN_FRONT = { polygonOffset: true, polygonOffsetFactor: -1, polygonOffsetUnits: -1 };
 
-/** Closes the free ends of the tubes with a seal in a frame, and covers the places where they branch. */
+/** Closes the free ends of the tubes with a framed seal, and covers the junctions where tubes branch. */
 export function buildBridgeEndDetails(
   parent: Object3D,
   details: BridgeVisualDetails | undefined,
@@ -18,60 +18,64 @@ export function buildBridgeEndDetails(
   { building }: KaohsiungMaterials,
 ): void {
   if (details?.status !== VISUAL_ESTIMATE || details.model?.status !== VISUAL_ESTIMATE) return;
-  const { seal_depth: depth, frame_width: frame, junction_width: cover } = details.model;
-  if (![depth, frame, cover].every(isPositive)) return;
-  const sectionAt = createNodeReader(bridges);
+  const { seal_depth: depth, frame_width: frameWidth, junction_width: coverWidth } = details.model;
+  if (![depth, frameWidth, coverWidth].every(isPositive)) return;
+  const findBridgeAt = createBridgeFinder(bridges);
   const [seals, frames, covers]: Matrix4[][] = [[], [], []];
   const [endNodes, branchNodes]: number[][] = [[], []];
 
   for (const end of details.free_ends ?? []) {
     const { role, direction, point } = end;
     if (role !== 'unassigned-free-path-end' || !isPlanPoint(direction)) continue;
-    if (Math.hypot(...direction) < SHORTEST_DIRECTION) continue;
-    const bridge = sectionAt(end);
-    if (!bridge || 2 * frame >= Math.min(bridge.width, bridge.height)) continue;
+    if (Math.hypot(...direction) < MIN_DIRECTION_LENGTH) continue;
+    const bridge = findBridgeAt(end);
+    if (!bridge || 2 * frameWidth >= Math.min(bridge.width, bridge.height)) continue;
     const { width, height, base_height: base } = bridge;
     const yaw = Math.atan2(...direction);
-    const atEnd = boxInstanceMatrix(point[0], base + height / 2, point[1], 1, 1, 1, yaw);
-    const piece = (across: number, up: number, wide: number, high: number) =>
-      boxInstanceMatrix(across, up, depth / 2, wide, high, depth).premultiply(atEnd);
-    seals.push(piece(0, 0, width - 2 * frame, height - 2 * frame));
+    const endMatrix = boxInstanceMatrix(point[0], base + height / 2, point[1], 1, 1, 1, yaw);
+    const partMatrix = (across: number, up: number, partWidth: number, partHeight: number) =>
+      boxInstanceMatrix(across, up, depth / 2, partWidth, partHeight, depth).premultiply(endMatrix);
+    seals.push(partMatrix(0, 0, width - 2 * frameWidth, height - 2 * frameWidth));
     for (const side of [-1, 1]) {
-      frames.push(piece((side * (width - frame)) / 2, 0, frame, height));
-      frames.push(piece(0, (side * (height - frame)) / 2, width - 2 * frame, frame));
+      frames.push(partMatrix((side * (width - frameWidth)) / 2, 0, frameWidth, height));
+      frames.push(partMatrix(0, (side * (height - frameWidth)) / 2, width - 2 * frameWidth, frameWidth));
     }
     endNodes.push(end.node);
   }
 
   for (const junction of details.junctions ?? []) {
-    const bridge = junction.role === 'source-branch' && sectionAt(junction);
+    const bridge = junction.role === 'source-branch' && findBridgeAt(junction);
     if (!bridge) continue;
     const [x, z] = junction.point;
-    covers.push(boxInstanceMatrix(x, bridge.base_height + bridge.height / 2, z, cover, bridge.height, cover));
+    covers.push(boxInstanceMatrix(x, bridge.base_height + bridge.height / 2, z, coverWidth, bridge.height, coverWidth));
     branchNodes.push(junction.node);
   }
 
   const group = new Group();
-  addInstancedMesh(group, 'opaque-end-seals', UNIT_BOX, plainMaterial(SEAL.color, SEAL.roughness), seals);
+  addInstancedMesh(group, 'opaque-end-seals', UNIT_BOX, createPlainMaterial(SEAL.color, SEAL.roughness), seals);
   addInstancedMesh(group, 'end-frames', UNIT_BOX, building, frames);
-  for (const mesh of group.children) mesh.userData.boardingBridgeStaticEnd = true; // the moving ends replace them
-  addInstancedMesh(group, 'shared-branch-covers', UNIT_BOX, Object.assign(building.clone(), IN_FRONT), covers);
+  // movable boarding bridges hide the meshes with this flag
+  for (const mesh of group.children) mesh.userData.boardingBridgeStaticEnd = true;
+  addInstancedMesh(group, 'shared-branch-covers', UNIT_BOX, Object.assign(building.clone(), DRAWN_IN_FRONT), covers);
   group.name = 'bridge-end-details';
   group.userData = { endNodes, branchNodes, status: VISUAL_ESTIMATE, cabinRole: 'unknown' };
   if (group.children.length > 0) parent.add(group);
 }
 
-/** Gives the bridge whose section a node has, once for each node, and only where all its bridges lie on one level. */
-function createNodeReader(bridges: readonly KaohsiungBridge[]) {
-  const used = new Set<number>();
+/**
+ * Returns a function that finds a bridge with the tube section at a node. It returns one only at the first call for a
+ * node, and only if all bridges there have the same height and the same floor level.
+ */
+function createBridgeFinder(bridges: readonly KaohsiungBridge[]) {
+  const usedNodes = new Set<number>();
   return ({ node, point, bridge_ids: ids = [] }: BridgeNode): EnclosedBridge | undefined => {
-    if (!Number.isInteger(node) || used.has(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
-    const met = ids.map((id) => bridges.find((bridge) => bridge.id === id));
-    if (!met.every(isEnclosed)) return undefined;
-    const [first] = met;
-    if (met.some(({ height, base_height }) => height !== first.height || base_height !== first.base_height))
+    if (!Number.isInteger(node) || usedNodes.has(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
+    const bridgesAtNode = ids.map((id) => bridges.find((bridge) => bridge.id === id));
+    if (!bridgesAtNode.every(isEnclosed)) return undefined;
+    const [first] = bridgesAtNode;
+    if (bridgesAtNode.some(({ height, base_height }) => height !== first.height || base_height !== first.base_height))
       return undefined;
-    used.add(node);
+    usedNodes.add(node);
     return first;
   };
 }

@@ -10,28 +10,29 @@ import { ENCLOSED_GEOMETRY, type EnclosedBridge, isEnclosed } from './enclosed-b
 
 const MIN_SEGMENT_M = 0.01;
 
-// A mesh for each material, since only such are joined to one draw later. Faces of a box: +x, −x, top, bottom, +z, −z.
-const SKINS = [
+// Each material has a mesh of its own, because only meshes with a single material are merged later. The faces of a box
+// are, in this order, +x, −x, top, bottom, +z and −z.
+const FACE_MESHES = [
   { name: 'source-bridge-segment', material: 'building', faces: [0, 1, 4, 5] },
   { name: 'source-bridge-segment-roof', material: 'roof', faces: [2] },
   { name: 'source-bridge-segment-underside', material: 'deckEdge', faces: [3] },
 ] as const;
 
-/** The boarding bridges that a feature names: tubes, their ends, and what they stand on. */
+/** Builds the boarding bridges that a feature lists, with their ends and supports. */
 export function buildEnclosedBridges(
   group: Object3D,
   { bridge_ids: ids = [] }: KaohsiungFeature,
   { bridges, bridge_visual_details: details }: KaohsiungSceneData,
   materials: KaohsiungMaterials,
 ): void {
-  const own = ids.map((id) => bridges.find((bridge) => bridge.id === id)).filter(isEnclosed);
-  for (const bridge of own) {
+  const enclosedBridges = ids.map((id) => bridges.find((bridge) => bridge.id === id)).filter(isEnclosed);
+  for (const bridge of enclosedBridges) {
     for (let i = 1; i < bridge.points.length; i++) {
       addSegment(group, bridge.points[i - 1], bridge.points[i], bridge, materials);
     }
   }
   buildBridgeEndDetails(group, details, bridges, materials);
-  buildBridgeGroundSupports(group, own, materials);
+  buildBridgeGroundSupports(group, enclosedBridges, materials);
 }
 
 function addSegment(
@@ -44,10 +45,10 @@ function addSegment(
   const { length, yaw, toWorld } = planLine(from, to);
   if (length < MIN_SEGMENT_M) return;
   const [x, z] = toWorld(length / 2);
-  for (const { name, material, faces } of SKINS) {
+  for (const { name, material, faces } of FACE_MESHES) {
     const box = new BoxGeometry(length, height, width);
-    const order = [...box.index!.array];
-    box.setIndex(faces.flatMap((face) => order.slice(face * 6, face * 6 + 6))).clearGroups();
+    const boxIndex = [...box.index!.array];
+    box.setIndex(faces.flatMap((face) => boxIndex.slice(face * 6, face * 6 + 6))).clearGroups();
     const mesh = addSolid(group, name, box, materials[material]);
     mesh.position.set(x, base + height / 2, z);
     mesh.rotation.y = yaw;
@@ -55,7 +56,7 @@ function addSegment(
   }
 }
 
-/** Any other bridge whose height is known is a bare deck. */
+/** Builds the remaining bridges whose height is known as bare decks. */
 export function buildOpenBridges(
   gates: Object3D,
   bridges: readonly KaohsiungBridge[],

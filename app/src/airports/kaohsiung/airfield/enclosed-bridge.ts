@@ -2,7 +2,7 @@ import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
 
 export const ENCLOSED_GEOMETRY = 'estimated-enclosed-source-path';
 
-/** A bridge that is drawn as a closed tube. */
+/** A bridge that is drawn as an enclosed tube. */
 export type EnclosedBridge = KaohsiungBridge & { width: number; height: number; base_height: number };
 
 export const isPositive = (value: number | undefined): boolean => Number.isFinite(value) && value! > 0;

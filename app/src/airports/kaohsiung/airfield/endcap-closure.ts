@@ -6,7 +6,9 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { addFlatRing } from '../kit/meshes';
 import { isPaved } from './paved-taxiways';
 
-/** Where taxiway J ends and H begins at an angle, which leaves a wedge of grass between their two strips. */
+/**
+ * The ends of taxiways J and H, which meet at an angle. This leaves a wedge of grass between their strips, to be paved.
+ */
 const jhEndcapReview = Object.freeze({
   id: 'J-H-ENDCAP',
   point: [1476.87, 221.41],
@@ -15,7 +17,7 @@ const jhEndcapReview = Object.freeze({
     { id: 'TWY-OSM-526614741', ref: 'H', width: 30, end: false, adjacent: [1456.92, 220.81] },
   ],
   chart_date: '2026-10-01',
-  chart_sha256: null, // the project holds no chart
+  chart_sha256: null, // the project has no copy of the chart
   official_coordinate: null,
   operational_permission: null,
   navigation_ready: false,
@@ -30,7 +32,7 @@ const ABOVE_TAXIWAYS_M = 0.001;
 const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
 
-/** The ground between the two ends; null as soon as either differs from the reviewed one. */
+/** Returns the polygon that fills the wedge, or null if either taxiway differs from the reviewed one. */
 function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;
   const caps: PlanPoint[] = [];

@@ -11,7 +11,7 @@ import {
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { createBentSheet } from '../kit/profiles';
+import { createSurfaceBuilder } from '../kit/profiles';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
@@ -33,12 +33,18 @@ const STRIPS = 48;
 const ROOF_COLOR = 0xe6e8e2;
 const DOOR = { share: 0.9, depthM: 0.12, look: { color: 0x81969a, roughness: 0.8 } };
 const SEAM_M = { width: 0.07, depth: 0.16 };
-const SAME_STATION_M = 0.00001;
+const MIN_RUN_M = 0.00001;
 
-/** The arch of the roof. `ring` and `stations` are measured along its span. */
+/**
+ * The arched roof. `ring` is the building's outline in coordinates along and across `span`, and `stations` are the
+ * distances along it at which the arch is divided into strips.
+ */
 type Vault = { span: PlanLine; ring: Polyline; stations: number[]; heightAlong(along: number): number };
 
-/** The white vault west of the terminals; null unless the feature is the very outline that the model was made for. */
+/**
+ * Builds the white vaulted hangar west of the terminals. Returns null unless the feature has exactly the outline that
+ * the model was made for.
+ */
 export function buildMaintenanceHangar(
   parent: Object3D,
   { id, source, height, points = [] }: KaohsiungFeature,
@@ -46,7 +52,7 @@ export function buildMaintenanceHangar(
 ): Group | null {
   const { featureId, way, crest } = maintenanceHangarSpec;
   if (id !== featureId || source?.way !== way || height !== crest || points.length !== CORNERS) return null;
-  const vault = vaultOver(points);
+  const vault = createVault(points);
   const group = addGroup(parent, 'maintenance-hangar-exterior', {
     heightAt: (x: number, z: number) => vault.heightAlong(vault.span.toLocal([x, z])[0]),
   });
@@ -60,7 +66,7 @@ export function buildMaintenanceHangar(
   return group;
 }
 
-function vaultOver(points: Polyline): Vault {
+function createVault(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
   const span = planLine(points[5], points[4]);
   const ring = points.map(span.toLocal);
@@ -75,10 +81,13 @@ function vaultOver(points: Polyline): Vault {
   };
 }
 
-/** An outer and an inner skin, cut to the outline strip by strip. Strips share their corners, so the arch is smooth. */
+/**
+ * Returns the outer and the inner surface of the roof, cut to the outline strip by strip. Strips share their corners,
+ * so that the arch is shaded smoothly.
+ */
 function roofGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeometry {
-  const sheet = createBentSheet();
-  const at = ([along, across]: PlanPoint, below: number): Point => {
+  const surface = createSurfaceBuilder();
+  const roofPoint = ([along, across]: PlanPoint, below: number): Point => {
     const [x, z] = span.toWorld(along, across);
     return [x, heightAlong(along) - below, z];
   };
@@ -88,47 +97,50 @@ function roofGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeome
     const outline = strip.map((corner) => new Vector2(...corner));
     for (const triangle of ShapeUtils.triangulateShape(outline, [])) {
       const corners = triangle.map((i) => strip[i]);
-      if (signedArea(corners) > 0) corners.reverse(); // facing up
-      sheet.face(corners.map((corner) => at(corner, 0)));
-      sheet.face(corners.reverse().map((corner) => at(corner, maintenanceHangarSpec.roofThickness)));
+      if (signedArea(corners) > 0) corners.reverse(); // so that the triangle faces up
+      surface.addFace(corners.map((corner) => roofPoint(corner, 0)));
+      surface.addFace(corners.reverse().map((corner) => roofPoint(corner, maintenanceHangarSpec.roofThickness)));
     }
   }
-  return sheet.finish();
+  return surface.finish();
 }
 
-/** From the ground up to the arch, in one piece for each strip that a wall crosses. */
+/**
+ * Returns the walls from the ground up to the arch. They are divided where the strips of the roof meet, so that their
+ * top follows the curve.
+ */
 function wallGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeometry {
-  const corner = ([along, across]: PlanPoint, y = heightAlong(along)): Point => {
+  const wallPoint = ([along, across]: PlanPoint, y = heightAlong(along)): Point => {
     const [x, z] = span.toWorld(along, across);
     return [x, y, z];
   };
-  const cutRing = edgesOf(signedArea(ring) > 0 ? ring.toReversed() : ring).flatMap(([a, b]) => {
+  const dividedRing = edgesOf(signedArea(ring) > 0 ? ring.toReversed() : ring).flatMap(([a, b]) => {
     const run = b[0] - a[0];
-    if (Math.abs(run) <= SAME_STATION_M) return [a];
+    if (Math.abs(run) <= MIN_RUN_M) return [a];
     const shares = stations.map((station) => (station - a[0]) / run).filter((share) => share > 0 && share < 1);
     const cuts = shares.sort((p, q) => p - q).map((t): PlanPoint => [a[0] + run * t, MathUtils.lerp(a[1], b[1], t)]);
     return [a, ...cuts];
   });
   return triangleGeometry(
-    edgesOf(cutRing).flatMap(([a, b]) => quadCorners(corner(a, 0), corner(b, 0), corner(b), corner(a))),
+    edgesOf(dividedRing).flatMap(([a, b]) => quadCorners(wallPoint(a, 0), wallPoint(b, 0), wallPoint(b), wallPoint(a))),
   );
 }
 
-/** The first edge of the outline faces the apron. */
+/** Adds the doors to the first edge of the outline, which faces the apron. */
 function addDoors(group: Object3D, points: Polyline, materials: KaohsiungMaterials): void {
   const { doorBottom, doorTop, doorInset, seamSpacing } = maintenanceHangarSpec;
   const { length, yaw, toWorld } = planLine(points[0], points[1]);
   const outward = signedArea(points) > 0 ? -doorInset : doorInset;
   const [width, height] = [DOOR.share * length, doorTop - doorBottom];
-  const place = (share: number): Point => {
+  const doorPoint = (share: number): Point => {
     const [x, z] = toWorld((length - width) / 2 + share * width, outward);
     return [x, (doorBottom + doorTop) / 2, z];
   };
   const door = sharedMaterial(materials, 'maintenanceDoor', DOOR.look);
-  addBox(group, 'maintenance-opaque-door-band', [width, height, DOOR.depthM], place(0.5), yaw, door);
+  addBox(group, 'maintenance-opaque-door-band', [width, height, DOOR.depthM], doorPoint(0.5), yaw, door);
   const count = Math.floor(width / seamSpacing);
   const seams = Array.from({ length: count }, (_, k) =>
-    boxInstanceMatrix(...place((k + 1) / (count + 1)), SEAM_M.width, height, SEAM_M.depth, yaw),
+    boxInstanceMatrix(...doorPoint((k + 1) / (count + 1)), SEAM_M.width, height, SEAM_M.depth, yaw),
   );
   addInstancedMesh(group, 'maintenance-estimated-panel-seams', UNIT_BOX, materials.building, seams);
 }

@@ -6,7 +6,10 @@ import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
-/** The base of the National Airborne Service Corps: metres along its apron side, and heights. All are estimates. */
+/**
+ * The base of the National Airborne Service Corps. The ends are metres along its apron side, all others are heights.
+ * All are estimates.
+ */
 const nascComplexSpec = Object.freeze({
   featureId: 'FACILITY-1004866372',
   way: 1004866372,
@@ -23,7 +26,7 @@ const nascComplexSpec = Object.freeze({
 
 export type NascSection = {
   name: 'warehouse' | 'hangar' | 'duty';
-  /** In the base frame: along, across. */
+  /** The outline in coordinates of `frame`: along and across. */
   points: Polyline;
   heightAt(along: number): number;
   frame: PlanLine;
@@ -37,20 +40,22 @@ const LOOKS = {
 };
 const DOOR_Y = (nascComplexSpec.doorBottom + nascComplexSpec.doorTop) / 2;
 const DOOR_HEIGHT_M = nascComplexSpec.doorTop - nascComplexSpec.doorBottom;
-const SEAMS = { count: 9, fromM: 36.4, everyM: 5.72, across: -0.08, size: [0.07, DOOR_HEIGHT_M, 0.22] as Point };
+const SEAMS = { count: 9, fromM: 36.4, spacingM: 5.72, across: -0.08, size: [0.07, DOOR_HEIGHT_M, 0.22] as Point };
 
-/** `centre` is along, height and across. */
-type Fitting = readonly [name: string, centre: Point, size: Point, look: keyof typeof LOOKS];
-const APRON_SIDE: readonly Fitting[] = [
+/** A box on the apron side. Its centre is given as [along, height, across]. */
+type ApronSideBox = readonly [name: string, centre: Point, size: Point, look: keyof typeof LOOKS];
+const APRON_SIDE: readonly ApronSideBox[] = [
   ['nasc-apron-sliding-door-band', [65, DOOR_Y, -0.08], [57.2, DOOR_HEIGHT_M, 0.16], 'nascGlass'],
   ['nasc-red-apron-header', [65, 10.5, -0.1], [60, 2.5, 0.3], 'nascRed'],
-  ...[35.6, 94.4].map((along): Fitting => ['nasc-red-door-jamb', [along, 5.2, -0.12], [1.2, 10.4, 0.35], 'nascRed']),
+  ...[35.6, 94.4].map(
+    (along): ApronSideBox => ['nasc-red-door-jamb', [along, 5.2, -0.12], [1.2, 10.4, 0.35], 'nascRed'],
+  ),
   ...[3, 6.5, 10, 13.5].map(
-    (y): Fitting => ['nasc-duty-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
+    (y): ApronSideBox => ['nasc-duty-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
   ),
 ];
 
-/** Along the footprint's first edge, which faces the apron. */
+/** Returns the coordinates along the footprint's first edge, which faces the apron. */
 const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(points[0], points[1]);
 
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
@@ -58,20 +63,29 @@ function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   const frame = nascBaseFrame(feature);
   const ring = feature.points!.map(frame.toLocal);
   const alongs = ring.map(([along]) => along);
-  const section = (name: NascSection['name'], from: number, to: number, low: number, high: number): NascSection => ({
+  const createSection = (
+    name: NascSection['name'],
+    from: number,
+    to: number,
+    low: number,
+    high: number,
+  ): NascSection => ({
     name,
     points: clipAlong(ring, from, to),
     heightAt: (along) => MathUtils.lerp(low, high, MathUtils.clamp((along - from) / (to - from), 0, 1)),
     frame,
   });
   return [
-    section('warehouse', Math.min(...alongs), warehouseEnd, warehouseLow, warehouseHigh),
-    section('hangar', warehouseEnd, hangarEnd, hangarTop, hangarTop),
-    section('duty', hangarEnd, Math.max(...alongs), officeLow, officeTop),
+    createSection('warehouse', Math.min(...alongs), warehouseEnd, warehouseLow, warehouseHigh),
+    createSection('hangar', warehouseEnd, hangarEnd, hangarTop, hangarTop),
+    createSection('duty', hangarEnd, Math.max(...alongs), officeLow, officeTop),
   ];
 }
 
-/** Warehouse, hangar and duty block in a row; null unless the feature is the very outline that they were fitted to. */
+/**
+ * Builds the warehouse, hangar and duty block, which stand in a row. Returns null unless the feature has exactly the
+ * outline that the model was made for.
+ */
 export function buildNascComplex(
   parent: Object3D,
   feature: KaohsiungFeature,
@@ -99,13 +113,13 @@ export function buildNascComplex(
     group.add(volume);
   }
 
-  const place = ([along, y, across]: Point): Point => {
+  const toScene = ([along, y, across]: Point): Point => {
     const [x, z] = toWorld(along, across);
     return [x, y, z];
   };
-  for (const [name, centre, size, look] of APRON_SIDE) addBox(group, name, size, place(centre), yaw, material(look));
+  for (const [name, centre, size, look] of APRON_SIDE) addBox(group, name, size, toScene(centre), yaw, material(look));
   const seams = Array.from({ length: SEAMS.count }, (_, k) =>
-    boxInstanceMatrix(...place([SEAMS.fromM + SEAMS.everyM * (k + 1), DOOR_Y, SEAMS.across]), ...SEAMS.size, yaw),
+    boxInstanceMatrix(...toScene([SEAMS.fromM + SEAMS.spacingM * (k + 1), DOOR_Y, SEAMS.across]), ...SEAMS.size, yaw),
   );
   addInstancedMesh(group, 'nasc-estimated-sliding-panel-seams', UNIT_BOX, materials.building, seams);
   return group;

@@ -1,5 +1,8 @@
 import type { Taxiway } from '../../../scene/contracts/scene-data';
 
-/** The map still shows a bend where there is grass today: it is neither drawn nor lit. */
+/**
+ * Whether a taxiway is paved today. The map still contains a bend that is grass now, which gets neither paving nor
+ * lights.
+ */
 export const isPaved = ({ current_status }: Taxiway): boolean =>
   current_status !== 'unconfirmed-alternate-bend-not-current-paving';

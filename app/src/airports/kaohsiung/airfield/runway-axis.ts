@@ -4,10 +4,13 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 const MIN_RUNWAY_M = 1;
 
-export type RunwayAxis = NonNullable<ReturnType<typeof runwayAxis>>;
+export type RunwayAxis = NonNullable<ReturnType<typeof createRunwayAxis>>;
 
-/** Places lights by their station along a runway and their offset across it; undefined for a runway without a size. */
-export function runwayAxis({ width, thresholds = [] }: SceneFeature, from?: PlanPoint, to?: PlanPoint) {
+/**
+ * Returns the coordinates of a runway: a station is a distance along it, an offset a distance across it. Returns
+ * undefined for a runway without length or width.
+ */
+export function createRunwayAxis({ width, thresholds = [] }: SceneFeature, from?: PlanPoint, to?: PlanPoint) {
   if (!from || !to || width === undefined || !Number.isFinite(width)) return undefined;
   const { length, ux, uz, toLocal, toWorld } = planLine(from, to);
   if (!Number.isFinite(length) || length < MIN_RUNWAY_M) return undefined;
@@ -15,10 +18,15 @@ export function runwayAxis({ width, thresholds = [] }: SceneFeature, from?: Plan
     length,
     width,
     toLocal,
-    /** Their stations, in the order of the data; undefined for one without a place. */
+    /**
+     * Distance of each threshold along the runway, in the order of the data. Undefined for a threshold without a
+     * position.
+     */
     thresholds: thresholds.map(({ point }) => (isPlanPoint(point) ? toLocal(point)[0] : undefined)),
-    /** `facing` 1 shines towards growing stations only, −1 back. */
-    light(station: number, offset: number, height: number, color: number, facing?: number): SoftLightSource {
+    /**
+     * Returns a light. With `facing` 1 it shines only towards the end of the runway, with −1 only towards its start.
+     */
+    createLight(station: number, offset: number, height: number, color: number, facing?: number): SoftLightSource {
       const [x, z] = toWorld(station, offset);
       return { position: [x, height, z], color, ...(facing && { direction: [ux * facing, 0, uz * facing] }) };
     },

@@ -4,28 +4,28 @@ import { buildApproachLights } from '../../../scene/blocks/lights/approach-light
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addGroup } from '../kit/meshes';
-import { type RunwayAxis, runwayAxis } from './runway-axis';
+import { createRunwayAxis, type RunwayAxis } from './runway-axis';
 
 export type KaohsiungRunwayLights = { root: Group; night(on: boolean): void; update(dt?: number): void };
 
 const LIGHT_Y = 0.72;
 const COLORS = { red: 0xff3024, yellow: 0xffcc64, edge: 0xfff1d7, centre: 0xfff3df, green: 0x42e88b };
-const EDGE = { everyM: 60, outsideM: 1, yellowM: 600 };
-const CENTRE = { everyM: 15, redM: 300, alternatingM: 900 };
-const BAR_EVERY_M = 10;
+const EDGE = { spacingM: 60, edgeDistanceM: 1, yellowWithinM: 600 };
+const CENTRE = { spacingM: 15, redWithinM: 300, alternatingWithinM: 900 };
+const BAR_SPACING_M = 10;
 const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
 const APPROACH = { thresholdRef: '09', length: 720, name: 'RCKH RWY 09 MALSR' };
 
-/** The lights of the runways, and the flash that runs in to runway 09. Built dark. */
+/** Builds the runway lights and the approach lights of runway 09. They are switched off at first. */
 export function buildKaohsiungRunwayLights(
   airfield: Object3D,
   runways: readonly SceneFeature[],
 ): KaohsiungRunwayLights {
   const root = addGroup(airfield, 'RCKH AIP runway lights', { runtimeLighting: true });
   root.visible = false;
-  const axes = runways.flatMap((runway) => runwayAxis(runway, runway.points?.[0], runway.points?.[1]) ?? []);
+  const axes = runways.flatMap((runway) => createRunwayAxis(runway, runway.points?.[0], runway.points?.[1]) ?? []);
   const lights = createSoftLights(
-    axes.flatMap((axis) => [...edgeLights(axis), ...centreLights(axis), ...thresholdBars(axis)]),
+    axes.flatMap((axis) => [...planEdgeLights(axis), ...planCentreLights(axis), ...planThresholdBars(axis)]),
     LOOK,
   );
   lights.name = 'RCKH runway edge, centreline, threshold and end lights';
@@ -46,32 +46,35 @@ export function buildKaohsiungRunwayLights(
   };
 }
 
-function edgeLights({ length, width, thresholds, light }: RunwayAxis): SoftLightSource[] {
+function planEdgeLights({ length, width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
   const [first = 0, second = length] = thresholds;
-  const offset = width / 2 + EDGE.outsideM;
-  return rangeInclusive(0, length, EDGE.everyM).flatMap((station) => {
-    const inside = Math.min(station - first, second - station);
-    const color = inside < 0 ? COLORS.red : inside < EDGE.yellowM ? COLORS.yellow : COLORS.edge;
-    return [light(station, -offset, LIGHT_Y, color), light(station, offset, LIGHT_Y, color)];
+  const offset = width / 2 + EDGE.edgeDistanceM;
+  return rangeInclusive(0, length, EDGE.spacingM).flatMap((station) => {
+    const distanceToThreshold = Math.min(station - first, second - station);
+    const color =
+      distanceToThreshold < 0 ? COLORS.red : distanceToThreshold < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;
+    return [createLight(station, -offset, LIGHT_Y, color), createLight(station, offset, LIGHT_Y, color)];
   });
 }
 
-function centreLights({ length, light }: RunwayAxis): SoftLightSource[] {
-  return rangeInclusive(0, length, CENTRE.everyM).map((station) => {
-    const toEnd = Math.min(station, length - station);
-    const isRed = toEnd < CENTRE.redM || (toEnd < CENTRE.alternatingM && Math.floor(toEnd / CENTRE.everyM) % 2 === 1);
-    return light(station, 0, LIGHT_Y, isRed ? COLORS.red : COLORS.centre);
+function planCentreLights({ length, createLight }: RunwayAxis): SoftLightSource[] {
+  return rangeInclusive(0, length, CENTRE.spacingM).map((station) => {
+    const distanceToEnd = Math.min(station, length - station);
+    const isRed =
+      distanceToEnd < CENTRE.redWithinM ||
+      (distanceToEnd < CENTRE.alternatingWithinM && Math.floor(distanceToEnd / CENTRE.spacingM) % 2 === 1);
+    return createLight(station, 0, LIGHT_Y, isRed ? COLORS.red : COLORS.centre);
   });
 }
 
-/** Green for whoever comes in to land, red from the runway. */
-function thresholdBars({ width, thresholds, light }: RunwayAxis): SoftLightSource[] {
+/** Returns the threshold lights, which are green for approaching aircraft and red for those on the runway. */
+function planThresholdBars({ width, thresholds, createLight }: RunwayAxis): SoftLightSource[] {
   return thresholds.flatMap((station, i) => {
     if (station === undefined) return [];
     const inward = i === 0 ? 1 : -1;
-    return rangeInclusive(-width / 2, width / 2, BAR_EVERY_M).flatMap((offset) => [
-      light(station, offset, LIGHT_Y, COLORS.green, -inward),
-      light(station, offset, LIGHT_Y, COLORS.red, inward),
+    return rangeInclusive(-width / 2, width / 2, BAR_SPACING_M).flatMap((offset) => [
+      createLight(station, offset, LIGHT_Y, COLORS.green, -inward),
+      createLight(station, offset, LIGHT_Y, COLORS.red, inward),
     ]);
   });
 }

@@ -4,23 +4,23 @@ import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { kaohsiungTransitCorrections } from '../../../transit/kaohsiung-metro/corrections';
-import { workingBounds } from './bounds';
+import { cityBounds } from './bounds';
 import { kaohsiungCityFeatures } from './features-table';
 import { landmarkFootprints } from './landmarks/landmarks';
 import type { KaohsiungCityData } from './records';
 import { buildKaohsiungSkyline } from './skyline';
 
-/** In place of the heights that the map gives them. */
+/** Heights that replace those of the map, by building id. */
 const HEIGHT_OVERRIDES_M: Record<string, number> = { r14121365: 16, r14121440: 16 };
 const EDGE_FADE = { min: 0.12, withinM: 1800 };
 const REGIONAL_WINDOWS = { range: [12_000, 22_000], strength: 1.1 } as const;
 
-const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
+const overrideHeight = (building: ContextBuilding): ContextBuilding =>
   building.id in HEIGHT_OVERRIDES_M ? { ...building, height: HEIGHT_OVERRIDES_M[building.id] } : building;
 
-/** The towers, and a white block for every building that nothing else draws. */
+/** Builds the tall towers, and a plain white block for every other building that has no model of its own. */
 export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
-  const listed = kaohsiungCityFeatures
+  const featureBuildings = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'urban' || kind === 'tower')
     .map(
       ({ id = '', height, points }): ContextBuilding => ({
@@ -30,38 +30,38 @@ export function* buildCityBuildingsInSlices(parent: Object3D, city: KaohsiungCit
         center: meanPoint(points),
       }),
     );
-  const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...listed], terrainHeight);
+  const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...featureBuildings], terrainHeight);
   yield;
 
-  const bounds = workingBounds(city);
-  const common = { terrainHeight, softEdges: true, exclude: landmarkFootprints() };
+  const bounds = cityBounds(city);
+  const sharedOptions = { terrainHeight, softEdges: true, exclude: landmarkFootprints() };
   const featureBlocks = yield* buildContextBuildingSteps(
     parent,
-    listed.filter(({ id }) => !skyline.used.has(id)).map(withOwnHeight),
+    featureBuildings.filter(({ id }) => !skyline.used.has(id)).map(overrideHeight),
     {
-      ...common,
+      ...sharedOptions,
       edgeOpacity: () => 1,
       facadePilot: { bounds, enabled: true },
     },
   );
 
-  const drawnElsewhere = new Set<unknown>([
+  const drawnElsewhereIds = new Set<unknown>([
     ...kaohsiungTransitCorrections.station_shelters,
     ...kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road').map(({ id }) => id),
     ...skyline.used,
   ]);
-  const regional = city.buildings.filter(({ id }) => !drawnElsewhere.has(id)).map(withOwnHeight);
+  const regionalBuildings = city.buildings.filter(({ id }) => !drawnElsewhereIds.has(id)).map(overrideHeight);
   const [minX, maxX, minZ, maxZ] = bounds;
-  const buildings = yield* buildContextBuildingSteps(parent, regional, {
-    ...common,
+  const buildings = yield* buildContextBuildingSteps(parent, regionalBuildings, {
+    ...sharedOptions,
     sparseLighting: true,
     lightingOptions: REGIONAL_WINDOWS,
     edgeOpacity([x, z]) {
-      const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-      return MathUtils.lerp(EDGE_FADE.min, 1, MathUtils.smoothstep(fromEdge, 0, EDGE_FADE.withinM));
+      const distanceToEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+      return MathUtils.lerp(EDGE_FADE.min, 1, MathUtils.smoothstep(distanceToEdge, 0, EDGE_FADE.withinM));
     },
   });
   buildings.name = 'Kaohsiung regional mapped white buildings';
   buildings.userData.cityContext = true;
-  return { skyline, featureBlocks, buildings, buildingCount: regional.length };
+  return { skyline, featureBlocks, buildings, buildingCount: regionalBuildings.length };
 }

@@ -41,7 +41,7 @@ describe('the terrain', () => {
     expect(calibrateKaohsiungHeights(gridOf(step, heightAt))[480]).toBeCloseTo(expected);
   });
 
-  test('is level under water and airfield, keeps islands, and melts into the field around it', () => {
+  test('is level under water and airfield, keeps islands, and blends into the surrounding terrain', () => {
     const waterSurface = [[square(1300, 1300, 600), square(1500, 1500, 120)]];
     const { height } = createKaohsiungCityTerrain(
       { waterSurface },
@@ -59,7 +59,7 @@ describe('the terrain', () => {
     expect(places.map((place) => height(...place))).toEqual([0, 100, 0, 60, 20]);
   });
 
-  test('is cut exactly where another field is drawn', () => {
+  test('leaves out exactly the area that another terrain covers', () => {
     const far = createKaohsiungCityTerrain(
       NO_WATER,
       gridOf(600, () => 100),
@@ -114,29 +114,32 @@ test.each<[SkylineTower['crown'], number]>([
   ['hip', 93],
   ['cap', 100],
   ['tiered', 100],
-])('a %s tower has windows up to %d m and on no roof, is built once, and faces outward', (crown, windowsTop) => {
-  const tower: SkylineTower = {
-    name: '',
-    height: 100,
-    floors: 25,
-    finish: '#c3b59e',
-    pattern: 'band',
-    crown,
-    parts: ['w1', 'missing', 'w1'],
-  };
-  const { root, used } = buildKaohsiungSkyline(
-    new Group(),
-    [{ id: 'w1', points: square(-20, -20, 40).reverse() }],
-    () => 0,
-    [tower],
-  );
-  expect([...used]).toEqual(['w1']);
-  const { position, normal, facade } = (root.children[0] as Mesh).geometry.attributes;
-  const corners = Array.from({ length: position.count }, (_, i) => i);
-  const glazed = corners.filter((i) => facade.getZ(i) >= 0);
-  expect(Math.max(...glazed.map((i) => position.getY(i)))).toBeCloseTo(windowsTop);
-  expect(glazed.every((i) => normal.getY(i) === 0)).toBe(true);
-  const outward = (i: number) =>
-    new Vector3().fromBufferAttribute(position, i).dot(new Vector3().fromBufferAttribute(normal, i));
-  expect(corners.every((i) => outward(i) > 0)).toBe(true);
-});
+])(
+  'a %s tower has windows up to %d m but none on its roof, is built once, and all its faces point outwards',
+  (crown, windowsTop) => {
+    const tower: SkylineTower = {
+      name: '',
+      height: 100,
+      floors: 25,
+      finish: '#c3b59e',
+      pattern: 'band',
+      crown,
+      parts: ['w1', 'missing', 'w1'],
+    };
+    const { root, used } = buildKaohsiungSkyline(
+      new Group(),
+      [{ id: 'w1', points: square(-20, -20, 40).reverse() }],
+      () => 0,
+      [tower],
+    );
+    expect([...used]).toEqual(['w1']);
+    const { position, normal, facade } = (root.children[0] as Mesh).geometry.attributes;
+    const corners = Array.from({ length: position.count }, (_, i) => i);
+    const glazed = corners.filter((i) => facade.getZ(i) >= 0);
+    expect(Math.max(...glazed.map((i) => position.getY(i)))).toBeCloseTo(windowsTop);
+    expect(glazed.every((i) => normal.getY(i) === 0)).toBe(true);
+    const outward = (i: number) =>
+      new Vector3().fromBufferAttribute(position, i).dot(new Vector3().fromBufferAttribute(normal, i));
+    expect(corners.every((i) => outward(i) > 0)).toBe(true);
+  },
+);

@@ -8,7 +8,7 @@ import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { buildCityBuildingsInSlices } from './blocks';
-import { workingBounds } from './bounds';
+import { cityBounds } from './bounds';
 import { buildCoastInSlices } from './coast';
 import { kaohsiungCityFeatures } from './features-table';
 import { buildKaohsiungLandmarksInSlices, type KaohsiungLandmarks } from './landmarks/landmarks';
@@ -37,9 +37,12 @@ export type KaohsiungCityContext = {
 export const kaohsiungCityNote =
   '市區、港池、旗津與海岸依 OSM；平原低地與孤立取樣突起經平整，連續山丘採 120m 地形取樣，遠景以 600m 取樣接續海岸與山勢。建物高度、道路寬度、橋墩及軌道高程為估計，並非現場測量或即時交通。未繪輪廓的街廓依門牌坐標估計。';
 
-const GROUND_PICTURE_CELL_M = 40; // the city is 32 km long
+const GROUND_TEXTURE_CELL_M = 40; // this coarse, because the city is 32 km long
 
-/** The city round the airport, once for each model: coast and hills, towers and blocks, roads, landmarks and lamps. */
+/**
+ * Builds the city around the airport: coast and hills, buildings, roads, landmarks and lamps. Returns the existing city
+ * if the model already has one.
+ */
 export const attachKaohsiungCity = withoutPauses(attachKaohsiungCityInSlices);
 
 export function* attachKaohsiungCityInSlices(
@@ -63,8 +66,8 @@ export function* attachKaohsiungCityInSlices(
   const roadList = listCityRoads(city.roads);
   const roads = yield* buildCityRoadsInSlices(model.groups.roads, roadList, height, airport.roads, model.groundLook);
   const landmarks = yield* buildKaohsiungLandmarksInSlices(model, height);
-  const places = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
-  landmarks.features.push(...(yield* buildContextLandmarksInSlices(model, places, height)));
+  const landmarkFeatures = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
+  landmarks.features.push(...(yield* buildContextLandmarksInSlices(model, landmarkFeatures, height)));
   yield;
   const streetLights = yield* addKaohsiungCityStreetLightsInSlices(
     model,
@@ -74,7 +77,7 @@ export function* attachKaohsiungCityInSlices(
     landmarks.features,
     roadList,
   );
-  yield* showTownOnGroundInSlices(model, airport, city);
+  yield* markBuiltUpGroundInSlices(model, airport, city);
 
   for (const { lighting } of [buildings, landmarks, featureBlocks, skyline, streetLights]) model.lights.add(lighting);
   const context: KaohsiungCityContext = {
@@ -94,8 +97,11 @@ export function* attachKaohsiungCityInSlices(
   return context;
 }
 
-/** The ground is paved by day, and glows by night, where lamps and houses stand: most lanes are not drawn. */
-function* showTownOnGroundInSlices(
+/**
+ * Marks built-up areas in the ground texture, by their lamps and houses. There the ground looks paved by day and glows
+ * at night, in place of the many lanes that are not drawn.
+ */
+function* markBuiltUpGroundInSlices(
   { groundLook, contextReviewLights = [] }: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,
@@ -106,12 +112,12 @@ function* showTownOnGroundInSlices(
     ...city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const),
   ];
   yield;
-  const around = {
-    bounds: workingBounds(city),
+  const surroundings = {
+    bounds: cityBounds(city),
     water: [city.waterSurface],
     lamps,
     yards: city.yardSurface,
-    cellM: GROUND_PICTURE_CELL_M,
+    cellM: GROUND_TEXTURE_CELL_M,
   };
-  groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices(airport, around));
+  groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices(airport, surroundings));
 }

@@ -6,7 +6,7 @@ import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
 import { createKaohsiungCityTerrainInSlices, type TerrainHeightField } from './terrain';
 
@@ -14,7 +14,7 @@ const LEVEL_M = { land: -0.04, water: -0.025, green: -0.01 };
 const WATER = { color: 0x467b88, roughness: 0.45, metalness: 0.05 };
 const GREEN = 0x627d50;
 
-/** Hills, land, sea and parks as far as the horizon, in place of the builder's plain grass. */
+/** Builds hills, land, sea and parks as far as the horizon. They replace the plain grass around the airport. */
 export function* buildCoastInSlices(
   { groups, materials, groundLook }: SceneModel,
   airportRing: Polyline,
@@ -23,63 +23,66 @@ export function* buildCoastInSlices(
   horizon: KaohsiungHorizonData | undefined,
 ): SlicedBuild<{ root: Group; terrain: TerrainHeightField }> {
   const allWater = { waterSurface: [...city.waterSurface, ...(horizon?.waterSurface ?? [])] };
-  const far =
+  const distantTerrain =
     horizon?.elevation &&
     (yield* createKaohsiungCityTerrainInSlices(allWater, horizon.elevation, airportRing, {
       excludeBounds: elevation.bounds,
     }));
-  const terrain = yield* createKaohsiungCityTerrainInSlices(city, elevation, airportRing, { edgeHeight: far?.height });
+  const terrain = yield* createKaohsiungCityTerrainInSlices(city, elevation, airportRing, {
+    edgeHeight: distantTerrain?.height,
+  });
 
   const grass = materials.grass as MeshStandardMaterial;
   for (const child of [...groups.terrain.children]) {
     if (child instanceof Mesh && child.material === grass) child.removeFromParent().geometry.dispose();
   }
-  const [water, green] = [new MeshStandardMaterial(WATER), plainMaterial(GREEN, 1)];
+  const [water, green] = [new MeshStandardMaterial(WATER), createPlainMaterial(GREEN, 1)];
   groundLook?.addGroundDetail(water, 'water');
   groundLook?.addGroundDetail(green, 'park');
 
   if (horizon) {
-    const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
+    const horizonGroup = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
       contextOnly: true,
       cityContext: true,
     });
-    const land = addFlat(
-      distant,
+    const land = addFlatSurface(
+      horizonGroup,
       'Distant mapped coastal land',
       horizon.landSurface,
       LEVEL_M.land,
       createHorizonFadeMaterial(grass),
     );
-    const sea = addFlat(
-      distant,
+    const sea = addFlatSurface(
+      horizonGroup,
       'Distant mapped coastal sea',
       horizon.waterSurface,
       LEVEL_M.water,
       createHorizonFadeMaterial(water),
     );
-    land.renderOrder = sea.renderOrder = -1; // or they would be painted over the lamps that stand before them
-    if (far) {
-      const hills = yield* far.add(distant, grass);
+    // otherwise these transparent surfaces would be drawn over the lamps in front of them
+    land.renderOrder = sea.renderOrder = -1;
+    if (distantTerrain) {
+      const hills = yield* distantTerrain.add(horizonGroup, grass);
       hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
       splitIntoTiles(hills);
     }
   }
 
   const root = addGroup(groups.terrain, 'Kaohsiung mapped city land, harbour and coast', { cityContext: true });
-  addFlat(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
-  addFlat(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
+  addFlatSurface(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
+  addFlatSurface(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
   yield;
-  splitIntoTiles(addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
+  splitIntoTiles(addFlatSurface(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
   yield;
-  splitIntoTiles(addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
+  splitIntoTiles(addFlatSurface(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
   splitIntoTiles(yield* terrain.add(root, grass));
   return { root, terrain };
 }
 
-const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>
+const addFlatSurface = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>
   addSurface(group, name, buildPolygonGeometry(polygons, level), material);
 
-/** A copy that goes over into the sky before the map ends. */
+/** Returns a copy of the material that fades into the sky before the map ends. */
 function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
   const faded = Object.assign(cloneWithShaderPatch(material), { transparent: true, depthWrite: false });
   addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {

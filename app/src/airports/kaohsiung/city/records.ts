@@ -5,18 +5,21 @@ import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TrackPoint } from '../../../transit/kit/network-data';
 
-// The three files and the tables from which the city is built. Everything is in scene metres.
+// The three files and the tables from which the city is built. All coordinates are scene metres.
 
 /** /static/data/kaohsiung-city.json */
 export type KaohsiungCityData = {
   meta: { airport: string; bounds: [minX: number, maxX: number, minZ: number, maxZ: number] };
-  /** Within the coast; lakes and rivers lie on top of it. */
+  /** Land within the coastline. Lakes and rivers are drawn on top of it. */
   landSurface: PolygonSet;
   waterSurface: PolygonSet;
   greenSurface: PolygonSet;
-  /** Docks, works and railway yards: nothing is drawn there, but the ground is paved. */
+  /** Docks, industrial sites and railway yards. Nothing is built there, but the ground is paved. */
   yardSurface?: PolygonSet;
-  /** Mapped ones have the map's number; the id of one that was raised on house numbers begins with "estimate-". */
+  /**
+   * Mapped buildings have the map's id. Ids that begin with "estimate-" belong to buildings that were estimated from
+   * house numbers.
+   */
   buildings: ContextBuilding[];
   roads: RoadSegment[];
   transit: {
@@ -26,34 +29,37 @@ export type KaohsiungCityData = {
   sources: SourceLink[];
 };
 
-/** Row by row from the north-west: column c of row r lies at (minX + c · step, minZ + r · step). */
+/**
+ * Heights in rows from north to south, each from west to east. Column c of row r lies at (minX + c · step, minZ + r ·
+ * step).
+ */
 export type ElevationGrid = {
   bounds: PlanBounds;
   columns: number;
   rows: number;
   step: number;
   heights: number[];
-  /** The height of the scene's datum, which every sample includes. */
+  /** Height of the scene's y = 0. All `heights` include it. */
   airport_elevation: number;
 };
 
 /** /static/data/kaohsiung-city-elevation.json */
 export type KaohsiungCityElevation = ElevationGrid & { credit: string; source: string; sampled_at: string };
 
-/** /static/data/kaohsiung-horizon.json; its surfaces begin where those of the city end. */
+/** /static/data/kaohsiung-horizon.json. Its surfaces begin where those of the city end. */
 export type KaohsiungHorizonData = { landSurface: PolygonSet; waterSurface: PolygonSet; elevation?: ElevationGrid };
 
 export type SkylineTower = {
   name: string;
   height: number;
   floors: number;
-  /** The facade's colour, "#rrggbb". */
+  /** Colour of the facade, "#rrggbb". */
   finish: string;
   pattern: 'grid' | 'band' | 'vertical' | 'glass' | 'balcony' | 'brace';
   crown: 'flat' | 'cap' | 'tiered' | 'hip';
-  /** Ids of the city's buildings, or outlines that are estimates. */
+  /** Ids of the city's buildings, or estimated outlines. */
   parts: (string | Polyline)[];
-  /** The shaft's size as a share of the footprint's. */
+  /** Size of the shaft as a share of the footprint's size. */
   setback?: number;
   podium?: number;
   offset?: PlanPoint;
@@ -69,7 +75,7 @@ export type KaohsiungLandmark = Omit<SceneFeature, 'parts'> & {
 
 export type KaohsiungLandmarkData = {
   airport: 'RCKH';
-  /** Of the mapped outlines that the footprints were taken from. */
+  /** Digest of the map data from which the footprints were taken. */
   source_snapshot_sha256: string;
   osm_base: string;
   features: KaohsiungLandmark[];

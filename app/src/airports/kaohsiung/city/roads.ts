@@ -9,7 +9,7 @@ import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { facts } from '../facts';
 import { addGroup, addSurface } from '../kit/meshes';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import { kaohsiungCityFeatures } from './features-table';
 import { kaohsiungRoadPatch } from './road-patch-table';
 
@@ -22,11 +22,11 @@ const LOOK: MappedRoadLook = {
   piers: { name: 'Regional road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.5, firstM: 18, everyM: 45 },
 };
 const COLORS = { asphalt: 0x535e63, markings: 0xd9d9cf };
-const MARKINGS_SEEN_M = 900; // from farther away a dash is thinner than a pixel
+const MARKINGS_VISIBLE_WITHIN_M = 900; // farther away, a dash is thinner than a pixel
 
-/** The roads of the city's file and of its feature table, with the bridges that the map lacks. */
-export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
-  const patched = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
+/** Returns the roads of the city's file and of its feature table, with the bridges that the map lacks. */
+export function listCityRoads(mappedRoads: readonly RoadSegment[]): RoadSegment[] {
+  const patchedWays = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
   const featureRoads = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'road')
     .map(
@@ -41,11 +41,13 @@ export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
         tunnel: false,
       }),
     )
-    .filter(({ source_way }) => !patched.has(source_way));
-  return applyRoadPatch([...mapped, ...featureRoads], kaohsiungRoadPatch);
+    .filter(({ source_way }) => !patchedWays.has(source_way));
+  return applyRoadPatch([...mappedRoads, ...featureRoads], kaohsiungRoadPatch);
 }
 
-/** Drapes the roads over the terrain, with ramps up to their bridges; coaches may drive on all of them. */
+/**
+ * Drapes the roads over the terrain, with ramps up to their bridges. All of them are registered as driving surfaces.
+ */
 export function* buildCityRoadsInSlices(
   parent: Object3D,
   roads: readonly RoadSegment[],
@@ -54,10 +56,10 @@ export function* buildCityRoadsInSlices(
   groundLook?: GroundLook,
 ): SlicedBuild<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
-  const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];
+  const [asphalt, paint] = [createPlainMaterial(COLORS.asphalt, 1), createPlainMaterial(COLORS.markings, 1)];
   groundLook?.addGroundDetail(asphalt, 'paving');
   groundLook?.addGroundDetail(paint, 'paint');
-  asphalt.side = DoubleSide; // ramps have no slab, and are seen from below
+  asphalt.side = DoubleSide; // ramps have no slab below them, so their surface is also seen from below
   yield* buildMappedRoadsInSlices(group, {
     roads,
     railings: kaohsiungRoadPatch.railings,
@@ -67,7 +69,8 @@ export function* buildCityRoadsInSlices(
     look: LOOK,
     pave(surfaces, dashes, tile) {
       const markings = addMergedCityMesh(group, dashes, paint, `City dashed road markings ${tile}`);
-      if (markings) Object.assign(markings.userData, { maxCameraDistance: MARKINGS_SEEN_M } satisfies DistanceFlags);
+      if (markings)
+        Object.assign(markings.userData, { maxCameraDistance: MARKINGS_VISIBLE_WITHIN_M } satisfies DistanceFlags);
       return addMergedCityMesh(group, surfaces, asphalt, `City road tile ${tile}`);
     },
   });

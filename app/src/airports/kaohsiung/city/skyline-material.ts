@@ -2,7 +2,7 @@ import { DoubleSide, MeshStandardMaterial } from 'three';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import type { SkylineTower } from './records';
 
-/** The numbers by which the shader knows the patterns. */
+/** The numbers that stand for the facade patterns in the shader. */
 export const facadePatternIndex = {
   grid: 0,
   band: 1,
@@ -13,7 +13,8 @@ export const facadePatternIndex = {
 } satisfies Record<SkylineTower['pattern'], number>;
 export const WINDOWLESS = -1;
 
-// Kind and seed are flat: the least error of interpolation would make the hash of a window sparkle.
+// Kind and seed are not interpolated, because the smallest error would change the random value of a window and make it
+// flicker.
 const VARYINGS = 'varying vec2 vSkyCell;\nflat varying vec2 vSkyKindSeed;';
 
 const FACADE = /* glsl */ `
@@ -41,7 +42,10 @@ const GLOW = /* glsl */ `
 float skyLot = fract(sin(dot(floor(vSkyCell) + vSkyKindSeed.y, vec2(13.31, 64.71))) * 43758.5453);
 totalEmissiveRadiance += vec3(0.55, 0.58, 0.53) * skyWindows * skyPane * smoothstep(0.82, 0.96, skyLot);`;
 
-/** Draws windows, balconies and bracing from the attribute `facade`: column, floor, kind and the building's seed. */
+/**
+ * Creates a material whose shader draws windows, balconies and bracing. The vertex attribute `facade` holds the column,
+ * the floor, the pattern and the building's seed.
+ */
 export function createSkylineFacadeMaterial(windowLevel: { value: number }): MeshStandardMaterial {
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.76, side: DoubleSide });
   addShaderPatch(material, 'khh-observed-towers-1', (shader) => {

@@ -9,7 +9,7 @@ import { kaohsiungTowers } from './towers-table';
 
 export type KaohsiungSkyline = {
   root: Group;
-  /** The footprints that stand as towers: their ids, and the outlines that have none. */
+  /** The footprints that are drawn as towers: ids of buildings, and outlines that have no id. */
   used: Set<unknown>;
   lighting(state: Pick<CityLightingState, 'windows'>): void;
 };
@@ -18,13 +18,16 @@ export type TowerBuffers = { positions: number[]; colors: number[]; facade: numb
 const CELL_M = 1400;
 const WINDOW_COLUMN_M = 3.4;
 const MIN_WALL_M = 0.04;
-const USUAL = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
-const CROWN = { parapetM: 1.1, tallestM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
-/** Of the shaft's size. */
+const DEFAULTS = { podiumM: 9, maxPodiumShare: 0.55, setback: 0.94 };
+const CROWN = { parapetM: 1.1, maxHeightM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
+/** Sizes as shares of the shaft's. */
 const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
 const SHADE = { wall: 1, roof: 0.84, hip: 0.93 };
 
-/** The tall buildings, each on its footprint: one mesh for each square of the map, and one material for all. */
+/**
+ * Builds the tall buildings on their footprints. Those in the same square of the map share a mesh, and all share one
+ * material.
+ */
 export function buildKaohsiungSkyline(
   parent: Object3D,
   footprints: readonly { id: string | number; points: Polyline }[],
@@ -67,39 +70,39 @@ export function buildKaohsiungSkyline(
   };
 }
 
-/** A podium on the footprint, a shaft set back from it, and the crown. */
+/** Appends a podium with the outline of the footprint, a narrower shaft, and the crown. */
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
-  const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
+  const { height, crown, setback = DEFAULTS.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
   const centre = boundsCentre(ring);
-  const { walls, roof } = createTowerPen(buffers, tower, base, centre);
-  function storeys(outline: Polyline, from: number, to: number): void {
-    walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
-    roof(outline, to);
+  const { addWalls, addRoof } = createTowerBuilder(buffers, tower, base, centre);
+  function addBlock(outline: Polyline, from: number, to: number): void {
+    addWalls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
+    addRoof(outline, to);
   }
-  const podium = Math.min(USUAL.maxPodiumShare * height, tower.podium ?? USUAL.podiumM);
+  const podium = Math.min(DEFAULTS.maxPodiumShare * height, tower.podium ?? DEFAULTS.podiumM);
   const shaft = scaleAbout(ring, centre, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
-  const narrowed = (scale: number) => scaleAbout(ring, centre, scale * setback);
+  const scaleFootprint = (scale: number) => scaleAbout(ring, centre, scale * setback);
   const share = crown === 'tiered' ? CROWN.tieredShare : CROWN.share;
-  const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.tallestM, share * height));
+  const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.maxHeightM, share * height));
 
-  storeys(ring, 0, podium);
-  walls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
-  if (crown !== 'hip') roof(shaft, eaves);
+  addBlock(ring, 0, podium);
+  addWalls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
+  if (crown !== 'hip') addRoof(shaft, eaves);
   if (crown === 'tiered') {
     const step = eaves + CROWN.lowerTierShare * (height - eaves);
-    storeys(narrowed(CROWN_SCALE.lowerTier), eaves, step);
-    storeys(narrowed(CROWN_SCALE.upperTier), step, height);
+    addBlock(scaleFootprint(CROWN_SCALE.lowerTier), eaves, step);
+    addBlock(scaleFootprint(CROWN_SCALE.upperTier), step, height);
   } else if (crown === 'cap') {
-    storeys(narrowed(CROWN_SCALE.cap), eaves, height);
+    addBlock(scaleFootprint(CROWN_SCALE.cap), eaves, height);
   } else {
-    const top = crown === 'hip' ? narrowed(CROWN_SCALE.hip) : shaft;
-    walls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
-    roof(top, height);
+    const top = crown === 'hip' ? scaleFootprint(CROWN_SCALE.hip) : shaft;
+    addWalls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
+    addRoof(top, height);
   }
 }
 
-function createTowerPen(
+function createTowerBuilder(
   { positions, colors, facade }: TowerBuffers,
   tower: SkylineTower,
   base: number,
@@ -107,33 +110,40 @@ function createTowerPen(
 ) {
   const { r, g, b } = new Color(tower.finish);
   const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
-  function corner([x, z]: PlanPoint, height: number, along: number, kind: number, shade: number): void {
+  function addVertex([x, z]: PlanPoint, height: number, along: number, pattern: number, shade: number): void {
     positions.push(x, base + height, z);
     colors.push(r * shade, g * shade, b * shade);
-    facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, kind, seed);
+    facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, pattern, seed);
   }
-  function walls(lower: Polyline, from: number, upper: Polyline, to: number, kind: number, shade = SHADE.wall): void {
-    lower.forEach(([x, z], i) => {
-      const next = (i + 1) % lower.length;
-      const length = Math.hypot(lower[next][0] - x, lower[next][1] - z);
+  function addWalls(
+    lowerOutline: Polyline,
+    lowerY: number,
+    upperOutline: Polyline,
+    upperY: number,
+    pattern: number,
+    shade = SHADE.wall,
+  ): void {
+    lowerOutline.forEach(([x, z], i) => {
+      const next = (i + 1) % lowerOutline.length;
+      const length = Math.hypot(lowerOutline[next][0] - x, lowerOutline[next][1] - z);
       if (length < MIN_WALL_M) return;
       const quad = [
-        [lower[i], from, 0],
-        [upper[i], to, 0],
-        [upper[next], to, length],
-        [lower[next], from, length],
+        [lowerOutline[i], lowerY, 0],
+        [upperOutline[i], upperY, 0],
+        [upperOutline[next], upperY, length],
+        [lowerOutline[next], lowerY, length],
       ] as const;
       for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k]))
-        corner(point, height, along, kind, shade);
+        addVertex(point, height, along, pattern, shade);
     });
   }
-  function roof(ring: Polyline, height: number): void {
+  function addRoof(ring: Polyline, height: number): void {
     for (const triangle of ShapeUtils.triangulateShape(
       ring.map(([x, z]) => new Vector2(x, z)),
       [],
     )) {
-      for (const i of triangle.reverse()) corner(ring[i], height, 0, WINDOWLESS, SHADE.roof);
+      for (const i of triangle.reverse()) addVertex(ring[i], height, 0, WINDOWLESS, SHADE.roof);
     }
   }
-  return { walls, roof };
+  return { addWalls, addRoof };
 }

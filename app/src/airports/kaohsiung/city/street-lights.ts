@@ -6,15 +6,15 @@ import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../../scene/contracts/scene-model';
 import { kaohsiungSurroundingsData } from '../surroundings/surroundings-table';
-import { workingBounds } from './bounds';
+import { cityBounds } from './bounds';
 import type { KaohsiungCityData } from './records';
 import { kaohsiungTowers } from './towers-table';
 
-const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
-/** Such roads are dark, except round the stadium. */
-const LESSER_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
+const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', radiusM: 780, minRoadWidthM: 6 };
+/** Roads of these kinds have no lamps, except around the stadium. */
+const UNLIT_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
 
-/** Lamps along the roads as the file has them, and along all wide roads round the World Games stadium. */
+/** Adds lamps along the roads of the city's file, and along all wide roads around the World Games stadium. */
 export function* addKaohsiungCityStreetLightsInSlices(
   model: SceneModel,
   airport: AirportSceneData,
@@ -24,29 +24,27 @@ export function* addKaohsiungCityStreetLightsInSlices(
   patchedRoads: readonly RoadSegment[],
 ): SlicedBuild<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
-  const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
-  return yield* addRegionalRoadLightsInSlices(
-    model,
-    airport,
-    { meta: { bounds: workingBounds(city) }, roads },
-    height,
-    {
-      houses: [
-        ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
-        ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
-      ],
-      name: 'Kaohsiung city, stadium and harbour public roads',
-    },
-  );
+  const roads = [...city.roads, ...(stadium ? listLitRoadsNearStadium(stadium.center, city, patchedRoads) : [])];
+  return yield* addRegionalRoadLightsInSlices(model, airport, { meta: { bounds: cityBounds(city) }, roads }, height, {
+    houses: [
+      ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
+      ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
+    ],
+    name: 'Kaohsiung city, stadium and harbour public roads',
+  });
 }
 
-function furtherLitRoads([cx, cz]: PlanPoint, city: KaohsiungCityData, roads: readonly RoadSegment[]): RoadSegment[] {
-  const inFile = new Set(city.roads.map(({ id }) => id));
-  const isNear = ([x, z]: PlanPoint) => Math.hypot(x - cx, z - cz) <= STADIUM.reachM;
+function listLitRoadsNearStadium(
+  [cx, cz]: PlanPoint,
+  city: KaohsiungCityData,
+  roads: readonly RoadSegment[],
+): RoadSegment[] {
+  const cityRoadIds = new Set(city.roads.map(({ id }) => id));
+  const isNear = ([x, z]: PlanPoint) => Math.hypot(x - cx, z - cz) <= STADIUM.radiusM;
   return roads
-    .filter(({ width = 0, points }) => width >= STADIUM.narrowestM && points.some(isNear))
+    .filter(({ width = 0, points }) => width >= STADIUM.minRoadWidthM && points.some(isNear))
     .flatMap((road) => {
-      if (!inFile.has(road.id)) return road;
-      return LESSER_KINDS.has(road.kind) ? { ...road, kind: 'unclassified' } : [];
+      if (!cityRoadIds.has(road.id)) return road;
+      return UNLIT_KINDS.has(road.kind) ? { ...road, kind: 'unclassified' } : [];
     });
 }

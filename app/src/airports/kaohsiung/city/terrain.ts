@@ -19,22 +19,25 @@ import { addSurface } from '../kit/meshes';
 import type { ElevationGrid } from './records';
 
 export type TerrainHeightField = {
-  /** Metres above the airport, on the triangles that are drawn. Allocates nothing. */
+  /** Returns the height of the drawn triangles in metres above the airport. Allocates nothing. */
   height: GroundHeight;
   add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh>;
 };
 
 export type TerrainOptions = {
-  /** The field around this one, into which it melts; without one it sinks to 0 at its edges. */
+  /** The terrain around this one, into which its edges blend. Without it, the edges sink to 0. */
   edgeHeight?: GroundHeight;
-  /** Where another field is drawn. */
+  /** The area that another terrain covers, and which this one leaves out. */
   excludeBounds?: PlanBounds;
 };
 
-const COARSEST_FILTERED_M = 120;
-/** The town's streets are drawn on level ground: only what rises above it counts as a hill. */
-const LOWLAND_M = { flatBelow: 40, wholeAbove: 85 };
-const EDGE_M = { melting: 1200, sinking: 800 };
+const MAX_FILTERED_STEP_M = 120;
+/**
+ * The city's streets are drawn on level ground. Heights below `flatBelow` therefore become 0, and only those above
+ * `unchangedAbove` stay as they are.
+ */
+const LOWLAND_M = { flatBelow: 40, unchangedAbove: 85 };
+const EDGE_M = { blending: 1200, sinking: 800 };
 const HILLS = {
   sinkM: 0.025,
   flatM: 0.1,
@@ -43,18 +46,30 @@ const HILLS = {
   tintM: [40, 350],
 } as const;
 
-/** Heights above the airport. A fine grid also loses its lone peaks and its lowland. */
+/**
+ * Converts the grid to heights above the airport. In a fine grid, it also removes single peaks and flattens the
+ * lowland.
+ */
 export function* calibrateKaohsiungHeightsInSlices(grid: ElevationGrid): SlicedBuild<Float32Array> {
-  const raised = new Float32Array(grid.heights).map((height) => Math.max(0, height - grid.airport_elevation));
-  if (grid.step > COARSEST_FILTERED_M) return raised;
-  const medians = yield* filterInSlices(raised, grid, (around) => around.sort((a, b) => a - b)[around.length >> 1]);
+  const heightsAboveAirport = new Float32Array(grid.heights).map((height) =>
+    Math.max(0, height - grid.airport_elevation),
+  );
+  if (grid.step > MAX_FILTERED_STEP_M) return heightsAboveAirport;
+  const medians = yield* filterInSlices(
+    heightsAboveAirport,
+    grid,
+    (around) => around.sort((a, b) => a - b)[around.length >> 1],
+  );
   return yield* filterInSlices(medians, grid, (around, weights) => {
     const mean = around.reduce((sum, height, i) => sum + height * weights[i], 0) / weights.reduce((a, b) => a + b);
-    return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.wholeAbove);
+    return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.unchangedAbove);
   });
 }
 
-/** Makes each sample of the 3 × 3 round it, which weigh 4 in the middle, 2 beside it and 1 in the corners. */
+/**
+ * Computes each value from the 3 × 3 values around it. Their weights are 4 in the middle, 2 beside it and 1 in the
+ * corners.
+ */
 function* filterInSlices(
   values: Float32Array,
   { columns, rows }: ElevationGrid,
@@ -77,7 +92,7 @@ function* filterInSlices(
   return filtered;
 }
 
-/** The ground of a grid, level under the water and the airfield. */
+/** Creates the terrain of an elevation grid. It is level under the water and the airfield. */
 export function* createKaohsiungCityTerrainInSlices(
   { waterSurface }: { waterSurface: PolygonSet },
   source: ElevationGrid,
@@ -94,41 +109,41 @@ export function* createKaohsiungCityTerrainInSlices(
   for (let row = 0, i = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, i++) {
       const [x, z] = [minX + column * step, minZ + row * step];
-      const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
-      const own = MathUtils.smoothstep(fromEdge, 0, edgeHeight ? EDGE_M.melting : EDGE_M.sinking);
-      table[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, table[i], own);
+      const distanceToEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+      const ownShare = MathUtils.smoothstep(distanceToEdge, 0, edgeHeight ? EDGE_M.blending : EDGE_M.sinking);
+      table[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, table[i], ownShare);
     }
     yield;
   }
 
   function height(x: number, z: number): number {
-    const inside = heightOnTriangles(table, grid, x, z);
-    return Number.isNaN(inside) ? (edgeHeight?.(x, z) ?? 0) : inside;
+    const gridHeight = heightOnTriangles(table, grid, x, z);
+    return Number.isNaN(gridHeight) ? (edgeHeight?.(x, z) ?? 0) : gridHeight;
   }
-  function* add(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
+  function* addHills(group: Object3D, material: MeshStandardMaterial): SlicedBuild<Mesh> {
     const hills = yield* buildHillGeometryInSlices(grid, height, excludeBounds);
     const tinted = cloneWithShaderPatch(material);
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
   }
-  return { height, add };
+  return { height, add: addHills };
 }
 
-/** The places of a grid's lines along one axis, and of those cuts that fall between them. */
-function linesOf(first: number, step: number, count: number, cuts: number[]): number[] {
+/** Returns the coordinates of a grid's lines along one axis, and of those `cuts` that lie between them. */
+function gridLines(first: number, step: number, count: number, cuts: number[]): number[] {
   const lines = Array.from({ length: count }, (_, i) => first + i * step);
-  const within = cuts.filter((cut) => cut > first && cut < lines[count - 1]);
-  return [...new Set([...lines, ...within])].sort((a, b) => a - b);
+  const innerCuts = cuts.filter((cut) => cut > first && cut < lines[count - 1]);
+  return [...new Set([...lines, ...innerCuts])].sort((a, b) => a - b);
 }
 
-/** Level cells get no triangles: the flat land, water and parks show there. */
+/** Level cells get no triangles, because the flat land, the water and the parks are drawn there. */
 function* buildHillGeometryInSlices(
   { left, top, step, columns, rows }: PlanGrid,
   height: GroundHeight,
   [holeMinX, holeMaxX, holeMinZ, holeMaxZ]: PlanBounds = [Infinity, Infinity, Infinity, Infinity],
 ): SlicedBuild<BufferGeometry> {
-  const xs = linesOf(left, step, columns, [holeMinX, holeMaxX]);
-  const zs = linesOf(top, step, rows, [holeMinZ, holeMaxZ]);
+  const xs = gridLines(left, step, columns, [holeMinX, holeMaxX]);
+  const zs = gridLines(top, step, rows, [holeMinZ, holeMaxZ]);
   const heights = new Float32Array(xs.length * zs.length);
   const [positions, colors] = [new Float32Array(3 * heights.length), new Float32Array(3 * heights.length)];
   const index: number[] = [];
@@ -139,7 +154,7 @@ function* buildHillGeometryInSlices(
       heights[i] = height(x, z);
       positions.set([x, heights[i] - HILLS.sinkM, z], 3 * i);
       color.lerpColors(HILLS.low, HILLS.high, MathUtils.smoothstep(heights[i], ...HILLS.tintM)).toArray(colors, 3 * i);
-      // The cell of which this is the last corner.
+      // Adds the cell between this point and its neighbours in the previous row and column.
       if (row === 0 || column === 0 || (x > holeMinX && x <= holeMaxX && z > holeMinZ && z <= holeMaxZ)) continue;
       const above = i - xs.length;
       if (Math.max(heights[above - 1], heights[above], heights[i - 1], heights[i]) <= HILLS.flatM) continue;

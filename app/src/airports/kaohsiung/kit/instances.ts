@@ -15,9 +15,9 @@ export const UNIT_BOX = new BoxGeometry(1, 1, 1);
 
 const UP = new Vector3(0, 1, 0);
 const PAINT_THICKNESS_M = 0.012;
-const MIN_MARK_M = 0.001;
+const MIN_STRIP_M = 0.001;
 
-/** Scales a unit shape, turns it about the vertical axis and moves its middle to (x, y, z). */
+/** Returns a matrix that scales a unit shape, turns it about the vertical axis and moves its centre to (x, y, z). */
 export function boxInstanceMatrix(
   x: number,
   y: number,
@@ -33,10 +33,10 @@ export function boxInstanceMatrix(
     .setPosition(x, y, z);
 }
 
-/** The turn that lays a shape's x axis along the line from one place to another. */
-const yawAlong = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
+/** Returns the yaw that turns the x axis of a shape into the direction from one point to another. */
+const yawBetween = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
 
-/** One mesh for all the places; none for an empty list. */
+/** Adds one mesh with an instance for each matrix, or nothing if there are none. */
 export function addInstancedMesh(
   group: Object3D,
   name: string,
@@ -62,30 +62,39 @@ function addInstances(
   return mesh;
 }
 
-/** A painted line on the ground, as the place of a unit box. */
-export function pushPaintStrip(list: Matrix4[], from: PlanPoint, to: PlanPoint, height: number, width: number): void {
+/** Adds the matrix that makes a unit box a painted line on the ground. */
+export function pushPaintStrip(
+  matrices: Matrix4[],
+  from: PlanPoint,
+  to: PlanPoint,
+  height: number,
+  width: number,
+): void {
   const length = distance(from, to);
-  if (length <= MIN_MARK_M) return;
+  if (length <= MIN_STRIP_M) return;
   const [x, z] = midpoint(from, to);
-  list.push(boxInstanceMatrix(x, height, z, length, PAINT_THICKNESS_M, width, yawAlong(from, to)));
+  matrices.push(boxInstanceMatrix(x, height, z, length, PAINT_THICKNESS_M, width, yawBetween(from, to)));
 }
 
 export type BeamBatch = {
-  /** A member of section a × b. An upright one has a along x and b along z; the section turns with the member. */
-  beam(from: Point, to: Point, a: number, b?: number): void;
-  /** Adds all members as one mesh, also when there are none. */
+  /**
+   * Adds a beam of this section. In an upright beam, `width` lies along x and `depth` along z. `depth` defaults to
+   * `width`.
+   */
+  beam(from: Point, to: Point, width: number, depth?: number): void;
+  /** Adds all beams to the group as one mesh, even if there are none. */
   finish(name: string): InstancedMesh;
 };
 
 export function createBeamBatch(group: Object3D, material: Material): BeamBatch {
-  const members: Matrix4[] = [];
+  const matrices: Matrix4[] = [];
   return {
-    beam(from, to, a, b = a) {
-      const along = new Vector3(to[0] - from[0], to[1] - from[1], to[2] - from[2]);
-      const middle = new Vector3(...from).addScaledVector(along, 0.5);
-      const size = new Vector3(a, along.length(), b);
-      members.push(new Matrix4().compose(middle, new Quaternion().setFromUnitVectors(UP, along.normalize()), size));
+    beam(from, to, width, depth = width) {
+      const span = new Vector3(to[0] - from[0], to[1] - from[1], to[2] - from[2]);
+      const middle = new Vector3(...from).addScaledVector(span, 0.5);
+      const size = new Vector3(width, span.length(), depth);
+      matrices.push(new Matrix4().compose(middle, new Quaternion().setFromUnitVectors(UP, span.normalize()), size));
     },
-    finish: (name) => addInstances(group, name, UNIT_BOX, material, members),
+    finish: (name) => addInstances(group, name, UNIT_BOX, material, matrices),
   };
 }

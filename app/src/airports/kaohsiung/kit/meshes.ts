@@ -12,14 +12,14 @@ export function addGroup(parent: Object3D, name: string, userData: Record<string
   return group;
 }
 
-/** Something flat: it takes shadows and casts none. */
+/** Adds a flat mesh. It receives shadows and casts none. */
 export function addSurface(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
   const mesh = addSolid(parent, name, geometry, material);
   mesh.castShadow = false;
   return mesh;
 }
 
-/** Something that casts and takes shadows. */
+/** Adds a mesh that casts and receives shadows. */
 export function addSolid(
   parent: Object3D,
   name: string,
@@ -33,7 +33,7 @@ export function addSolid(
   return mesh;
 }
 
-/** `size` is width, height and depth before the box is turned about the vertical axis. */
+/** Adds a box. `size` is its width, height and depth before `yaw` turns it about the vertical axis. */
 export function addBox(
   parent: Object3D,
   name: string,
@@ -48,7 +48,7 @@ export function addBox(
   return mesh;
 }
 
-/** Nothing for fewer than three corners. */
+/** Adds a flat polygon, or nothing if it has fewer than three corners. */
 export function addFlatRing(
   parent: Object3D,
   name: string,
@@ -59,7 +59,7 @@ export function addFlatRing(
   return ring.length < 3 ? undefined : addSurface(parent, name, buildPolygonGeometry([[ring]], height), material);
 }
 
-/** Nothing for a single point, or without a width. */
+/** Adds a flat strip along a line, or nothing for a single point or without a width. */
 export function addRibbon(
   parent: Object3D,
   name: string,
@@ -71,7 +71,10 @@ export function addRibbon(
   return addSurface(parent, name, buildRibbonGeometry(points, width, height), material);
 }
 
-/** The ring raised by `depth` from `base`. Of two materials the first is for top and bottom, the second for the walls. */
+/**
+ * Returns the ring as a solid that rises by `depth` from the height `base`. Of two materials, the first is for top and
+ * bottom, the second for the walls.
+ */
 export function extrudeFootprint(
   ring: Polyline,
   depth: number,
@@ -80,7 +83,7 @@ export function extrudeFootprint(
 ): Mesh {
   const geometry = extrudeOutline(ring, depth, base);
   if (Array.isArray(material)) {
-    const walls = 6 * ring.length; // two triangles each, after those of top and bottom
+    const walls = 6 * ring.length; // two triangles for each wall; their vertices follow those of top and bottom
     const caps = geometry.attributes.position.count - walls;
     geometry.addGroup(0, caps, 0);
     geometry.addGroup(caps, walls, 1);
@@ -90,7 +93,7 @@ export function extrudeFootprint(
   return mesh;
 }
 
-/** Flat-shaded triangles: every three corners are one, counter-clockwise from outside. */
+/** Returns flat-shaded triangles. Every three corners are one triangle, counter-clockwise as seen from outside. */
 export function triangleGeometry(corners: readonly Point[]): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(corners.flat(), 3));
@@ -98,5 +101,5 @@ export function triangleGeometry(corners: readonly Point[]): BufferGeometry {
   return geometry;
 }
 
-/** The two triangles of a quad. */
+/** Returns the corners of the two triangles that make up a quad. */
 export const quadCorners = (a: Point, b: Point, c: Point, d: Point): Point[] => [a, b, c, a, c, d];

@@ -5,22 +5,25 @@ import {
   type BridgeRailingBatch,
   flushBridgeRailings,
 } from '../../../scene/blocks/roads/bridge-railings';
-import { type Deck, placeOnDeck } from './deck';
+import { type Deck, locateOnDeck } from './deck';
 
 // Metres.
-const FROM_HEIGHT = 0.6;
-const INSIDE = 0.5;
-const SAME_LEVEL = 1.3;
+const MIN_HEIGHT = 0.6;
+const EDGE_MARGIN = 0.5;
+const MAX_HEIGHT_DIFFERENCE = 1.3;
 
-/** Parapets along the edges of decks, open where decks join, at the kerbs before the terminals, and on the ground. */
+/**
+ * Adds parapets along the edges of the decks, except where decks join, at the kerbs in front of the terminals, and near
+ * the ground.
+ */
 export function addDeckParapets(group: Object3D, decks: readonly Deck[], kerbs: readonly Polyline[]): void {
   const isOpen = (x: number, z: number, y: number): boolean =>
-    y < FROM_HEIGHT ||
+    y < MIN_HEIGHT ||
     kerbs.some((kerb) => pointInPolygon(kerb, x, z)) ||
     decks.some((deck) => {
       const { distance, along } = nearestPointOnPolyline(deck.points, [x, z]);
-      const { width, height } = placeOnDeck(deck, along);
-      return distance < width / 2 - INSIDE && Math.abs(height - y) < SAME_LEVEL;
+      const { width, height } = locateOnDeck(deck, along);
+      return distance < width / 2 - EDGE_MARGIN && Math.abs(height - y) < MAX_HEIGHT_DIFFERENCE;
     });
   const batch: BridgeRailingBatch = {};
   for (const { points, heights, widths } of decks) {

@@ -3,7 +3,10 @@ import { distancesAlong, type Polyline, planLine, pointAlongPolyline } from '../
 import type { ElevatedRoadPath } from '../scene-data';
 import { DEPARTURE_RAMP_WAY, rampWidthAt } from './ramp-profile';
 
-/** The middle line of an elevated road. Each point has a height, a width, and the way to it along the line. */
+/**
+ * The centre line of an elevated road, with a height and a width for each point. `stations` are the distances of the
+ * points from the start of the line.
+ */
 export type Deck = {
   points: Polyline;
   heights: readonly number[];
@@ -13,28 +16,31 @@ export type Deck = {
 
 const RAMP_FOOT = { length: 15, width: 7 };
 
-export function deckOf({ points, elevations_m: heights, width, source }: ElevatedRoadPath): Deck {
+export function createDeck({ points, elevations_m: heights, width, source }: ElevatedRoadPath): Deck {
   const deck = { points, heights, widths: points.map(() => width), stations: distancesAlong(points) };
   return source?.way === DEPARTURE_RAMP_WAY ? buildDepartureRampRibbon(deck) : deck;
 }
 
-/** It widens towards the kerb before the hall, and begins and ends as wide as the roads on the ground. */
-function buildDepartureRampRibbon(plain: Deck): Deck {
-  const length = plain.stations.at(-1)!;
-  const stations = [...plain.stations, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);
-  const places = stations.map((along) => placeOnDeck(plain, along));
+/**
+ * Widens the departure road towards the kerb in front of the hall. At both ends it is as wide as the roads on the
+ * ground.
+ */
+function buildDepartureRampRibbon(mappedDeck: Deck): Deck {
+  const length = mappedDeck.stations.at(-1)!;
+  const stations = [...mappedDeck.stations, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);
+  const crossSections = stations.map((along) => locateOnDeck(mappedDeck, along));
   return {
     stations,
-    points: places.map(({ point }) => point),
-    heights: places.map(({ height }) => height),
-    widths: places.map(({ height }, i) => {
+    points: crossSections.map(({ point }) => point),
+    heights: crossSections.map(({ height }) => height),
+    widths: crossSections.map(({ height }, i) => {
       const share = Math.min(1, Math.min(stations[i], length - stations[i]) / RAMP_FOOT.length);
       return MathUtils.lerp(RAMP_FOOT.width, rampWidthAt(height), share);
     }),
   };
 }
 
-export function placeOnDeck({ points, heights, widths, stations }: Deck, along: number) {
+export function locateOnDeck({ points, heights, widths, stations }: Deck, along: number) {
   const { point, segment: i } = pointAlongPolyline(points, along, stations);
   const share = MathUtils.inverseLerp(stations[i], stations[i + 1], along);
   return {

@@ -10,38 +10,41 @@ import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';
 import type { TerminalDetail } from '../terminals/records';
-import { type Deck, deckOf, placeOnDeck } from './deck';
+import { createDeck, type Deck, locateOnDeck } from './deck';
 import { addDeckParapets } from './deck-parapets';
-import { placeBesideLanes } from './footings';
+import { findPierPosition } from './footings';
 import { correctRampElevations } from './ramp-profile';
 
-// Metres, by eye: this is no bridge design.
+// Metres, estimated by eye.
 const DECK = { below: 0.02, depth: 0.9 };
-const PIER = { first: 15, every: 30, fromHeight: 2.5, side: 1.3, footY: 0.07 };
-/** How far a pier's feet stand from the middle; nearer where lanes run all along the deck. */
-const ASIDE_SHARES = [0.32, 0.2];
+const PIER = { first: 15, spacing: 30, minHeight: 2.5, side: 1.3, footY: 0.07 };
+/**
+ * Distance of a pier's shafts from the centre line, as a share of the deck's width. The second is used where lanes
+ * below leave no room for the first.
+ */
+const PIER_OFFSET_SHARES = [0.32, 0.2];
 const FOOTING = { y: 0.1, side: 2.3, height: 0.3 };
 const CROSSHEAD = { share: 0.85, height: 0.6, thickness: 1.8 };
 const LANDING = { depth: 9, bottom: 11.18, top: 12.08 };
-const LANES = { lines: 4, width: 3.5, every: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
+const LANES = { lines: 4, width: 3.5, spacing: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
 
-/** The ramps and viaducts of a road feature; the departure road also gets the kerb before the hall. */
+/** Builds the ramps and viaducts of a road feature. The departure road also gets the kerb in front of the hall. */
 export function buildElevatedRoads(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
   const decks = (feature.paths ?? []).flatMap((path) => buildElevatedRoadPath(group, path, site) ?? []);
   if (feature.id !== 'DEPARTURE-ROAD') return;
   const [hall, domestic] = ['INT', 'DOM'].map((id) => site.data.features.find((terminal) => terminal.id === id));
   if (hall?.terminal_detail) buildUpperCurbLanding(group, hall.terminal_detail, site.materials);
   const frontages = [hall?.terminal_detail?.frontage, domestic?.domestic_detail?.frontage];
-  const kerbs = frontages.flatMap((frontage) => (frontage ? [upperCurb(frontage)] : []));
+  const kerbs = frontages.flatMap((frontage) => (frontage ? [upperCurbRing(frontage)] : []));
   addDeckParapets(group, decks, kerbs);
 }
 
-function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: KaohsiungSite): Deck | undefined {
-  const { points, elevations_m: heights, height_status: status } = given;
+function buildElevatedRoadPath(group: Object3D, mappedPath: ElevatedRoadPath, site: KaohsiungSite): Deck | undefined {
+  const { points, elevations_m: heights, height_status: status } = mappedPath;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
   if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
-  const path = site.isIntegrated ? correctRampElevations(given) : given;
-  const deck = deckOf(path);
+  const path = site.fitsLandsideLayout ? correctRampElevations(mappedPath) : mappedPath;
+  const deck = createDeck(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);
   addSolid(group, `elevated-road-surface-${path.id}`, surface, site.materials.asphalt);
   registerDrivingSurface(site.groups.roads, surface, path);
@@ -49,7 +52,7 @@ function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: K
   return deck;
 }
 
-/** The solid deck under a road's surface, and a pair of piers wherever the deck is high enough for them. */
+/** Builds the slab below a road's surface, and pairs of piers wherever the deck is high enough. */
 function buildElevatedRoadStructure(
   parent: Object3D,
   id: string,
@@ -62,61 +65,71 @@ function buildElevatedRoadStructure(
   });
   addSolid(group, 'bridge-deck-solid', buildSlabUnderRibbon(surface, DECK.below, DECK.depth), concrete);
 
-  const [shafts, crossheads, footings]: Matrix4[][] = [[], [], []];
-  function feetAt(along: number, asideShare: number): PlanPoint[] {
-    const { point, width, line } = placeOnDeck(deck, along);
-    return BOTH_SIDES.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * asideShare * width));
+  const [shaftMatrices, crossheads, footings]: Matrix4[][] = [[], [], []];
+  function shaftsAt(along: number, offsetShare: number): PlanPoint[] {
+    const { point, width, line } = locateOnDeck(deck, along);
+    return BOTH_SIDES.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * offsetShare * width));
   }
-  function standNear(due: number) {
-    const stretch = [due - PIER.every / 2, due + PIER.every / 2] as const;
-    for (const share of ASIDE_SHARES) {
-      const along = placeBesideLanes(due, stretch, FOOTING.side, (place) => feetAt(place, share));
-      if (along !== undefined) return { ...placeOnDeck(deck, along), feet: feetAt(along, share) };
+  function findPierNear(dueAlong: number) {
+    const stretch = [dueAlong - PIER.spacing / 2, dueAlong + PIER.spacing / 2] as const;
+    for (const share of PIER_OFFSET_SHARES) {
+      const along = findPierPosition(dueAlong, stretch, FOOTING.side, (place) => shaftsAt(place, share));
+      if (along !== undefined) return { ...locateOnDeck(deck, along), shafts: shaftsAt(along, share) };
     }
     return undefined;
   }
-  for (const due of range(PIER.first, deck.stations.at(-1)!, PIER.every)) {
-    const place = standNear(due);
-    if (!place || place.height <= PIER.fromHeight) continue;
-    const { point, height, width, line, feet } = place;
+  for (const dueAlong of range(PIER.first, deck.stations.at(-1)!, PIER.spacing)) {
+    const pier = findPierNear(dueAlong);
+    if (!pier || pier.height <= PIER.minHeight) continue;
+    const { point, height, width, line, shafts: pierShafts } = pier;
     const top = height - DECK.depth - CROSSHEAD.height;
-    for (const [x, z] of feet) {
-      shafts.push(boxInstanceMatrix(x, (PIER.footY + top) / 2, z, PIER.side, top - PIER.footY, PIER.side));
+    for (const [x, z] of pierShafts) {
+      shaftMatrices.push(boxInstanceMatrix(x, (PIER.footY + top) / 2, z, PIER.side, top - PIER.footY, PIER.side));
       footings.push(boxInstanceMatrix(x, FOOTING.y, z, FOOTING.side, FOOTING.height, FOOTING.side));
     }
-    const { thickness, height: tall, share } = CROSSHEAD;
-    crossheads.push(boxInstanceMatrix(point[0], top + tall / 2, point[1], thickness, tall, share * width, line.yaw));
+    const { thickness, height: crossheadHeight, share } = CROSSHEAD;
+    crossheads.push(
+      boxInstanceMatrix(
+        point[0],
+        top + crossheadHeight / 2,
+        point[1],
+        thickness,
+        crossheadHeight,
+        share * width,
+        line.yaw,
+      ),
+    );
   }
-  addInstancedMesh(group, 'bridge-pier-shafts', UNIT_BOX, concrete, shafts);
+  addInstancedMesh(group, 'bridge-pier-shafts', UNIT_BOX, concrete, shaftMatrices);
   addInstancedMesh(group, 'bridge-pier-crossheads', UNIT_BOX, concrete, crossheads);
   addInstancedMesh(group, 'bridge-pier-footings', UNIT_BOX, concrete, footings);
   return group;
 }
 
-const southOf = ([x, z]: PlanPoint, metres: number): PlanPoint => [x, z + metres];
+const moveSouth = ([x, z]: PlanPoint, metres: number): PlanPoint => [x, z + metres];
 
-const upperCurb = ([from, to]: TerminalDetail['frontage']): Polyline => [
+const upperCurbRing = ([from, to]: TerminalDetail['frontage']): Polyline => [
   from,
   to,
-  southOf(to, LANDING.depth),
-  southOf(from, LANDING.depth),
+  moveSouth(to, LANDING.depth),
+  moveSouth(from, LANDING.depth),
 ];
 
-/** The pavement between the hall's doors and the departure road, and the lanes beyond it. */
+/** Builds the pavement between the hall's doors and the departure road, and the lane marks beyond it. */
 function buildUpperCurbLanding(
   group: Object3D,
   { frontage }: TerminalDetail,
   { concrete, paint }: KaohsiungMaterials,
 ): void {
   const [west, east] = frontage;
-  const landing = extrudeFootprint(upperCurb(frontage), LANDING.top - LANDING.bottom, LANDING.bottom, concrete);
+  const landing = extrudeFootprint(upperCurbRing(frontage), LANDING.top - LANDING.bottom, LANDING.bottom, concrete);
   landing.name = 'upper-curb-landing';
   group.add(landing);
 
   const { length, yaw, toWorld } = planLine(west, east);
   for (let line = 1; line <= LANES.lines; line++) {
-    for (let from = 0; from < length; from += LANES.every) {
-      const [x, z] = southOf(toWorld(from + LANES.dash / 2), LANDING.depth + line * LANES.width);
+    for (let from = 0; from < length; from += LANES.spacing) {
+      const [x, z] = moveSouth(toWorld(from + LANES.dash / 2), LANDING.depth + line * LANES.width);
       const dash = Math.min(LANES.dash, length - from);
       addBox(group, 'frontage-lane-dash', [dash, LANES.thickness, LANES.dashWidth], [x, LANES.y, z], yaw, paint);
     }

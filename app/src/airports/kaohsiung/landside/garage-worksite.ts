@@ -3,12 +3,12 @@ import { edgesOf, type Polyline, planLine, pointInPolygon } from '../../../core/
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addGroup, extrudeFootprint } from '../kit/meshes';
-import { type KaohsiungMaterials, plainMaterial } from '../materials';
+import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
 export const GARAGE_WORKSITE_ID = 'WORKS-119613298';
 
-// Scene metres. The picture is that of a worksite; it says nothing of how far the works are.
+// Scene metres. The model shows a typical building site, not the real progress of the works.
 const SLABS = { tops: [0.3, 4.2, 8.4, 12.6], thickness: 0.3 };
 const GRID = { fromX: -340, toX: -284, fromZ: 744, toZ: 784, step: 8 };
 const STEEL = { foot: 0.3, floors: [4.2, 8.4, 12.6, 16.8, 22.2], column: 0.4, beam: [0.3, 0.4] } as const;
@@ -19,7 +19,7 @@ const CRANE: readonly (readonly [from: Point, to: Point, section: number])[] = [
   [[-329, 28, 772], [-308, 27, 759.9], 0.1], // tie
 ];
 
-/** The garage that is being built east of the terminals: slabs, a bare steel frame, a hoarding and a crane. */
+/** Builds the unfinished garage east of the terminals: slabs, a bare steel frame, a hoarding and a crane. */
 export function buildEastGarageWorksite(
   parent: Object3D,
   { points: footprint = [] }: KaohsiungFeature,
@@ -35,25 +35,25 @@ export function buildEastGarageWorksite(
     group.add(slab);
   }
 
-  const frame = createBeamBatch(group, plainMaterial(0x829963, 0.75));
-  raiseFrame(frame, footprint);
+  const frame = createBeamBatch(group, createPlainMaterial(0x829963, 0.75));
+  addSteelFrame(frame, footprint);
   frame.finish('garage-exposed-steel-frame');
 
-  // Upright boards: a beam's section would lie flat along every edge that runs north and south.
+  // The boards are no beams, because a beam's section would lie flat along edges that run north and south.
   const boards = edgesOf(footprint).map(([from, to]) => {
     const { length, yaw, toWorld } = planLine(from, to);
     const [x, z] = toWorld(length / 2);
     return boxInstanceMatrix(x, HOARDING.y, z, length, HOARDING.height, HOARDING.thickness, yaw);
   });
-  addInstancedMesh(group, 'garage-worksite-hoarding', UNIT_BOX, plainMaterial(0x577e91, 0.8), boards);
+  addInstancedMesh(group, 'garage-worksite-hoarding', UNIT_BOX, createPlainMaterial(0x577e91, 0.8), boards);
 
-  const crane = createBeamBatch(group, plainMaterial(0xd8ad41, 0.6));
+  const crane = createBeamBatch(group, createPlainMaterial(0xd8ad41, 0.6));
   for (const member of CRANE) crane.beam(...member);
   crane.finish('garage-construction-crane');
   return group;
 }
 
-function raiseFrame({ beam }: BeamBatch, footprint: Polyline): void {
+function addSteelFrame({ beam }: BeamBatch, footprint: Polyline): void {
   for (let x = GRID.fromX; x <= GRID.toX; x += GRID.step) {
     for (let z = GRID.fromZ; z <= GRID.toZ; z += GRID.step) {
       if (!pointInPolygon(footprint, x, z)) continue;

@@ -15,18 +15,21 @@ export type LandsideRoad = {
   height_status: 'ground-reference-not-surveyed';
 };
 
-/** `yaw` turns a car that is parked in the stall. */
+/** `yaw` is that of a car parked in the stall. */
 export type ParkingStall = { center: PlanPoint; points: Polyline; yaw: number };
 
-/** Trees stand along the first edge of a "parking-row", and round the middle of any other kind. */
+/** The trees of a "parking-row" stand along its first edge, those of any other kind around its centre. */
 export type ParkingIsland = { kind: string; points: Polyline };
 
-/** The roads and car parks before the terminals, in scene metres. The rings of its surfaces are closed. */
+/**
+ * The roads and car parks in front of the terminals, in scene metres. The rings of all surfaces repeat their first
+ * point.
+ */
 export type KaohsiungLandsideLayout = {
-  /** Of the mapped roads that it was made from. */
+  /** Digest of the mapped roads from which the layout was made. */
   source_sha256: string;
   accuracy: string;
-  /** The roads of the airport's data that the layout replaces. */
+  /** Ids of those roads in the airport's data that the layout replaces. */
   road_ids: string[];
   roads: LandsideRoad[];
   stalls: ParkingStall[];
@@ -34,7 +37,7 @@ export type KaohsiungLandsideLayout = {
   asphalt: PolygonSet;
   edges: PolygonSet;
   curbs: PolygonSet;
-  /** The middle line of the covered link between the terminals, and the height of its floor at each point. */
+  /** Centre line of the covered link between the terminals. `linkHeights` has the height of its floor at each point. */
   linkPoints: Polyline;
   linkHeights: number[];
 };

@@ -11,7 +11,7 @@ const buildParkingBays = withoutPauses(buildParkingBaysInSlices);
 // biome-ignore format: four corners
 const square = (x: number, half: number): PlanPoint[] => [[x - half, -half], [x + half, -half], [x + half, half], [x - half, half]];
 
-test('every fifth stall of the whole layout stays empty, and stalls and trees keep clear of a metro entrance', () => {
+test('leaves every fifth stall of the layout empty, and keeps stalls and trees away from a metro entrance', () => {
   // Stalls 0 to 2 lie in another car park; the entrance is 7.9 m from stall 7 and 2.1 m from stall 8.
   const stalls = Array.from({ length: 10 }, (_, i) => ({ center: [i * 10, 0], points: square(i * 10, 1), yaw: 0 }));
   const islands = [{ kind: 'parking-row', points: square(66, 7).map(([x, z]) => [x, z + 7]) }]; // trees at 62.1, 66 and 69.9

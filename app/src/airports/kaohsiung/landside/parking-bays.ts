@@ -23,18 +23,24 @@ import { kaohsiungLandsideLayout } from './layout-table';
 
 const PLANTING = { parkingGreen: 0x638052, treeGreen: 0x3d6747, treeTrunk: 0x766758 };
 const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
-const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900, tileM: 100 };
-const EVERY_NTH_EMPTY = 5;
+const STRIPE = { y: 0.06, widthM: 0.105, visibleWithinM: 900, tileM: 100 };
+const EMPTY_STALL_INTERVAL = 5;
 const CAR_Y = -0.1;
-const CAR_SEEN_M: Record<string, number> = { 'Parked cars far away': Infinity, 'Parked car glass': 1000 };
-const FITTINGS = { blockM: 50, seenM: 90, wheelsSeenM: 300 };
+const CAR_PARTS_VISIBLE_WITHIN_M: Record<string, number> = {
+  'Parked cars far away': Infinity,
+  'Parked car glass': 1000,
+};
+const CAR_DETAILS = { blockM: 50, visibleWithinM: 90, wheelsVisibleWithinM: 300 };
 const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
 const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
 const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 };
 const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
 const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;
 
-/** The stalls, cars, islands and trees of the layout that lie in one surface car park. */
+/**
+ * Builds those stalls, cars, islands and trees of the layout that lie in this car park. Only surface car parks have
+ * them.
+ */
 export function* buildParkingBaysInSlices(
   parent: Object3D,
   { type, points: outline = [] }: KaohsiungFeature,
@@ -54,10 +60,10 @@ export function* buildParkingBaysInSlices(
 
   const stripes: Matrix4[] = [];
   const cars: ParkedCarSpot[] = [];
-  layout.stalls.forEach(({ center, points, yaw }, numberInLayout) => {
+  layout.stalls.forEach(({ center, points, yaw }, stallIndex) => {
     if (!pointInPolygon(outline, ...center) || isAtEntrance(center, ENTRANCE_CLEAR_M.stall)) return;
     for (const [from, to] of edgesOf(points)) pushPaintStrip(stripes, from, to, STRIPE.y, STRIPE.widthM);
-    if (numberInLayout % EVERY_NTH_EMPTY !== 0) cars.push({ x: center[0], y: CAR_Y, z: center[1], angle: yaw });
+    if (stallIndex % EMPTY_STALL_INTERVAL !== 0) cars.push({ x: center[0], y: CAR_Y, z: center[1], angle: yaw });
   });
 
   const trees: PlanPoint[] = [];
@@ -67,49 +73,53 @@ export function* buildParkingBaysInSlices(
     const planted = island.points.map((corner) => lerpPlanPoint(middle, corner, ISLAND.plantedShare));
     addFlatRing(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
     addFlatRing(group, 'parking-planted-island', planted, ISLAND.plantedY, green);
-    trees.push(...treeSpots(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEAR_M.tree)));
+    trees.push(...listTreePositions(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEAR_M.tree)));
   }
 
-  const onEachTree = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>
+  const treeMatrices = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>
     trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
   const stripe = Object.assign(new Mesh(UNIT_BOX, materials.paint), { name: 'parking-bay-stripes' });
   for (const mesh of addTiledInstances(group, stripe, stripes, STRIPE.tileM)) {
     mesh.castShadow = mesh.receiveShadow = true;
-    hideBeyond(STRIPE.seenM, mesh);
+    hideBeyond(STRIPE.visibleWithinM, mesh);
   }
   yield* addCarsInSlices(group, cars);
-  addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
-  addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));
+  addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, treeMatrices(TRUNK));
+  addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, treeMatrices(CROWN));
   return group;
 }
 
-/** A thousand whole cars are more triangles than the rest of the airport: only the nearest have lights and plates. */
+/**
+ * Adds the parked cars. A thousand complete cars would have more triangles than the rest of the airport, so lights and
+ * number plates are drawn only near the camera.
+ */
 function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): SlicedBuild<void> {
-  const lot = addParkedCars(parent, spots);
-  for (const part of [...lot.children] as InstancedMesh[]) {
+  const carGroup = addParkedCars(parent, spots);
+  for (const part of [...carGroup.children] as InstancedMesh[]) {
     yield;
-    const seenWithin = CAR_SEEN_M[part.name];
-    if (seenWithin) hideBeyond(seenWithin, part);
-    else if (part.name !== 'Parked car paint') splitIntoBlocks(lot, part);
+    const visibleWithinM = CAR_PARTS_VISIBLE_WITHIN_M[part.name];
+    if (visibleWithinM) hideBeyond(visibleWithinM, part);
+    else if (part.name !== 'Parked car paint') splitIntoBlocks(carGroup, part);
   }
 }
 
-function splitIntoBlocks(lot: Object3D, part: InstancedMesh): void {
-  const places = Array.from({ length: part.count }, (_, i) => {
-    const place = new Matrix4();
-    part.getMatrixAt(i, place);
-    return place;
+function splitIntoBlocks(carGroup: Object3D, part: InstancedMesh): void {
+  const matrices = Array.from({ length: part.count }, (_, i) => {
+    const matrix = new Matrix4();
+    part.getMatrixAt(i, matrix);
+    return matrix;
   });
-  const seenWithin = part.name === 'Parked car rubber' ? FITTINGS.wheelsSeenM : FITTINGS.seenM;
-  const blockOf = ({ elements }: Matrix4) => String(Math.floor(elements[12] / FITTINGS.blockM));
-  for (const block of groupBy(places, blockOf).values()) {
-    const mesh = addInstancedMesh(lot, part.name, part.geometry, part.material as Material, block)!;
-    hideBeyond(seenWithin, mesh);
+  const visibleWithinM =
+    part.name === 'Parked car rubber' ? CAR_DETAILS.wheelsVisibleWithinM : CAR_DETAILS.visibleWithinM;
+  const blockKey = ({ elements }: Matrix4) => String(Math.floor(elements[12] / CAR_DETAILS.blockM));
+  for (const block of groupBy(matrices, blockKey).values()) {
+    const mesh = addInstancedMesh(carGroup, part.name, part.geometry, part.material as Material, block)!;
+    hideBeyond(visibleWithinM, mesh);
   }
   part.removeFromParent().dispose();
 }
 
-function treeSpots({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoint[] {
+function listTreePositions({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoint[] {
   if (kind === 'parking-row') return ROW_TREES.map((share) => lerpPlanPoint(points[0], points[1], share));
   const { turns, radiusXM, radiusZM } = ROUND_TREES;
   return turns.map((turn) => [

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { ElevatedRoadPath } from '../scene-data';
 
-/** The road that climbs to the departures floor, and the one that leaves it before the domestic terminal. */
+/** OSM ways of the road that climbs to the departures level, and of its exit in front of the domestic terminal. */
 export const DEPARTURE_RAMP_WAY = 119613284;
 const EXIT_RAMP_WAY = 119613275;
 
@@ -9,13 +9,16 @@ const DOMESTIC_DECK = { y: 4.25, fromPoint: 1, toPoint: 3 };
 const EXIT_LIFT_M = 0.25;
 const RAMP = { narrowM: 12, wideM: 24, widensFromY: 10, widestFromY: 12 };
 
-/** The departure road widens as it rises to the kerb of the international terminal. */
+/** Returns the width of the departure road, which widens as it climbs to the kerb of the international terminal. */
 export function rampWidthAt(height: number): number {
   const share = MathUtils.clamp(MathUtils.inverseLerp(RAMP.widensFromY, RAMP.widestFromY, height), 0, 1);
   return MathUtils.lerp(RAMP.narrowM, RAMP.wideM, share);
 }
 
-/** A copy whose low stretch lies level with the domestic terminal's upper walkway, and whose exit still meets it. */
+/**
+ * Corrects the heights of a ramp. The departure road then passes the domestic terminal at the level of its upper
+ * walkway, and the exit still joins it.
+ */
 export function correctRampElevations(path: ElevatedRoadPath): ElevatedRoadPath {
   const way = path.source?.way;
   const elevations = path.elevations_m.map((height, i, { length }) => {

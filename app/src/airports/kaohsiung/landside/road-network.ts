@@ -15,19 +15,22 @@ export const kaohsiungLandsideRoadIds: ReadonlySet<string> = new Set(layout.road
 
 // Metres.
 const LAYERS = { asphalt: surfaceLayerHeights.road, edges: 0.115, curbs: 0.15 };
-const NARROWEST_DRIVEN = 3.5;
-const DASH = { first: 6, every: 10, length: 4, beforeEnd: 3, y: 0.12, width: 0.14, seenM: 1500 };
+const MIN_DRIVEN_WIDTH = 3.5;
+const DASH = { first: 6, spacing: 10, length: 4, beforeEnd: 3, y: 0.12, width: 0.14, visibleWithinM: 1500 };
 const ARROW = { fromSegment: 50, y: 0.125, shaft: 0.25 };
 const CROSSWALK = {
   way: 119613283,
   near: [-558, 731] as PlanPoint,
   bars: [-2.5, -1.65, -0.8, 0.05, 0.9, 1.75],
-  reach: 4.6,
+  halfLength: 4.6,
   y: 0.13,
   width: 0.42,
 };
 
-/** The roads before the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the crosswalk. */
+/**
+ * Builds the roads in front of the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the
+ * crosswalk.
+ */
 export function* buildLandsideRoadNetworkInSlices(
   roads: Object3D,
   { asphalt, paint, concrete }: KaohsiungMaterials,
@@ -37,7 +40,7 @@ export function* buildLandsideRoadNetworkInSlices(
   addSurface(group, 'road-asphalt', surface, asphalt);
   registerDrivingSurface(roads, surface);
   for (const { id, width, oneway, points } of layout.roads) {
-    if (!(width >= NARROWEST_DRIVEN)) continue;
+    if (!(width >= MIN_DRIVEN_WIDTH)) continue;
     const profile = { profilePoints: points, profileElevations: points.map(() => LAYERS.asphalt) };
     registerDrivingSurface(roads, surface, { id, width, oneway: oneway ?? undefined, ...profile });
   }
@@ -57,40 +60,46 @@ export function* buildLandsideRoadNetworkInSlices(
     }
   }
   const dashes = addInstancedMesh(group, 'road-lane-dashes', UNIT_BOX, paint, marks);
-  if (dashes) hideBeyond(DASH.seenM, dashes);
+  if (dashes) hideBeyond(DASH.visibleWithinM, dashes);
   const crosswalk: Matrix4[] = [];
-  const crossed = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
-  if (crossed) pushCrosswalk(crosswalk, crossed);
+  const crossedRoad = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
+  if (crossedRoad) pushCrosswalk(crosswalk, crossedRoad);
   addInstancedMesh(group, 'road-crosswalk', UNIT_BOX, paint, crosswalk);
   addSurface(group, 'road-direction-arrows', triangleGeometry(arrowheads), paint);
   return group;
 }
 
 function pushDashes(marks: Matrix4[], { length, toWorld }: PlanLine): void {
-  for (let from = DASH.first; from < length - DASH.length; from += DASH.every) {
+  for (let from = DASH.first; from < length - DASH.length; from += DASH.spacing) {
     const to = Math.min(from + DASH.length, length - DASH.beforeEnd);
     pushPaintStrip(marks, toWorld(from), toWorld(to), DASH.y, DASH.width);
   }
 }
 
 function pushArrow(marks: Matrix4[], heads: Point[], { length, toWorld }: PlanLine): void {
-  const at = (along: number, across = 0) => toWorld(length / 2 + along, across);
-  pushPaintStrip(marks, at(-2), at(1), ARROW.y, ARROW.shaft);
-  for (const [x, z] of [at(2), at(-1, -1), at(-1, 1)]) heads.push([x, ARROW.y, z]);
+  const arrowPoint = (along: number, across = 0) => toWorld(length / 2 + along, across);
+  pushPaintStrip(marks, arrowPoint(-2), arrowPoint(1), ARROW.y, ARROW.shaft);
+  for (const [x, z] of [arrowPoint(2), arrowPoint(-1, -1), arrowPoint(-1, 1)]) heads.push([x, ARROW.y, z]);
 }
 
 function pushCrosswalk(marks: Matrix4[], { points }: LandsideRoad): void {
-  let nearest: { segment: PlanLine; along: number; away: number } | undefined;
+  let nearest: { segment: PlanLine; along: number; distance: number } | undefined;
   for (const segment of planLinesOf(points)) {
     const [foot, across] = segment.toLocal(CROSSWALK.near);
     const along = Math.min(segment.length, Math.max(0, foot));
-    const away = Math.hypot(foot - along, across);
-    if (away < (nearest?.away ?? Infinity)) nearest = { segment, along, away };
+    const distance = Math.hypot(foot - along, across);
+    if (distance < (nearest?.distance ?? Infinity)) nearest = { segment, along, distance };
   }
   if (!nearest) return;
-  const { bars, reach, y, width } = CROSSWALK;
+  const { bars, halfLength, y, width } = CROSSWALK;
   const { segment, along } = nearest;
   for (const offset of bars) {
-    pushPaintStrip(marks, segment.toWorld(along + offset, -reach), segment.toWorld(along + offset, reach), y, width);
+    pushPaintStrip(
+      marks,
+      segment.toWorld(along + offset, -halfLength),
+      segment.toWorld(along + offset, halfLength),
+      y,
+      width,
+    );
   }
 }

@@ -10,12 +10,14 @@ export type SurroundingBuilding = ContextBuilding & {
   building_kind: string;
 };
 
-/** The mapped buildings and the street lamps right round the airport. */
+/** The mapped buildings and the street lamps next to the airport. */
 export type KaohsiungSurroundingsData = {
   meta: {
     airport: string;
     phase: string;
-    /** Digests of the airport's roads and outline, and of the mapped buildings, that the record was made from. */
+    /**
+     * Digests of the data from which this record was made: the airport's roads and outline, and the mapped buildings.
+     */
     source_scene_sha256: string;
     osm_sha256: string;
     osm_base: string;
@@ -26,7 +28,7 @@ export type KaohsiungSurroundingsData = {
   };
   buildings: SurroundingBuilding[];
   lamps: MappedLampRecord[];
-  /** How many mapped buildings were left out, by reason. */
+  /** Number of mapped buildings that were left out, by reason. */
   skipped_buildings: Record<string, number>;
   sources: SourceLink[];
   limitations: string[];

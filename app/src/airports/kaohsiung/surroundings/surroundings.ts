@@ -27,7 +27,10 @@ export const kaohsiungSurroundingSources = kaohsiungSurroundingsData.sources;
 export const kaohsiungSurroundingNote =
   '周邊白模沿用 OSM 輪廓；高度標記未核實，缺高度時以 9m 示意。道路路燈位置、高度與照明時序為估計，不代表現場燈具或開關狀態。';
 
-/** The mapped houses and the street lamps right round the airport, once for each model. They need no city files. */
+/**
+ * Adds the mapped houses and the street lamps next to the airport. They need no city files. Returns the existing ones
+ * if the model already has them.
+ */
 export const attachKaohsiungSurroundings = withoutPauses(attachKaohsiungSurroundingsInSlices);
 
 export function* attachKaohsiungSurroundingsInSlices(

@@ -3,25 +3,28 @@ import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { BOTH_SIDES, beamsAround, evenlySpacedWithin, extrudeAlongZ } from '../kit/profiles';
+import { addBeamsAround, BOTH_SIDES, evenlySpacedAtMost, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
 import { frontageEnds, type HallDetail } from './hall-dimensions';
 import { buildLandsidePhotoCorrection } from './landside-correction';
 import { terminalGlass } from './materials';
-import { isPhotoCorrection } from './parts';
+import { replacesUpperHall } from './parts';
 import type { TerminalDetail, TerminalFacadeRevision } from './records';
 
-// Metres; `out` is measured from the wall that carries the member.
+// Metres. `out` is measured from the wall that carries the part.
 const GLASS = { out: 0.11, thickness: 0.2 };
 const LOUVER = { out: 0.27, height: 0.25, depth: 0.4 };
 const FIN = { out: 0.3, width: 0.5, depth: 0.6 };
 const CONNECTOR_POST = { out: 0.13, width: 0.22, depth: 0.2, spacing: 6 };
 const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, head: 0.3 };
-const PROJECTION = { out: 1.95, width: 4.1, fromSplit: 0.05, windowWidth: 4, windowOut: 0.12 };
+const PROJECTION = { out: 1.95, width: 4.1, splitGap: 0.05, windowWidth: 4, windowOut: 0.12 };
 
-/** The glazing of the hall, and above it either what the photographs show or a plain upper volume with its frieze. */
+/**
+ * Builds the hall's glazing and its upper part. If the revision asks for it, the upper part follows photographs;
+ * otherwise it is a plain volume with a frieze.
+ */
 export function buildCentralHallDetail(
   parent: Object3D,
   detail: HallDetail,
@@ -32,7 +35,7 @@ export function buildCentralHallDetail(
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
-  if (isPhotoCorrection(revision)) {
+  if (replacesUpperHall(revision)) {
     buildLandsidePhotoCorrection(group, detail, revision, materials);
   } else {
     addPlainUpperVolume(group, detail, materials);
@@ -47,24 +50,24 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   const [u, y, v] = [(upper_u_min + upper_u_max) / 2, base + height / 2, (upper_v_min + upper_v_max) / 2];
   const glass = terminalGlass(materials);
   const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
-  const members: Matrix4[] = [];
+  const louversAndFins: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
     const longFace = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
     const shortFace = ({ out }: { out: number }) => u + sign * (width / 2 + out);
     addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, longFace(GLASS)], glass);
     addFrameBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [shortFace(GLASS), y, v], glass);
     for (let row = 0; row < rows; row++) {
-      const level = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
-      members.push(
-        boxInstanceMatrix(u, level, longFace(LOUVER), width, LOUVER.height, LOUVER.depth),
-        boxInstanceMatrix(shortFace(LOUVER), level, v, LOUVER.depth, LOUVER.height, depth),
+      const louverY = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
+      louversAndFins.push(
+        boxInstanceMatrix(u, louverY, longFace(LOUVER), width, LOUVER.height, LOUVER.depth),
+        boxInstanceMatrix(shortFace(LOUVER), louverY, v, LOUVER.depth, LOUVER.height, depth),
       );
     }
-    for (const at of evenlySpacedWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
-      members.push(boxInstanceMatrix(at, y, longFace(FIN), FIN.width, height, FIN.depth));
+    for (const finU of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+      louversAndFins.push(boxInstanceMatrix(finU, y, longFace(FIN), FIN.width, height, FIN.depth));
     }
   }
-  addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, members);
+  addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, louversAndFins);
 }
 
 function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: KaohsiungMaterials): void {
@@ -73,7 +76,7 @@ function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: Kao
   const glass = terminalGlass(materials);
   addFrameBox(group, 'connector-glazing', [u_max - u_min, height, GLASS.thickness], [(u_min + u_max) / 2, y, v], glass);
   const { out, width, depth, spacing } = CONNECTOR_POST;
-  const posts = evenlySpacedWithin(u_min, u_max, spacing).map((u) =>
+  const posts = evenlySpacedAtMost(u_min, u_max, spacing).map((u) =>
     boxInstanceMatrix(u, y, v - out, width, height, depth),
   );
   addInstancedMesh(group, 'connector-frames', UNIT_BOX, materials.building, posts);
@@ -117,29 +120,29 @@ function addFrieze(
     const pane = extrudeAlongZ(triangle, v + FRIEZE.out, FRIEZE.glass);
     addSolid(group, `landside-triangle-${k}`, pane, terminalGlass(materials)).receiveShadow = false;
   });
-  if (!revision || !asksForOutlines(revision)) return;
+  if (!revision || !hasTriangleOutlines(revision)) return;
   const outlines = createBeamBatch(group, materials.building);
   for (const triangle of triangles) {
     const corners = triangle.map(([u, y]) => [u, y, v + revision.face_offset!] as const);
-    beamsAround(outlines, corners, revision.frame_width);
+    addBeamsAround(outlines, corners, revision.frame_width);
   }
   outlines.finish('south-triangle-outlines');
 }
 
-function asksForOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
+function hasTriangleOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
   const isTagged = status === VISUAL_ESTIMATE && face === 'S' && profile === 'landside-triangle-outlines';
   return isTagged && Number.isFinite(frame_width) && frame_width > 0 && Number.isFinite(face_offset);
 }
 
-/** The narrow bays that widen the hall at both ends of its front. */
+/** Builds the narrow projections that widen the hall at both ends of its front. */
 export function buildHallSideProjections(
   parent: Object3D,
   detail: TerminalDetail,
   materials: KaohsiungMaterials,
 ): Group {
   const group = addFrameGroup(parent, 'hall-small-side-projections', detail.frame);
-  const { out, width, fromSplit, windowWidth, windowOut } = PROJECTION;
-  const [rear, height] = [detail.hall_split_v + fromSplit, detail.hall_height];
+  const { out, width, splitGap, windowWidth, windowOut } = PROJECTION;
+  const [rear, height] = [detail.hall_split_v + splitGap, detail.hall_height];
   frontageEnds(detail).forEach(([end, front], i) => {
     const sign = BOTH_SIDES[i];
     const u = end + sign * out;
@@ -147,8 +150,8 @@ export function buildHallSideProjections(
     addFrameBox(group, `hall-side-extension-${sign}`, [width, height, front - rear], centre, materials.building);
     for (const { bottom, top } of detail.frontage_glazing) {
       const size = [windowWidth, top - bottom, GLASS.thickness] as const;
-      const place = [u, (top + bottom) / 2, front + windowOut] as const;
-      addFrameBox(group, `hall-side-front-window-${sign}`, size, place, terminalGlass(materials));
+      const windowCentre = [u, (top + bottom) / 2, front + windowOut] as const;
+      addFrameBox(group, `hall-side-front-window-${sign}`, size, windowCentre, terminalGlass(materials));
     }
   });
   return group;

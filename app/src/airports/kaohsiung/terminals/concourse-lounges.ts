@@ -8,12 +8,12 @@ import { LOUNGE, planLounges } from './lounge-plan';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail } from './records';
 
-// Metres; `out` is measured from the wing's side line.
+// Metres. `out` is measured from the wing's side wall.
 const ROOF = { overhang: 0.3, thickness: 0.5 };
 const BAND = { out: 8.96, y: 7, thickness: 0.18, height: 3.5, length: 16.8 };
 const MULLION = { out: 9.1, across: 0.2, along: 0.16, panes: 6 };
 
-/** The gate lounges that stand out from the piers, one at the root of each bridge. */
+/** Builds the gate lounges that project from the piers, one where each boarding bridge starts. */
 export function buildConcourseLounges(
   parent: Object3D,
   detail: ConcourseDetail,
@@ -26,15 +26,20 @@ export function buildConcourseLounges(
   const { building, roof } = materials;
   const glass = concourseGlass(materials);
   const { acrossM, heightM, alongM } = LOUNGE;
-  for (const { bridgeId, side, sign, u, v } of planLounges(detail, bridges)) {
-    const box = (part: string, size: Point, centre: Point, material: Material) =>
+  for (const { bridgeId, sideU, sign, u, v } of planLounges(detail, bridges)) {
+    const addPart = (part: string, size: Point, centre: Point, material: Material) =>
       addFrameBox(group, `lounge-${part}-${bridgeId}`, size, centre, material);
-    box('body', [acrossM, heightM, alongM], [u, heightM / 2, v], building).userData.sourceBridge = bridgeId;
+    addPart('body', [acrossM, heightM, alongM], [u, heightM / 2, v], building).userData.sourceBridge = bridgeId;
     const roofSize: Point = [acrossM + 2 * ROOF.overhang, ROOF.thickness, alongM + 2 * ROOF.overhang];
-    box('roof', roofSize, [u, heightM + ROOF.thickness / 2, v], roof);
-    box('window-band', [BAND.thickness, BAND.height, BAND.length], [side + sign * BAND.out, BAND.y, v], glass);
-    for (const at of evenlySpaced(v - BAND.length / 2, v + BAND.length / 2, MULLION.panes)) {
-      box('mullion', [MULLION.across, BAND.height, MULLION.along], [side + sign * MULLION.out, BAND.y, at], building);
+    addPart('roof', roofSize, [u, heightM + ROOF.thickness / 2, v], roof);
+    addPart('window-band', [BAND.thickness, BAND.height, BAND.length], [sideU + sign * BAND.out, BAND.y, v], glass);
+    for (const mullionV of evenlySpaced(v - BAND.length / 2, v + BAND.length / 2, MULLION.panes)) {
+      addPart(
+        'mullion',
+        [MULLION.across, BAND.height, MULLION.along],
+        [sideU + sign * MULLION.out, BAND.y, mullionV],
+        building,
+      );
     }
   }
   return group;

@@ -3,7 +3,7 @@ import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedWithin, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
+import { BOTH_SIDES, evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -12,12 +12,14 @@ import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './record
 import { buildEllipticalWingShells } from './wing-shells';
 
 const ARCH_PIECES = 24;
-// Metres; `out` is measured from the wing's side line.
+// Metres. `out` is measured from the wing's side wall.
 const GLASS = { out: 0.1, thickness: 0.2 };
 const TRANSOM = { out: 0.13, across: 0.28, height: 0.12 };
 const MULLION = { out: 0.14, across: 0.28, along: 0.16 };
 
-/** The piers: elliptical shells where the revision asks for them, and vaults over glazed walls otherwise. */
+/**
+ * Builds the piers: as elliptical shells if the revision asks for them, otherwise with vaulted roofs over glazed walls.
+ */
 export function buildConcourseWings(
   parent: Object3D,
   detail: ConcourseDetail | undefined,
@@ -58,11 +60,11 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const glass = concourseGlass(materials);
   const mullions: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
-    const u = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
-    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [u(GLASS), y, middle], glass);
-    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [u(TRANSOM), y, middle], materials.building);
-    for (const v of evenlySpacedWithin(v_min, v_max, wing.mullion_spacing)) {
-      mullions.push(boxInstanceMatrix(u(MULLION), y, v, MULLION.across, height, MULLION.along));
+    const faceU = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
+    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [faceU(GLASS), y, middle], glass);
+    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
+    for (const v of evenlySpacedAtMost(v_min, v_max, wing.mullion_spacing)) {
+      mullions.push(boxInstanceMatrix(faceU(MULLION), y, v, MULLION.across, height, MULLION.along));
     }
   }
   addInstancedMesh(group, `frames-${name}`, UNIT_BOX, materials.building, mullions);

@@ -5,13 +5,13 @@ import { hideBeyond } from '../../../scene/contracts/drawing';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
 import {
-  beamsAlong,
-  circleHeight,
-  evenlySpacedWithin,
+  addBeamsAlong,
+  evenlySpacedAtMost,
   faceAtX,
   halfEllipse,
   type Quad,
-  sheetGeometry,
+  semicircleHeight,
+  smoothGeometry,
 } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
@@ -21,13 +21,13 @@ import { addNodeTower, NODE_TOWER } from './node-towers';
 import type { ConcourseDetail, ConnectorRevision, DetailFrame } from './records';
 
 const ARCH_PIECES = 32;
-const SAME_ANGLE = 1e-8;
-const INSIDE_M = 1e-6;
-const TOWER_FROM_END_M = 15; // where there is no pier to stand behind
+const MIN_ANGLE_STEP = 1e-8;
+const TOLERANCE_M = 1e-6;
+const TOWER_FROM_END_M = 15; // only for data without piers; otherwise each tower stands behind a pier
 const RIB_OUT_M = 0.08;
-const FRAMES_SEEN_M = 2000;
+const FRAMES_VISIBLE_WITHIN_M = 2000;
 const GLASS_END = { lengthM: 4, bays: 16, barOutM: 0.1, barShare: 0.65 };
-/** The ends of the mapped connector, which the barrel need not reach. */
+/** The ends of the mapped connector. The barrel roof may be shorter. */
 const END_WALLS = [
   { side: 'west', u: 0, sign: -1 },
   { side: 'east', u: 298.77, sign: 1 },
@@ -35,7 +35,7 @@ const END_WALLS = [
 const END_OUT_M = { border: 0.08, window: 0.12, arch: 0.16, bars: 0.18 };
 const END_FRAME = { archShare: 1.5, transomHeights: [8, 10, 12, 14, 16, 18] };
 
-/** The barrel roof between hall and piers, with its glazed ends and a node tower behind each pier. */
+/** Builds the connector between hall and piers: a barrel roof with glazed ends, and a glass tower behind each pier. */
 export function buildConnectorBarrel(
   parent: Object3D,
   frame: DetailFrame,
@@ -44,39 +44,39 @@ export function buildConnectorBarrel(
   concourse?: ConcourseDetail,
 ): Group | undefined {
   if (revision?.status !== VISUAL_ESTIMATE || revision.profile !== 'barrel-roof-arched-gabled-ends') return undefined;
-  const { u_min, u_max, spring_height: spring, frame_width } = revision;
+  const { u_min, u_max, spring_height: springY, frame_width } = revision;
   const group = addFrameGroup(parent, 'connector-barrel-detail', frame, {
-    nodeTowerRevision: { basis: 'photo-estimate', estimated: true, baseBottom: spring, ...NODE_TOWER },
+    nodeTowerRevision: { basis: 'photo-estimate', estimated: true, baseBottom: springY, ...NODE_TOWER },
   });
   const frames = createBeamBatch(group, materials.building);
   const glass = connectorGlass(materials);
-  const towers = towerFootprints(revision, concourse);
-  const { point, openAngles, vault } = barrelOf(revision, towers);
+  const towers = planTowerFootprints(revision, concourse);
+  const { point, openAngles, buildVault } = createBarrel(revision, towers);
 
   const [roofFrom, roofTo] = [u_min + GLASS_END.lengthM, u_max - GLASS_END.lengthM];
-  addSolid(group, 'connector-curved-roof', vault(roofFrom, roofTo), materials.roof);
+  addSolid(group, 'connector-curved-roof', buildVault(roofFrom, roofTo), materials.roof);
   for (const [side, from, to] of [
     ['west', u_min, roofFrom],
     ['east', roofTo, u_max],
   ] as const) {
-    addSolid(group, `connector-curved-glass-${side}`, vault(from, to), glass);
+    addSolid(group, `connector-curved-glass-${side}`, buildVault(from, to), glass);
     const { bays, barOutM, barShare } = GLASS_END;
     for (const angle of evenlySpaced(0, Math.PI, bays)) {
       frames.beam(point(from, angle, barOutM), point(to, angle, barOutM), barShare * frame_width);
     }
   }
-  for (const u of evenlySpacedWithin(u_min, u_max, revision.rib_spacing)) {
+  for (const u of evenlySpacedAtMost(u_min, u_max, revision.rib_spacing)) {
     for (const [a, b] of openAngles(u)) frames.beam(point(u, a, RIB_OUT_M), point(u, b, RIB_OUT_M), frame_width);
   }
   for (const [i, footprint] of towers.entries()) {
-    addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, spring, glass);
+    addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, springY, glass);
   }
   for (const end of END_WALLS) addEndWall(group, frames, end, revision, materials.building, glass);
-  hideBeyond(FRAMES_SEEN_M, frames.finish('connector-ribs-and-mullions'));
+  hideBeyond(FRAMES_VISIBLE_WITHIN_M, frames.finish('connector-ribs-and-mullions'));
   return group;
 }
 
-function towerFootprints(
+function planTowerFootprints(
   { u_min, u_max, v_min, v_max }: ConnectorRevision,
   concourse?: ConcourseDetail,
 ): FrameRectangle[] {
@@ -86,40 +86,40 @@ function towerFootprints(
   return middles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
 }
 
-/** The barrel's section in (v, height), drawn in by `inset`. */
+/** Returns the section of the barrel roof in (v, height). `inset` makes it smaller on all sides. */
 export function barrelSection({ v_min, v_max, spring_height, roof_rise }: ConnectorRevision, inset = 0) {
   return halfEllipse((v_min + v_max) / 2, (v_max - v_min) / 2 - inset, spring_height, roof_rise - inset);
 }
 
-function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
+function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
   const section = barrelSection(revision);
   const towerAngle = Math.acos(NODE_TOWER.squareSide / (revision.v_max - revision.v_min));
   const angles = [...evenlySpaced(0, Math.PI, ARCH_PIECES), towerAngle, Math.PI - towerAngle]
     .sort((a, b) => a - b)
-    .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= SAME_ANGLE);
+    .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= MIN_ANGLE_STEP);
 
-  function point(u: number, angle: number, outward = 0): Point {
-    const [v, height] = section.at(angle, outward);
+  function barrelPoint(u: number, angle: number, outward = 0): Point {
+    const [v, height] = section.pointAt(angle, outward);
     return [u, height, v];
   }
-  /** The pieces of the arch at `u` on which no tower stands. */
+  /** Returns the parts of the arch at `u` that no tower covers, as pairs of angles. */
   function openAngles(u: number): (readonly [number, number])[] {
-    const here = towers.filter(({ u_min, u_max }) => u > u_min + INSIDE_M && u < u_max - INSIDE_M);
+    const towersAtU = towers.filter(({ u_min, u_max }) => u > u_min + TOLERANCE_M && u < u_max - TOLERANCE_M);
     return segmentsOf(angles).filter(([a, b]) => {
-      const [v] = section.at((a + b) / 2);
-      return !here.some(({ v_min, v_max }) => v > v_min + INSIDE_M && v < v_max - INSIDE_M);
+      const [v] = section.pointAt((a + b) / 2);
+      return !towersAtU.some(({ v_min, v_max }) => v > v_min + TOLERANCE_M && v < v_max - TOLERANCE_M);
     });
   }
-  function vault(from: number, to: number) {
+  function buildVault(from: number, to: number) {
     const cuts = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > from && u < to);
     const quads = segmentsOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
       openAngles((west + east) / 2).map(
-        ([a, b]): Quad => [point(west, a), point(west, b), point(east, b), point(east, a)],
+        ([a, b]): Quad => [barrelPoint(west, a), barrelPoint(west, b), barrelPoint(east, b), barrelPoint(east, a)],
       ),
     );
-    return sheetGeometry(quads);
+    return smoothGeometry(quads);
   }
-  return { point, openAngles, vault };
+  return { point: barrelPoint, openAngles, buildVault };
 }
 
 function addEndWall(
@@ -130,7 +130,7 @@ function addEndWall(
   wall: Material,
   glass: Material,
 ): void {
-  const { v_min, v_max, spring_height: spring, window_bottom, end_inset, frame_width } = revision;
+  const { v_min, v_max, spring_height: springY, window_bottom, end_inset, frame_width } = revision;
   const outline = (inset: number): FaceOutline => [
     [v_min + inset, window_bottom + inset],
     ...barrelSection(revision, inset).outline(ARCH_PIECES),
@@ -143,16 +143,16 @@ function addEndWall(
   const arch = barrelSection(revision)
     .outline(ARCH_PIECES)
     .map(([v, y]): Point => [end + sign * END_OUT_M.arch, y, v]);
-  beamsAlong(frames, arch, END_FRAME.archShare * frame_width);
+  addBeamsAlong(frames, arch, END_FRAME.archShare * frame_width);
 
   const [u, middle, half] = [end + sign * END_OUT_M.bars, (v_min + v_max) / 2, (v_max - v_min) / 2];
   const [paneHalf, paneRise] = [half - end_inset, revision.roof_rise - end_inset];
   for (const y of END_FRAME.transomHeights) {
-    const reach = paneHalf * circleHeight(Math.max(0, y - spring) / paneRise);
-    if (reach > 0) frames.beam([u, y, middle - reach], [u, y, middle + reach], frame_width);
+    const halfLength = paneHalf * semicircleHeight(Math.max(0, y - springY) / paneRise);
+    if (halfLength > 0) frames.beam([u, y, middle - halfLength], [u, y, middle + halfLength], frame_width);
   }
-  for (const aside of [-half / 2, 0, half / 2]) {
-    const top = spring + paneRise * circleHeight(aside / paneHalf);
-    frames.beam([u, window_bottom + end_inset, middle + aside], [u, top, middle + aside], frame_width);
+  for (const offset of [-half / 2, 0, half / 2]) {
+    const top = springY + paneRise * semicircleHeight(offset / paneHalf);
+    frames.beam([u, window_bottom + end_inset, middle + offset], [u, top, middle + offset], frame_width);
   }
 }

@@ -5,25 +5,25 @@ import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { BOTH_SIDES, evenlySpacedWithin } from '../kit/profiles';
-import { placeBesideLanes } from '../landside/footings';
+import { BOTH_SIDES, evenlySpacedAtMost } from '../kit/profiles';
+import { findPierPosition } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
 import { domesticGlass, doubleSidedCopy } from './materials';
 
-// Metres; heights are measured from the floor, except those of pier and footing.
+// Metres. Heights are measured from the walkway's floor, those of piers and footings from the ground.
 const FLOOR = { width: 4.6, top: 0, thickness: 0.35 };
 const ROOF = { width: 4.9, top: 3.1, thickness: 0.16 };
-const BEYOND_WALLS_M = 0.3;
+const OVERHANG_M = 0.3;
 const WALL = { outerWidth: 4.6, innerWidth: 4.35, foot: 0.02, head: 3.02 };
-const PIER = { spacing: 14, apart: 4, foot: 0.07, section: 0.7 };
+const PIER = { spacing: 14, minDistance: 4, foot: 0.07, section: 0.7 };
 const FOOTING = { foot: 0.02, head: 0.22, section: 1.3 };
-const RIB = { reach: 2.4, y: 3.12, section: 0.1 };
-const WINDOW = { fromLength: 10, size: [1.4, 0.75, 0.08], aside: 2.34, y: 2.1 } as const;
+const RIB = { halfWidth: 2.4, y: 3.12, section: 0.1 };
+const WINDOW = { minWallLength: 10, size: [1.4, 0.75, 0.08], across: 2.34, y: 2.1 } as const;
 
 const { linkPoints, linkHeights } = kaohsiungLandsideLayout;
 
-/** The closed walkway on piers from the domestic terminal up to the international one. */
+/** Builds the enclosed walkway on piers that leads from the domestic terminal up to the international one. */
 export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials): Group {
   const group = addGroup(parent, 'domestic-international-covered-link', {
     accuracy:
@@ -32,7 +32,7 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
   addSlab(group, 'interterminal-link-floor', FLOOR, materials.concrete);
   addSlab(group, 'interterminal-link-opaque-roof', ROOF, materials.roof);
   const wall = doubleSidedCopy(materials.building);
-  for (const side of [0, 1]) addSolid(group, 'interterminal-link-enclosed-side', sideWall(side), wall);
+  for (const side of [0, 1]) addSolid(group, 'interterminal-link-enclosed-side', buildSideWall(side), wall);
   addSupportsAndWindows(group, materials);
   return group;
 }
@@ -40,22 +40,34 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
 function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Material): void {
   const segments = planLinesOf(linkPoints);
   const last = segments.at(-1)!;
-  const line = [segments[0].toWorld(-BEYOND_WALLS_M), ...linkPoints, last.toWorld(last.length + BEYOND_WALLS_M)];
+  const line = [segments[0].toWorld(-OVERHANG_M), ...linkPoints, last.toWorld(last.length + OVERHANG_M)];
   const heights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!].map((floor) => floor + slab.top);
   const ribbon = buildRibbonGeometry(line, slab.width, heights);
   addSolid(group, name, buildSlabUnderRibbon(ribbon, 0, slab.thickness), material);
   ribbon.dispose();
 }
 
-/** `side` is 0 or 1: which of a ribbon's two corners at each point. */
-function sideWall(side: number): BufferGeometry {
+/**
+ * Returns a side wall of the walkway. `side` is 0 or 1, and selects one of the two corners that a ribbon has at each
+ * point.
+ */
+function buildSideWall(side: number): BufferGeometry {
   const [outer, inner] = [WALL.outerWidth, WALL.innerWidth].map((width) =>
     ribbonCorners(linkPoints, width, linkHeights),
   );
   const sections = linkPoints.map((_, i) => {
     const first = 3 * (2 * i + side);
-    const at = (edge: ArrayLike<number>, up: number): Point => [edge[first], edge[first + 1] + up, edge[first + 2]];
-    return [at(outer, WALL.foot), at(outer, WALL.head), at(inner, WALL.head), at(inner, WALL.foot)] as const;
+    const sectionPoint = (edge: ArrayLike<number>, above: number): Point => [
+      edge[first],
+      edge[first + 1] + above,
+      edge[first + 2],
+    ];
+    return [
+      sectionPoint(outer, WALL.foot),
+      sectionPoint(outer, WALL.head),
+      sectionPoint(inner, WALL.head),
+      sectionPoint(inner, WALL.foot),
+    ] as const;
   });
   const faces = segmentsOf(sections).flatMap(([near, far]) =>
     edgesOf([0, 1, 2, 3]).flatMap(([a, b]) => quadCorners(near[a], far[a], far[b], near[b])),
@@ -66,25 +78,26 @@ function sideWall(side: number): BufferGeometry {
 function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): void {
   const piers = createBeamBatch(group, materials.concrete);
   const ribs = createBeamBatch(group, materials.building);
-  const stands: PlanPoint[] = [];
+  const pierPositions: PlanPoint[] = [];
   planLinesOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
     const floorAt = (along: number) => MathUtils.lerp(linkHeights[i], linkHeights[i + 1], along / length);
-    function at(along: number, across: number, y: number): Point {
+    function linkPoint(along: number, across: number, y: number): Point {
       const [x, z] = toWorld(along, across);
       return [x, y, z];
     }
-    for (const due of evenlySpacedWithin(0, length, PIER.spacing)) {
-      const ribY = floorAt(due) + RIB.y;
-      ribs.beam(at(due, -RIB.reach, ribY), at(due, RIB.reach, ribY), RIB.section);
-      const along = placeBesideLanes(due, [0, length], FOOTING.section, (place) => [toWorld(place)]);
-      if (along === undefined || stands.some((other) => distance(other, toWorld(along)) < PIER.apart)) continue;
-      stands.push(toWorld(along));
-      piers.beam(at(along, 0, PIER.foot), at(along, 0, floorAt(along) - FLOOR.thickness), PIER.section);
-      piers.beam(at(along, 0, FOOTING.foot), at(along, 0, FOOTING.head), FOOTING.section);
+    for (const ribAlong of evenlySpacedAtMost(0, length, PIER.spacing)) {
+      const ribY = floorAt(ribAlong) + RIB.y;
+      ribs.beam(linkPoint(ribAlong, -RIB.halfWidth, ribY), linkPoint(ribAlong, RIB.halfWidth, ribY), RIB.section);
+      const along = findPierPosition(ribAlong, [0, length], FOOTING.section, (place) => [toWorld(place)]);
+      if (along === undefined || pierPositions.some((other) => distance(other, toWorld(along)) < PIER.minDistance))
+        continue;
+      pierPositions.push(toWorld(along));
+      piers.beam(linkPoint(along, 0, PIER.foot), linkPoint(along, 0, floorAt(along) - FLOOR.thickness), PIER.section);
+      piers.beam(linkPoint(along, 0, FOOTING.foot), linkPoint(along, 0, FOOTING.head), FOOTING.section);
     }
-    if (length <= WINDOW.fromLength) return;
+    if (length <= WINDOW.minWallLength) return;
     for (const sign of BOTH_SIDES) {
-      const centre = at(length / 2, sign * WINDOW.aside, floorAt(length / 2) + WINDOW.y);
+      const centre = linkPoint(length / 2, sign * WINDOW.across, floorAt(length / 2) + WINDOW.y);
       addBox(group, 'interterminal-link-small-window', WINDOW.size, centre, yaw, domesticGlass(materials));
     }
   });

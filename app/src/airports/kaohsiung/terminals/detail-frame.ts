@@ -13,7 +13,7 @@ export function sceneToFrame({ origin, u_axis, v_axis }: DetailFrame, [x, z]: Pl
   return [dx * u_axis[0] + dz * u_axis[1], dx * v_axis[0] + dz * v_axis[1]];
 }
 
-/** A group inside which every position is (u, height, v). Its parent must stand unmoved in the scene. */
+/** Adds a group whose coordinates are (u, height, v). Its parent must have the scene's coordinates. */
 export function addFrameGroup(
   parent: Object3D,
   name: string,
@@ -26,13 +26,13 @@ export function addFrameGroup(
   return group;
 }
 
-/** A box in such a group: its width runs along u and its depth along v. */
+/** Adds a box to such a group. Its width lies along u and its depth along v. */
 export const addFrameBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
   addBox(group, name, size, centre, 0, material);
 
 export type FrameRectangle = { u_min: number; u_max: number; v_min: number; v_max: number };
 
-/** The same box, given by its plan and two heights. */
+/** Adds a box that is given by its plan and the heights of its bottom and top. */
 export function addBlock(
   group: Object3D,
   name: string,

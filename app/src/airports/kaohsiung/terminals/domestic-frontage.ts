@@ -8,22 +8,25 @@ import { VISUAL_ESTIMATE } from '../scene-data';
 import { domesticGlass, domesticMetal } from './materials';
 import type { DomesticDetail } from './records';
 
-// Metres; an offset is measured from the wall towards the road.
+// Metres. An offset is the distance in front of the wall, towards the road.
 const PANE = { gap: 0.55, depth: 0.1, offset: 0.07 };
 const FRAME = { section: 0.18, offset: 0.16 };
 const LIP = { height: 0.32, depth: 0.18 };
 
-/** Places along the domestic terminal's front: at a share of its length, `offset` metres towards the road. */
-export function frontageFrame([from, to]: DomesticDetail['frontage']) {
+/**
+ * Returns coordinates along the domestic terminal's front. A point is given by its share of the front's length, its
+ * distance in front of the wall and its height.
+ */
+export function createFrontageFrame([from, to]: DomesticDetail['frontage']) {
   const { length, yaw, toWorld } = planLine(from, to);
-  function place(share: number, offset: number, height: number): Point {
+  function pointAt(share: number, offset: number, height: number): Point {
     const [x, z] = toWorld(share * length, -offset);
     return [x, height, z];
   }
-  return { length, yaw, place };
+  return { length, yaw, pointAt };
 }
 
-/** Two bands of glass in their frames, and the canopy over the kerb. */
+/** Adds two bands of framed windows, and the canopy above the kerb. */
 export function buildDomesticLandsideDetail(
   parent: Object3D,
   detail: DomesticDetail,
@@ -31,8 +34,8 @@ export function buildDomesticLandsideDetail(
 ): Group | undefined {
   if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
   const group = addGroup(parent, 'domestic-landside-detail');
-  const { length, yaw, place } = frontageFrame(detail.frontage);
-  const box = (name: string, size: Point, centre: Point, material: Material) =>
+  const { length, yaw, pointAt } = createFrontageFrame(detail.frontage);
+  const addPart = (name: string, size: Point, centre: Point, material: Material) =>
     addBox(group, name, size, centre, yaw, material);
   const bays = Math.ceil(length / detail.bay_spacing);
   const frames: Matrix4[] = [];
@@ -43,8 +46,8 @@ export function buildDomesticLandsideDetail(
   ] as const) {
     const [height, middle] = [top - bottom, (top + bottom) / 2];
     for (let i = 0; i < bays; i++) {
-      const centre = place((i + 0.5) / bays, PANE.offset, middle);
-      box(
+      const centre = pointAt((i + 0.5) / bays, PANE.offset, middle);
+      addPart(
         `domestic-${band}-pane-${i}`,
         [length / bays - PANE.gap, height, PANE.depth],
         centre,
@@ -52,18 +55,28 @@ export function buildDomesticLandsideDetail(
       );
     }
     for (let i = 0; i <= bays; i++) {
-      const centre = place(i / bays, FRAME.offset, middle);
+      const centre = pointAt(i / bays, FRAME.offset, middle);
       frames.push(boxInstanceMatrix(...centre, detail.frame_width, height, FRAME.section, yaw));
     }
     for (const level of [bottom, top]) {
-      frames.push(boxInstanceMatrix(...place(0.5, FRAME.offset, level), length, FRAME.section, FRAME.section, yaw));
+      frames.push(boxInstanceMatrix(...pointAt(0.5, FRAME.offset, level), length, FRAME.section, FRAME.section, yaw));
     }
   }
 
-  const { canopy_projection: reach, canopy_top: top, canopy_thickness: thickness } = detail;
+  const { canopy_projection: projection, canopy_top: top, canopy_thickness: thickness } = detail;
   const metal = domesticMetal(materials);
-  box('domestic-curb-canopy', [length, thickness, reach], place(0.5, reach / 2, top - thickness / 2), metal);
-  box('domestic-canopy-lip', [length, LIP.height, LIP.depth], place(0.5, reach, top - LIP.height / 2), metal);
+  addPart(
+    'domestic-curb-canopy',
+    [length, thickness, projection],
+    pointAt(0.5, projection / 2, top - thickness / 2),
+    metal,
+  );
+  addPart(
+    'domestic-canopy-lip',
+    [length, LIP.height, LIP.depth],
+    pointAt(0.5, projection, top - LIP.height / 2),
+    metal,
+  );
   const frameMesh = addInstancedMesh(group, 'domestic-window-frames', UNIT_BOX, materials.building, frames)!;
   frameMesh.castShadow = frameMesh.receiveShadow = false;
   return group;

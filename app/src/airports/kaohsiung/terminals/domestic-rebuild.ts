@@ -5,18 +5,18 @@ import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
-import { evenlySpacedWithin } from '../kit/profiles';
+import { evenlySpacedAtMost } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
-import { frontageFrame } from './domestic-frontage';
+import { createFrontageFrame } from './domestic-frontage';
 import { domesticBlueSteel, domesticCreamRoof, domesticGlass, domesticMetal } from './materials';
 import { DOMESTIC_HALL, WALKWAY_PROFILE, withDomesticHallHeight } from './parts';
 import type { DomesticDetail } from './records';
 import { buildBarrelRoof } from './walkway-roof';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const FLOOR = { base: 0.035, thickness: 0.16 };
-const ROOF_BEAM = { shortest: 1, y: 3.15, section: [0.24, 0.5] } as const;
+const ROOF_BEAM = { minLength: 1, y: 3.15, section: [0.24, 0.5] } as const;
 const COLUMN = {
   spacing: 7,
   fromCorner: 0.2,
@@ -28,14 +28,17 @@ const COLUMN = {
   cell: 0.5,
 };
 const PIER_SPACING_M = 7;
-/** The sign's board stretches its picture sixfold, at which nobody could read it. */
+/**
+ * Horizontal scale of the letters. The sign's board stretches its texture sixfold, and letters of normal width could
+ * not be read.
+ */
 const LETTER_NARROWING = 0.35;
 const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] } as const;
 
 type Frontage = DomesticDetail['frontage'];
 
-/** The covered walkways of the domestic terminal, and what stands on its roof and before its front. */
-export function* buildDomesticPhotoRebuildInSlices(
+/** Builds the domestic terminal's covered walkways and the details on its roof and front. */
+export function* buildDomesticTerminalDetailsInSlices(
   parent: Object3D,
   { parts = [], domestic_detail: detail }: KaohsiungFeature,
   materials: KaohsiungMaterials,
@@ -47,7 +50,7 @@ export function* buildDomesticPhotoRebuildInSlices(
   });
   const isWalkway = ({ render_profile }: FeaturePart) => render_profile === WALKWAY_PROFILE;
   yield* addWalkwaysInSlices(group, parts.filter(isWalkway), detail.frontage, materials);
-  addFrontageFittings(group, detail.frontage, materials);
+  addFrontageParts(group, detail.frontage, materials);
   yield;
   addParapets(
     group,
@@ -67,7 +70,7 @@ function* addWalkwaysInSlices(
   const [beams, columns, footings] = [steel, steel, materials.concrete].map((material) =>
     createBeamBatch(group, material),
   );
-  const taken = new Set<string>();
+  const occupiedCells = new Set<string>();
   for (const part of parts) {
     const floor = extrudeFootprint(part.points, FLOOR.thickness, FLOOR.base, materials.concrete);
     floor.name = 'domestic-covered-path-floor';
@@ -75,14 +78,14 @@ function* addWalkwaysInSlices(
     const inward = Math.sign(signedArea(part.points));
     for (const [from, to] of edgesOf(part.points)) {
       const { length, toWorld } = planLine(from, to);
-      if (length < ROOF_BEAM.shortest) continue;
+      if (length < ROOF_BEAM.minLength) continue;
       beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
-      for (const station of evenlySpacedWithin(0, length, COLUMN.spacing)) {
+      for (const station of evenlySpacedAtMost(0, length, COLUMN.spacing)) {
         const along = MathUtils.clamp(station, COLUMN.fromCorner, length - COLUMN.fromCorner);
         const [x, z] = toWorld(along, inward * COLUMN.inset);
         const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;
-        if (taken.has(cell)) continue;
-        taken.add(cell);
+        if (occupiedCells.has(cell)) continue;
+        occupiedCells.add(cell);
         columns.beam([x, COLUMN.base, z], [x, COLUMN.top, z], COLUMN.section);
         footings.beam([x, FLOOR.base, z], [x, COLUMN.base, z], COLUMN.footing);
       }
@@ -94,15 +97,22 @@ function* addWalkwaysInSlices(
   beams.finish('domestic-roof-beams');
 }
 
-/** One box for each share of the front's length, each offset towards the road and each height of its middle. */
-type Fitting = [name: string, shares: number[], offsets: number[], heights: number[], size: Point, material: Material];
+/** Describes one box for each combination of a share of the front's length, an offset towards the road and a height. */
+type FrontagePart = [
+  name: string,
+  shares: number[],
+  offsets: number[],
+  heights: number[],
+  size: Point,
+  material: Material,
+];
 
-function addFrontageFittings(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
-  const { length, yaw, place } = frontageFrame(frontage);
+function addFrontageParts(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
+  const { length, yaw, pointAt } = createFrontageFrame(frontage);
   const { building, concrete } = materials;
   const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
   const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenlySpaced(0, 1, Math.ceil(length / PIER_SPACING_M))];
-  const fittings: Fitting[] = [
+  const frontageParts: FrontagePart[] = [
     ['domestic-raised-central-roof', middle, [-37], [8.75], [length, 2.5, 20], building],
     ['domestic-front-white-pier', piers, [0.24], [3.45], [0.5, 6.5, 0.55], building],
     ['domestic-canopy-outrigger', piers, [1.65], [6.62], [0.19, 0.28, 3.3], building],
@@ -114,15 +124,17 @@ function addFrontageFittings(group: Object3D, frontage: Frontage, materials: Kao
     ['domestic-upper-curb-walkway', middle, [1.25], [4.19], [length, 0.28, 2.5], concrete],
     ['domestic-upper-walkway-rail', middle, [0.25, 2.45], [4.85], [length, 0.1, 0.12], building],
   ];
-  const lettering = paintNameSign();
-  if (lettering) fittings.push(['domestic-terminal-sign', middle, [0.38], [7.35], [70, 0.7, 0.035], lettering]);
-  for (const [name, shares, offsets, heights, size, material] of fittings) {
-    const centres = shares.flatMap((share) => offsets.flatMap((offset) => heights.map((y) => place(share, offset, y))));
+  const lettering = createNameSignMaterial();
+  if (lettering) frontageParts.push(['domestic-terminal-sign', middle, [0.38], [7.35], [70, 0.7, 0.035], lettering]);
+  for (const [name, shares, offsets, heights, size, material] of frontageParts) {
+    const centres = shares.flatMap((share) =>
+      offsets.flatMap((offset) => heights.map((y) => pointAt(share, offset, y))),
+    );
     for (const centre of centres) addBox(group, name, size, centre, yaw, material);
   }
 }
 
-function paintNameSign(): Material | null {
+function createNameSignMaterial(): Material | null {
   const map = paintTexture(2048, 128, (pen, width, height) => {
     pen.fillStyle = '#d9dfe0';
     pen.fillRect(0, 0, width, height);

@@ -7,20 +7,23 @@ export type HallDimensions = { detail: HallDetail; revision?: TerminalFacadeRevi
 
 export const ROUNDED_NOSE = 'flat-roof-rounded-nose';
 
-/** Widths as shares of the upper hall's depth, as the photographs show them. */
+/** Widths as shares of the upper hall's depth, estimated from photographs. */
 const PROPORTIONS = { body: 3 / 4, shoulder: 2 / 3 };
 const SKYLIGHTS = { atShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
 
 export const rearRoofV = (detail: HallDetail): number =>
   Math.min(detail.upper_v_min, detail.rear_roof_v ?? detail.hall_split_v);
 
-/** The hall as it is drawn: under a rounded nose, body and shoulders take their widths from their depth. */
+/**
+ * Returns the dimensions with which the hall is drawn. If it has a rounded nose, the widths of the upper hall and of
+ * its shoulders follow from its depth.
+ */
 export function resolveHallDimensions(
-  given: TerminalDetail,
+  mappedDetail: TerminalDetail,
   revision: TerminalFacadeRevision | undefined,
   connectorRearV: number | undefined,
 ): HallDimensions {
-  const detail = { ...given, rear_roof_v: connectorRearV };
+  const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
   if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
   const depth = revision.upper_front_v - rearRoofV(detail);
   const [middle, half] = [(detail.upper_u_min + detail.upper_u_max) / 2, (PROPORTIONS.body * depth) / 2];
@@ -42,7 +45,7 @@ export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {
   });
 }
 
-/** The two ends of the hall's front as (u, v), after a move of `southM` along the scene's +z. */
+/** Returns both ends of the hall's front as (u, v), moved by `southM` metres along the scene's +z. */
 export function frontageEnds({ frame, frontage }: TerminalDetail, southM = 0): PlanPoint[] {
   return frontage.map(([x, z]) => sceneToFrame(frame, [x, z + southM]));
 }

@@ -10,7 +10,7 @@ import { resolveHallDimensions } from './hall-dimensions';
 import { buildTerminalPhotoExterior } from './photo-exterior';
 import { buildRearSideFacades } from './rear-facades';
 
-/** What stands on the plain volumes of the international terminal. */
+/** Adds the details to the plain volumes of the international terminal. */
 export function* buildInternationalDetailsInSlices(
   group: Object3D,
   feature: KaohsiungFeature,

@@ -3,7 +3,7 @@ import { evenlySpaced, planLine, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import { beamsAround, evenlySpacedWithin, extrudeAlongZ, faceAtZ } from '../kit/profiles';
+import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, faceAtZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';
 import { frontageEnds, type HallDetail, ROUNDED_NOSE, rearRoofV } from './hall-dimensions';
@@ -11,12 +11,15 @@ import { terminalGlass } from './materials';
 import type { FacadeRegion, TerminalFacadeRevision } from './records';
 import { buildHallShoulderRoofs, buildRoundedNoseUpperHall } from './rounded-nose';
 
-// Metres; `out` is measured from the wall that carries the member.
+// Metres. `out` is measured from the wall that carries the part.
 const CLADDING = { thickness: 0.3, cornerWidth: 5, cornerHeight: 4 };
-const WINDOW = { fromBayEnd: 2, out: 0.19, frameOut: 0.27 };
+const WINDOW = { bayEndGap: 2, out: 0.19, frameOut: 0.27 };
 const FRONTAGE_FRAME = { out: 0.26, spacing: 6, post: 0.2, rail: 0.18 };
 
-/** The hall's side towards the road as photographs show it. `hall` is a group in the terminal's frame. */
+/**
+ * Builds the hall's side towards the road as photographs show it. `hall` must be a group with (u, height, v)
+ * coordinates.
+ */
 export function buildLandsidePhotoCorrection(
   hall: Object3D,
   detail: HallDetail,
@@ -42,7 +45,7 @@ export function buildLandsidePhotoCorrection(
       const pane = faceAtZ(triangle, v + WINDOW.out, 1);
       addSolid(group, `landside-triangle-${windows++}`, pane, terminalGlass(materials)).userData.side = side;
       const corners = triangle.map(([u, y]): Point => [u, y, v + WINDOW.frameOut]);
-      beamsAround(frames, corners, revision.frame_width);
+      addBeamsAround(frames, corners, revision.frame_width);
     }
   }
   addFrontageFrames(frames, detail);
@@ -62,8 +65,8 @@ function claddingOutline({ side, u_min, u_max, bottom, top }: FacadeRegion): Sha
 
 function windowTriangles({ u_min, u_max, count, window_bottom, window_top }: FacadeRegion): FaceOutline[] {
   return segmentsOf(evenlySpaced(u_min, u_max, count)).map(([left, right]) => [
-    [left + WINDOW.fromBayEnd, window_bottom],
-    [right - WINDOW.fromBayEnd, window_bottom],
+    [left + WINDOW.bayEndGap, window_bottom],
+    [right - WINDOW.bayEndGap, window_bottom],
     [(left + right) / 2, window_top],
   ]);
 }
@@ -72,12 +75,13 @@ function addFrontageFrames(frames: BeamBatch, detail: HallDetail): void {
   const { out, spacing, post, rail } = FRONTAGE_FRAME;
   const [west, east] = frontageEnds(detail, out);
   const { length, toWorld } = planLine(west, east);
-  function at(along: number, height: number): Point {
+  function frontPoint(along: number, height: number): Point {
     const [u, v] = toWorld(along);
     return [u, height, v];
   }
   for (const { bottom, top } of detail.frontage_glazing) {
-    for (const along of evenlySpacedWithin(0, length, spacing)) frames.beam(at(along, bottom), at(along, top), post);
-    for (const height of [bottom, top]) frames.beam(at(0, height), at(length, height), rail);
+    for (const along of evenlySpacedAtMost(0, length, spacing))
+      frames.beam(frontPoint(along, bottom), frontPoint(along, top), post);
+    for (const height of [bottom, top]) frames.beam(frontPoint(0, height), frontPoint(length, height), rail);
   }
 }

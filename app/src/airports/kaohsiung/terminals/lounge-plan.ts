@@ -5,36 +5,36 @@ import type { KaohsiungSceneData } from '../scene-data';
 import { frameToScene, sceneToFrame } from './detail-frame';
 import type { ConcourseDetail } from './records';
 
-/** A lounge's body in metres; its middle lies `outM` beyond the wing's side line. */
+/** The size of a lounge in metres. Its centre lies `outM` outside the wing's side wall. */
 export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
 
-/** `side` is the u of the wing's side line and `sign` the way out from it; (u, v) is the lounge's middle. */
-export type LoungeSite = { bridgeId: string; side: number; sign: -1 | 1; u: number; v: number };
+/** `sideU` is the u of the wing's side wall, `sign` points away from the wing, and (u, v) is the lounge's centre. */
+export type LoungeSite = { bridgeId: string; sideU: number; sign: -1 | 1; u: number; v: number };
 
-const ROOT_M = { fromSide: 0.6, beforeStart: 1, beyondEnd: 6 };
+const ROOT_M = { maxSideDistance: 0.6, beforeStart: 1, beyondEnd: 6 };
 
-/** A lounge stands wherever a bridge begins on a wing's side. */
+/** Plans a lounge wherever a boarding bridge starts at the side of a wing. */
 export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
   const roots = bridges.map(({ id, points }) => ({ id, root: sceneToFrame(frame, points[0]) }));
   const half = LOUNGE.alongM / 2;
   return wings.flatMap(({ u_min, u_max, v_min, v_max }) =>
     ([-1, 1] as const).flatMap((sign) => {
-      const side = sign < 0 ? u_min : u_max;
+      const sideU = sign < 0 ? u_min : u_max;
       return roots
-        .filter(({ root: [u] }) => Math.abs(u - side) < ROOT_M.fromSide)
+        .filter(({ root: [u] }) => Math.abs(u - sideU) < ROOT_M.maxSideDistance)
         .filter(({ root: [, v] }) => v >= v_min - ROOT_M.beforeStart && v <= v_max + ROOT_M.beyondEnd)
         .map(({ id, root: [, v] }) => ({
           bridgeId: id,
-          side,
+          sideU,
           sign,
-          u: side + sign * LOUNGE.outM,
+          u: sideU + sign * LOUNGE.outM,
           v: MathUtils.clamp(v, v_min + half, v_max - half),
         }));
     }),
   );
 }
 
-/** The ground that the airport's lounges cover, in scene metres. */
+/** Returns the outlines of all lounges in scene metres. */
 export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bridgeId: string; points: Polyline }[] {
   const [across, along] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
   return features.flatMap(({ concourse_detail: detail }) => {

@@ -1,11 +1,11 @@
 import { DoubleSide, type MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 
-// Each is made by whichever detail asks first, so that none depends on another having been built.
+// The first detail that uses a material creates it, so that the details can be built in any order.
 const shared = (key: string, look: MeshStandardMaterialParameters) => (materials: KaohsiungMaterials) =>
   sharedMaterial(materials, key, look);
 
-// The airport's lighting makes these three glow at night.
+// The airport's night lighting makes these three glow.
 export const concourseGlass = shared('concourseGlass', { color: 0x548ba4, roughness: 0.3, metalness: 0.25 });
 export const terminalGlass = shared('terminalGlass', { color: 0x4c8590, roughness: 0.34, metalness: 0.22 });
 export const domesticGlass = shared('domesticGlass', { color: 0x49757b, roughness: 0.32, metalness: 0.2 });

@@ -3,12 +3,12 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
 import { BOTH_SIDES } from '../kit/profiles';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import { addFrameBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';
 import type { TerminalFacadeRevision } from './records';
 
-/** The pictures are white; `npm run art -- signs` draws them. */
+/** The pictures are white, so that `color` tints them. `npm run art -- signs` draws them. */
 const ROOF_LETTERS = {
   name: 'roof-name-bilingual',
   picture: '/static/img/khh-terminal-roof-bilingual.png',
@@ -34,7 +34,7 @@ const PLINTH = {
 } as const;
 const PLINTH_FOOT = [10.3, 0.32, 0.5] as const;
 
-/** The terminal's name, on the roof of the upper hall and on a plinth before the entrance. */
+/** Adds the terminal's name on the roof of the upper hall, and on a plinth in front of the entrance. */
 export function addNameSigns(
   group: Object3D,
   mounts: BeamBatch,
@@ -42,17 +42,17 @@ export function addNameSigns(
   { upper_front_v: front, rounded_front_depth }: TerminalFacadeRevision,
 ): void {
   const [middle, width] = [(upper_u_min + upper_u_max) / 2, ROOF_SIGN.widthShare * (upper_u_max - upper_u_min)];
-  const [roof, line] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
+  const [roof, signV] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
   for (let pair = 0; pair < MOUNTS.pairs; pair++) {
     for (const sign of BOTH_SIDES) {
       const u = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width + sign * MOUNTS.halfGap;
-      mounts.beam([u, roof - MOUNTS.intoRoof, line], [u, roof + MOUNTS.height, line], MOUNTS.section);
+      mounts.beam([u, roof - MOUNTS.intoRoof, signV], [u, roof + MOUNTS.height, signV], MOUNTS.section);
     }
   }
-  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, line + ROOF_SIGN.out]);
+  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, signV + ROOF_SIGN.out]);
 
   const [u, v] = [upper_u_max + PLINTH.besideHall, front + PLINTH.beforeHall];
-  const stone = plainMaterial(PLINTH.color, PLINTH.roughness);
+  const stone = createPlainMaterial(PLINTH.color, PLINTH.roughness);
   addFrameBox(group, 'entrance-name-plinth', PLINTH.size, [u, PLINTH.y, v], stone);
   addFrameBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [u, PLINTH_FOOT[1] / 2, v], stone);
   const sign = ENTRANCE_SIGN;

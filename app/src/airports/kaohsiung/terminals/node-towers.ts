@@ -3,10 +3,10 @@ import { edgesOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, triangleGeometry } from '../kit/meshes';
-import { beamsAround, extrudeAlongZ } from '../kit/profiles';
+import { addBeamsAround, extrudeAlongZ } from '../kit/profiles';
 import { addBlock, type FrameRectangle } from './detail-frame';
 
-/** Metres, from photographs. */
+/** Metres, estimated from photographs. */
 export const NODE_TOWER = {
   squareSide: 14,
   baseTop: 21.5,
@@ -22,18 +22,21 @@ const GABLE = { intoTower: 0.1, aboveSpring: 0.12, section: 0.25, barOut: 0.05 }
 
 const atHeight = ([u, , v]: Point, height: number): Point => [u, height, v];
 
-/** The glass tower where a pier meets the connector: a square base, a pyramid on it and a gable towards the road. */
+/**
+ * Adds the glass tower where a pier meets the connector. It has a square base, a pyramid roof, and a gable towards the
+ * road.
+ */
 export function addNodeTower(
   group: Object3D,
   frames: BeamBatch,
   name: string,
   footprint: FrameRectangle,
-  spring: number,
+  springY: number,
   glass: Material,
 ): void {
   const { u_min, u_max, v_min, v_max } = footprint;
   const { baseTop } = NODE_TOWER;
-  const base = addBlock(group, `connector-node-square-base-${name}`, footprint, spring, baseTop, glass);
+  const base = addBlock(group, `connector-node-square-base-${name}`, footprint, springY, baseTop, glass);
   base.userData.estimatedFootprint = footprint;
   const apex: Point = [(u_min + u_max) / 2, NODE_TOWER.apex, (v_min + v_max) / 2];
   const eaves = edgesOf<Point>([
@@ -45,23 +48,26 @@ export function addNodeTower(
   addSolid(group, `connector-node-pyramid-${name}`, triangleGeometry(eaves.flatMap((edge) => [...edge, apex])), glass);
 
   for (const [a, b] of eaves) {
-    for (const end of [atHeight(a, spring), b, apex]) frames.beam(a, end, EDGE_SECTION_M);
-    const wallBar = barsBefore(frames, [atHeight(a, spring), b, a]);
-    for (const height of BARS.heights) wallBar(atHeight(a, height), atHeight(b, height));
-    for (const share of BARS.uprightsAt) wallBar(atHeight(lerpPoint(a, b, share), spring), lerpPoint(a, b, share));
-    const roofBar = barsBefore(frames, [a, b, apex]);
-    for (const share of THIRDS) roofBar(lerpPoint(a, apex, share), lerpPoint(b, apex, share));
-    roofBar(lerpPoint(a, b, 0.5), apex);
+    for (const end of [atHeight(a, springY), b, apex]) frames.beam(a, end, EDGE_SECTION_M);
+    const addWallBar = createBarBuilder(frames, [atHeight(a, springY), b, a]);
+    for (const height of BARS.heights) addWallBar(atHeight(a, height), atHeight(b, height));
+    for (const share of BARS.uprightsAt) addWallBar(atHeight(lerpPoint(a, b, share), springY), lerpPoint(a, b, share));
+    const addRoofBar = createBarBuilder(frames, [a, b, apex]);
+    for (const share of THIRDS) addRoofBar(lerpPoint(a, apex, share), lerpPoint(b, apex, share));
+    addRoofBar(lerpPoint(a, b, 0.5), apex);
   }
-  addFrontGable(group, frames, name, [apex[0], spring + GABLE.aboveSpring, v_max], glass);
+  addFrontGable(group, frames, name, [apex[0], springY + GABLE.aboveSpring, v_max], glass);
 }
 
-/** Lays bars just outside the plane of three corners, which run counter-clockwise from outside. */
-function barsBefore(frames: BeamBatch, face: Point[]): (from: Point, to: Point) => void {
+/**
+ * Returns a function that adds bars just outside a plane. Three corners give the plane, counter-clockwise as seen from
+ * outside.
+ */
+function createBarBuilder(frames: BeamBatch, face: Point[]): (from: Point, to: Point) => void {
   const [a, b, c] = face.map((corner) => new Vector3(...corner));
-  const out = Triangle.getNormal(a, b, c, new Vector3()).multiplyScalar(BARS.out);
-  const lifted = (point: Point) => new Vector3(...point).add(out).toArray();
-  return (from, to) => frames.beam(lifted(from), lifted(to), BARS.section);
+  const offset = Triangle.getNormal(a, b, c, new Vector3()).multiplyScalar(BARS.out);
+  const moveOutward = (point: Point) => new Vector3(...point).add(offset).toArray();
+  return (from, to) => frames.beam(moveOutward(from), moveOutward(to), BARS.section);
 }
 
 function addFrontGable(
@@ -80,7 +86,7 @@ function addFrontGable(
   ] as const;
   const triangleAt = (v: number) => outline.map((corner): Point => [...corner, v]);
   addSolid(group, `connector-node-front-gable-${name}`, extrudeAlongZ(outline, rear, front - rear), glass);
-  beamsAround(frames, triangleAt(front), GABLE.section);
+  addBeamsAround(frames, triangleAt(front), GABLE.section);
   for (const corner of outline) frames.beam([...corner, rear], [...corner, front], GABLE.section);
   const [left, right, top] = triangleAt(front + GABLE.barOut);
   for (const share of THIRDS) frames.beam(lerpPoint(left, top, share), lerpPoint(right, top, share), BARS.section);

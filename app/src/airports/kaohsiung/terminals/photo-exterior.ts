@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { BOTH_SIDES, extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -12,17 +12,17 @@ import type { HallDimensions } from './hall-dimensions';
 import { addNameSigns } from './name-signs';
 import type { ConcourseWing, ConnectorRevision } from './records';
 
-// Metres and shares, from photographs. `out` is measured towards the runway from the face that carries the member.
+// Metres and shares, estimated from photographs. `out` is the distance in front of a wall, towards the runway.
 const RIDGE = { halfWidthShare: 0.133, belowCrown: 0.26, riseShare: 0.78, skirt: 0.7, pieces: 28 };
 const SPINE = { out: 0.19, thickness: 0.32, foot: 1.8, trimOut: 0.38, postFoot: 2, post: 0.13 };
 const DIAMOND = { y: 9.6, reachShare: 0.79 };
-const PORTHOLE = { y: 5.3, radius: 0.62, sides: 16, asideShare: 0.56 };
+const PORTHOLE = { y: 5.3, radius: 0.62, sides: 16, offsetShare: 0.56 };
 const FACE_OUT_M = 0.48;
 const BAY = { halfWidthShare: 0.124, foot: 1, spring: 18.8, bend: 22.5, top: 24.1, corner: 3.4, depth: 10 };
 const SHOULDER = { height: 12, y: 6.4, thickness: 0.32, out: -0.12, bayWidth: 6.4 };
 const SHOULDER_TRIANGLE = { halfWidthShare: 0.39, foot: 7.3, apex: 12, out: 0.08 };
 const STRIP = { pieces: 5, fromAngle: 0.1, sweep: 0.99, halfWidth: 0.32, widening: 0.52, out: 0.17 };
-const TALL_TRIANGLE = {
+const TALL_WINDOW = {
   pitchShare: 0.382,
   halfWidthShare: 0.174,
   foot: 8.2,
@@ -34,7 +34,10 @@ const GROUND_WINDOW = { pitch: 4, halfWidth: 1.45, foot: 1.2, head: 5.1, out: 0.
 
 type Exterior = { group: Object3D; frames: BeamBatch; cladding: Material; glazing: Material };
 
-/** What photographs show from the runway, and the name signs. The materials are its own: nothing here glows at night. */
+/**
+ * Builds what photographs show from the runway, and the name signs. No material is shared with other parts, and none
+ * glows at night.
+ */
 export function buildTerminalPhotoExterior(
   parent: Object3D,
   { concourse_detail: concourse }: KaohsiungFeature,
@@ -43,8 +46,13 @@ export function buildTerminalPhotoExterior(
 ): Group | undefined {
   if (!concourse || !connector || !dimensions?.revision) return undefined;
   const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
-  const frames = createBeamBatch(group, plainMaterial(0x7f9293, 0.82));
-  const exterior = { group, frames, cladding: plainMaterial(0xd4d4c8, 0.82), glazing: plainMaterial(0x294553, 0.36) };
+  const frames = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
+  const exterior = {
+    group,
+    frames,
+    cladding: createPlainMaterial(0xd4d4c8, 0.82),
+    glazing: createPlainMaterial(0x294553, 0.36),
+  };
   for (const wing of concourse.wings) addRidge(exterior, wing);
   const [west, east] = concourse.wings;
   const face = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - FACE_OUT_M;
@@ -54,48 +62,51 @@ export function buildTerminalPhotoExterior(
   return group;
 }
 
-/** The ridge along a pier, which runs down its end as a spine with a diamond window and two portholes. */
+/**
+ * Adds the raised ridge on a pier's roof. At the pier's end it continues downwards as a spine with a diamond-shaped
+ * window and two portholes.
+ */
 function addRidge({ group, frames, cladding, glazing }: Exterior, wing: ConcourseWing): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
   const [u, half] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
-  const spring = wing.eaves_height + wing.roof_rise - RIDGE.belowCrown;
-  const arch = halfEllipse(u, half, spring, RIDGE.riseShare * half).outline(RIDGE.pieces);
+  const springY = wing.eaves_height + wing.roof_rise - RIDGE.belowCrown;
+  const arch = halfEllipse(u, half, springY, RIDGE.riseShare * half).outline(RIDGE.pieces);
   const ridge = extrudeAlongZ(
-    [[u - half, spring - RIDGE.skirt], ...arch, [u + half, spring - RIDGE.skirt]],
+    [[u - half, springY - RIDGE.skirt], ...arch, [u + half, springY - RIDGE.skirt]],
     v_min,
     v_max - v_min,
   );
   addSolid(group, `raised-longitudinal-ridge-${name}`, ridge, cladding);
-  const spineCentre: Point = [u, (spring + SPINE.foot) / 2, v_min - SPINE.out];
+  const spineCentre: Point = [u, (springY + SPINE.foot) / 2, v_min - SPINE.out];
   addFrameBox(
     group,
     `ridge-end-spine-${name}`,
-    [2 * half, spring - SPINE.foot, SPINE.thickness],
+    [2 * half, springY - SPINE.foot, SPINE.thickness],
     spineCentre,
     cladding,
   );
 
-  const [v, reach, { y }] = [v_min - SPINE.trimOut, DIAMOND.reachShare * half, DIAMOND];
+  const [v, halfDiagonal, { y }] = [v_min - SPINE.trimOut, DIAMOND.reachShare * half, DIAMOND];
   const diamond = faceAtZ(
     [
-      [u - reach, y],
-      [u, y - reach],
-      [u + reach, y],
-      [u, y + reach],
+      [u - halfDiagonal, y],
+      [u, y - halfDiagonal],
+      [u + halfDiagonal, y],
+      [u, y + halfDiagonal],
     ],
     v,
     -1,
   );
   addSolid(group, `wing-diamond-${name}`, diamond, glazing);
   for (const sign of BOTH_SIDES) {
-    frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, spring, v], SPINE.post);
+    frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, springY, v], SPINE.post);
     const disc = new CircleGeometry(PORTHOLE.radius, PORTHOLE.sides).rotateY(Math.PI);
     const porthole = addSolid(group, `end-porthole-${name}${sign}`, disc, glazing);
-    porthole.position.set(u + sign * PORTHOLE.asideShare * half, PORTHOLE.y, v);
+    porthole.position.set(u + sign * PORTHOLE.offsetShare * half, PORTHOLE.y, v);
   }
 }
 
-/** The wall between the piers, from `west` to `east` on the plane v = `face`. */
+/** Adds the wall between the piers. It lies in the plane v = `face`, from u = `west` to u = `east`. */
 function addAirsideCentre(
   { group, frames, cladding, glazing }: Exterior,
   west: number,
@@ -114,7 +125,7 @@ function addAirsideCentre(
     .quadraticCurveTo(left, BAY.bend, left, BAY.spring);
   addSolid(group, 'airside-raised-central-bay', extrudeAlongZ(bay, face, BAY.depth), cladding);
 
-  const panes = [...tallTriangles(frames, middle, half, face), ...groundWindows(frames, west, east, face)];
+  const panes = [...buildTallWindows(frames, middle, half, face), ...buildGroundWindows(frames, west, east, face)];
   for (const [from, to] of [
     [west, left],
     [right, east],
@@ -124,7 +135,10 @@ function addAirsideCentre(
     const { halfWidthShare, foot, apex, out } = SHOULDER_TRIANGLE;
     for (const [a, b] of segmentsOf(evenlySpaced(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
       const u = (a + b) / 2;
-      panes.push(...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out), ...barrelStrip(u, connector));
+      panes.push(
+        ...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out),
+        ...barrelStripCorners(u, connector),
+      );
     }
   }
   addSolid(group, 'runway-side-glazing', triangleGeometry(panes), glazing);
@@ -136,31 +150,31 @@ const triangleCorners = (u: number, half: number, foot: number, apex: number, v:
   [u, apex, v],
 ];
 
-/** A strip of glass that widens as it climbs the barrel. */
-function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
+/** Returns the corners of a strip of glass that runs up the barrel roof and widens towards the top. */
+function barrelStripCorners(u: number, connector: ConnectorRevision): Point[] {
   const section = barrelSection(connector);
   const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
-    const [v, y] = section.at(STRIP.fromAngle + STRIP.sweep * share);
+    const [v, y] = section.pointAt(STRIP.fromAngle + STRIP.sweep * share);
     return BOTH_SIDES.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
   });
   return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
 }
 
-function tallTriangles(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
-  const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_TRIANGLE;
+function buildTallWindows(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
+  const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_WINDOW;
   const [half, v] = [halfWidthShare * bayHalf, face - TALL_BARS.out];
   return apexes.flatMap((apex, i) => {
     const u = middle + pitchShare * bayHalf * (i - (apexes.length - 1) / 2);
     for (const share of TALL_BARS.at) {
-      const [y, reach] = [foot + share * (apex - foot), half * (1 - share)];
-      frames.beam([u - reach, y, v], [u + reach, y, v], TALL_BARS.section);
+      const [y, halfBar] = [foot + share * (apex - foot), half * (1 - share)];
+      frames.beam([u - halfBar, y, v], [u + halfBar, y, v], TALL_BARS.section);
     }
     frames.beam([u, foot, v], [u, apex - TALL_BARS.belowApex, v], TALL_BARS.upright);
     return triangleCorners(u, half, foot, apex, face - out);
   });
 }
 
-function groundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
+function buildGroundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
   const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
   return segmentsOf(evenlySpaced(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
     const [u, v] = [(a + b) / 2, face - out];

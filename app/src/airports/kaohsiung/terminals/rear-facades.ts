@@ -3,21 +3,21 @@ import { edgesOf, evenlySpaced, type PlanLine, planLine, segmentsOf, signedArea 
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { plainMaterial } from '../materials';
+import { createPlainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
 import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
-// Metres, from an aerial photograph. `out` is measured from the plane of the panes.
-const FRAMES_SEEN_M = 2000;
-const FACE = { shortest: 10, minFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
+// Metres, estimated from an aerial photograph. `out` is measured from the plane of the panes.
+const FRAMES_VISIBLE_WITHIN_M = 2000;
+const FACE = { minLength: 10, minFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
   { bottom: 2.4, top: 4.2 },
   { bottom: 7.5, top: 9.3 },
 ];
-const PANE = { widest: 3.5, gap: 1.1, depth: 0.16 };
-const BAR = { section: 0.12, taller: 0.14, out: 0.09 };
+const PANE = { maxWidth: 3.5, gap: 1.1, depth: 0.16 };
+const BAR = { section: 0.12, extraHeight: 0.14, out: 0.09 };
 const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, out: 0.08 };
 const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, out: -0.09 };
 const PILASTER = { width: 0.1, depth: 0.12, out: -0.08 };
@@ -27,7 +27,7 @@ const ANNEXES = [
   { from: 0, width: 17, depth: 8, height: 4.3 },
   { from: 26, width: 14, depth: 5, height: 5.2 },
 ];
-/** The low annexes before the connector's wall towards the road, in the terminal's frame. */
+/** The low annexes in front of the connector's wall towards the road, in (u, v) coordinates of the terminal. */
 export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
   ANNEXES.map(({ from, width, depth, height }, i) => ({
     name: `${side}-${i}`,
@@ -40,12 +40,18 @@ export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
 );
 const SETBACK = { size: [12, 1.6, 7], fromBase: 20, y: 12.8, v: 208 } as const;
 
-/** A wall that the photograph shows; its panes lie `out` metres towards `outward` of the line's across. */
+/**
+ * A wall that the photograph shows. Its panes lie `out` metres outside `line`, where the line's across coordinate has
+ * the sign `outward`.
+ */
 type Face = { line: PlanLine; outward: number; out: number; height: number; bands: TerminalDetail['frontage_glazing'] };
-type Members = Record<'panes' | 'frames' | 'fascias', Matrix4[]>;
-type Looks = Record<'glass' | 'frame' | 'wall', Material>;
+type FacadeParts = Record<'panes' | 'frames' | 'fascias', Matrix4[]>;
+type FacadeMaterials = Record<'glass' | 'frame' | 'wall', Material>;
 
-/** Window bands on the connector's wall towards the road and on the hall's sides, and the low annexes before them. */
+/**
+ * Adds window bands to the connector's wall towards the road and to the hall's sides, and the low annexes in front of
+ * them.
+ */
 export function buildRearSideFacades(
   parent: Object3D,
   { terminal_detail: detail, parts = [] }: KaohsiungFeature,
@@ -54,78 +60,84 @@ export function buildRearSideFacades(
   const group = addFrameGroup(parent, 'rear-and-side-photo-facades', detail.frame, {
     accuracy: 'Aerial photo; all heights, window rhythm, annex outlines and depths are visual estimates',
   });
-  const looks: Looks = {
+  const facadeMaterials: FacadeMaterials = {
     glass: new MeshStandardMaterial({ color: 0x365b70, roughness: 0.42, metalness: 0.15 }),
-    frame: plainMaterial(0xb8c7cc, 0.8),
-    wall: plainMaterial(0xa5b6bb, 0.88),
+    frame: createPlainMaterial(0xb8c7cc, 0.8),
+    wall: createPlainMaterial(0xa5b6bb, 0.88),
   };
-  const members: Members = { panes: [], frames: [], fascias: [] };
-  for (const face of parts.flatMap((part) => photographedFaces(part, detail))) dressFace(members, face);
-  addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, looks.glass, members.panes);
-  const frames = addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
-  if (frames) hideBeyond(FRAMES_SEEN_M, frames);
-  addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, looks.wall, members.fascias);
-  addAnnexes(group, looks);
+  const facadeParts: FacadeParts = { panes: [], frames: [], fascias: [] };
+  for (const face of parts.flatMap((part) => listPhotographedFaces(part, detail))) addFaceParts(facadeParts, face);
+  addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, facadeMaterials.glass, facadeParts.panes);
+  const frames = addInstancedMesh(
+    group,
+    'rear-window-frames-and-floor-lines',
+    UNIT_BOX,
+    facadeMaterials.frame,
+    facadeParts.frames,
+  );
+  if (frames) hideBeyond(FRAMES_VISIBLE_WITHIN_M, frames);
+  addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, facadeMaterials.wall, facadeParts.fascias);
+  addAnnexes(group, facadeMaterials);
   return group;
 }
 
-function photographedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
+function listPhotographedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
   if (name !== 'transverse-connector' && name !== 'central-hall') return [];
   const ring = points.map((point) => sceneToFrame(detail.frame, point));
-  const turn = Math.sign(signedArea(ring));
+  const winding = Math.sign(signedArea(ring));
   const [[westEnd], [eastEnd]] = frontageEnds(detail);
   return edgesOf(ring).flatMap(([from, to]): Face[] => {
     const line = planLine(from, to);
-    if (line.length < FACE.shortest) return [];
-    const [normalU, normalV] = [turn * line.uz, -turn * line.ux];
-    const face = { line, outward: -turn, height };
+    if (line.length < FACE.minLength) return [];
+    const [normalU, normalV] = [winding * line.uz, -winding * line.ux];
+    const face = { line, outward: -winding, height };
     if (name === 'transverse-connector') {
       return normalV >= FACE.minFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
     }
     if (Math.abs(normalU) < FACE.minFacing) return [];
-    // The hall's windows lie on its side projections, which stand before the part's own wall.
-    const covered = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
-    return [{ ...face, out: FACE.out + Math.max(0, covered), bands: detail.frontage_glazing }];
+    // The windows belong to the hall's side projections, which stand in front of the wall that this part describes.
+    const projection = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
+    return [{ ...face, out: FACE.out + Math.max(0, projection), bands: detail.frontage_glazing }];
   });
 }
 
-function dressFace({ panes, frames, fascias }: Members, { line, outward, out, height, bands }: Face): void {
+function addFaceParts({ panes, frames, fascias }: FacadeParts, { line, outward, out, height, bands }: Face): void {
   const { length, yaw, toWorld } = line;
-  function member(along: number, y: number, further: number, size: Point): Matrix4 {
-    const [u, v] = toWorld(along, outward * (out + further));
+  function partMatrix(along: number, y: number, extraOut: number, size: Point): Matrix4 {
+    const [u, v] = toWorld(along, outward * (out + extraOut));
     return boxInstanceMatrix(u, y, v, ...size, yaw);
   }
   const bays = Math.floor(length / FACE.bayWidth);
   const stations = evenlySpaced(0, length, bays);
-  const width = Math.min(PANE.widest, length / bays - PANE.gap);
+  const width = Math.min(PANE.maxWidth, length / bays - PANE.gap);
   for (const { bottom, top } of bands) {
-    const [tall, y] = [top - bottom, (top + bottom) / 2];
+    const [paneHeight, y] = [top - bottom, (top + bottom) / 2];
     for (const middle of segmentsOf(stations).map(([a, b]) => (a + b) / 2)) {
-      panes.push(member(middle, y, 0, [width, tall, PANE.depth]));
+      panes.push(partMatrix(middle, y, 0, [width, paneHeight, PANE.depth]));
       for (const along of evenlySpaced(middle - width / 2, middle + width / 2, 2)) {
-        frames.push(member(along, y, BAR.out, [BAR.section, tall + BAR.taller, BAR.section]));
+        frames.push(partMatrix(along, y, BAR.out, [BAR.section, paneHeight + BAR.extraHeight, BAR.section]));
       }
     }
     for (const level of [bottom - FLOOR_LINE.fromBand, top + FLOOR_LINE.fromBand]) {
-      frames.push(member(length / 2, level, FLOOR_LINE.out, [length, FLOOR_LINE.height, FLOOR_LINE.depth]));
+      frames.push(partMatrix(length / 2, level, FLOOR_LINE.out, [length, FLOOR_LINE.height, FLOOR_LINE.depth]));
     }
   }
-  fascias.push(member(length / 2, height - FASCIA.belowRoof, FASCIA.out, [length, FASCIA.height, FASCIA.depth]));
+  fascias.push(partMatrix(length / 2, height - FASCIA.belowRoof, FASCIA.out, [length, FASCIA.height, FASCIA.depth]));
   for (const along of stations) {
-    frames.push(member(along, height / 2, PILASTER.out, [PILASTER.width, height, PILASTER.depth]));
+    frames.push(partMatrix(along, height / 2, PILASTER.out, [PILASTER.width, height, PILASTER.depth]));
   }
 }
 
-function addAnnexes(group: Object3D, { glass, frame, wall }: Looks): void {
+function addAnnexes(group: Object3D, { glass, frame, wall }: FacadeMaterials): void {
   for (const { name, u_min, u_max, v_min, v_max, height } of rearAnnexes) {
     const [width, depth, u, v] = [u_max - u_min, v_max - v_min, (u_min + u_max) / 2, (v_min + v_max) / 2];
-    const box = (part: string, size: Point, centre: Point, material: Material) =>
+    const addPart = (part: string, size: Point, centre: Point, material: Material) =>
       addFrameBox(group, `${part}-${name}`, size, centre, material);
-    box('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
-    box('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
-    box('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, v_max + 0.13], glass);
+    addPart('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
+    addPart('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
+    addPart('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, v_max + 0.13], glass);
     for (const end of [u_min, u_max]) {
-      box('rear-annex-parapet', [0.18, 0.6, depth], [end, height + 0.45, v], frame);
+      addPart('rear-annex-parapet', [0.18, 0.6, depth], [end, height + 0.45, v], frame);
     }
   }
   for (const [side, base] of Object.entries(ANNEX_SIDES)) {

@@ -1,11 +1,11 @@
-// What the airport's data says of the two terminals. Heights are metres above the ground; u and v are metres in the
-// international terminal's frame.
+// Details of the two terminals in the airport's data. Heights are metres above the ground. u and v are metres in the
+// coordinates of the international terminal.
 
 import type { PlanPoint } from '../../../core/plan';
-/** The point (u, v) lies at origin + u · u_axis + v · v_axis; u runs east and v towards the road. */
+/** The point (u, v) lies at origin + u · u_axis + v · v_axis. u points east, and v towards the road. */
 export type DetailFrame = { origin: PlanPoint; u_axis: PlanPoint; v_axis: PlanPoint };
 
-/** A pier: u runs across it, v along it. */
+/** A pier. Its width lies along u, its length along v. */
 export type ConcourseWing = {
   name: string;
   u_min: number;
@@ -23,7 +23,7 @@ export type ConcourseWing = {
 
 export type ConcourseDetail = { status: string; frame: DetailFrame; wings: ConcourseWing[] };
 
-/** Shares of a wing's length, from its northern end. */
+/** A part of a wing, as shares of its length from the northern end. */
 export type WingInterval = [from: number, to: number];
 
 export type WingShellRevision = {
@@ -79,7 +79,7 @@ export type TerminalDetail = {
   frieze_bays: number;
 };
 
-/** A cladding beside the upper hall, with `count` triangular windows. */
+/** The cladding on one side of the upper hall, with `count` triangular windows. */
 export type FacadeRegion = {
   side: 'left' | 'right';
   u_min: number;
@@ -112,14 +112,14 @@ export type TerminalFacadeRevision = {
   blade_projection: number;
   central_canopy_height: number;
   side_canopy_height: number;
-  /** The left one first. */
+  /** The left region comes first. */
   regions: FacadeRegion[];
 };
 
 export type DomesticDetail = {
   status: string;
   profile: string;
-  /** In scene coordinates, from east to west: the road then lies on the side of (dz, −dx). */
+  /** In scene coordinates, from east to west, so that the road lies in the direction (dz, −dx). */
   frontage: [PlanPoint, PlanPoint];
   bay_spacing: number;
   glass_bottom: number;

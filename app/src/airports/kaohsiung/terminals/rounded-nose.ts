@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
-import { circleHeight, evenlySpacedWithin, extrudeAlongX, type Quad, sheetGeometry } from '../kit/profiles';
+import { evenlySpacedAtMost, extrudeAlongX, type Quad, semicircleHeight, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
@@ -12,8 +12,9 @@ import { doubleSidedCopy, louverCanopyGlass, terminalGlass } from './materials';
 import type { TerminalFacadeRevision } from './records';
 
 const NOSE_PIECES = 48;
-const AT_ROOF_LEVEL_M = 0.0001;
-// Metres; `out` is measured from the nose, `foot` from the hall's roof and `head` from the upper roof.
+const ROOF_TOLERANCE_M = 0.0001;
+// Metres. `out` is the distance in front of the nose, `foot` the height above the lower hall's roof, and `head` the
+// distance below the upper roof.
 const GLASS = { out: 0.1, foot: 0.3, head: 0.4 };
 const BLADE = { out: 0.45, foot: 1.6, head: 0.9, gap: 0.6, sides: 20 };
 const FIN = { innerOut: 0.1, outerOut: 1.15, foot: 0.1, thickness: 0.55 };
@@ -24,7 +25,10 @@ const ROOF_SKYLIGHT_THICKNESS_M = 0.08;
 const SHOULDER = { behindCladding: 0.16 };
 const SHOULDER_SKYLIGHT = { width: 2.8, fromRear: 3, fromFront: 2.16, above: 0.035 };
 
-/** The flat-roofed upper hall, whose front curves down behind glass, louvres and fins. Returns its body. */
+/**
+ * Builds the flat-roofed upper hall, whose front is a rounded nose behind glass, louvres and fins. Returns the mesh of
+ * its body.
+ */
 export function buildRoundedNoseUpperHall(
   group: Object3D,
   detail: HallDetail,
@@ -35,39 +39,39 @@ export function buildRoundedNoseUpperHall(
   const { upper_front_v: front, rounded_front_depth: depth } = revision;
   const { building } = materials;
   const top = base + height;
-  const noseAt = (y: number) => front - depth + depth * circleHeight((y - base) / height);
+  const noseV = (y: number) => front - depth + depth * semicircleHeight((y - base) / height);
   const body = addBody(group, detail, revision, building);
 
-  const onGlass = (u: number, y: number): Point => [u, y, noseAt(y) + GLASS.out];
+  const glassPoint = (u: number, y: number): Point => [u, y, noseV(y) + GLASS.out];
   const strips = segmentsOf(evenlySpaced(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
-    ([low, high]): Quad => [onGlass(from, low), onGlass(to, low), onGlass(to, high), onGlass(from, high)],
+    ([low, high]): Quad => [glassPoint(from, low), glassPoint(to, low), glassPoint(to, high), glassPoint(from, high)],
   );
-  addSolid(group, 'bowed-upper-glass', sheetGeometry(strips), terminalGlass(materials));
+  addSolid(group, 'bowed-upper-glass', smoothGeometry(strips), terminalGlass(materials));
 
-  const finPlaces = evenlySpacedWithin(from, to, revision.fin_spacing);
-  const bays = segmentsOf(finPlaces);
+  const finPositions = evenlySpacedAtMost(from, to, revision.fin_spacing);
+  const bays = segmentsOf(finPositions);
   const { blade_height, blade_projection } = revision;
   const blades = evenlySpaced(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
     bays.map(([a, b]) =>
-      boxInstanceMatrix((a + b) / 2, y, noseAt(y) + BLADE.out, b - a - BLADE.gap, blade_height / 2, blade_projection),
+      boxInstanceMatrix((a + b) / 2, y, noseV(y) + BLADE.out, b - a - BLADE.gap, blade_height / 2, blade_projection),
     ),
   );
   const blade = new CylinderGeometry(1, 1, 1, BLADE.sides).rotateZ(Math.PI / 2);
   addInstancedMesh(group, 'rounded-louver-blades', blade, building, blades);
 
   const finEdge = (out: number) =>
-    evenlySpaced(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseAt(y) + out, y] as const);
+    evenlySpaced(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseV(y) + out, y] as const);
   const fin = extrudeAlongX(
     [...finEdge(FIN.outerOut), ...finEdge(FIN.innerOut).reverse()],
     -FIN.thickness / 2,
     FIN.thickness,
   );
-  const fins = finPlaces.map((u) => boxInstanceMatrix(u, 0, 0, 1, 1, 1));
+  const fins = finPositions.map((u) => boxInstanceMatrix(u, 0, 0, 1, 1, 1));
   addInstancedMesh(group, 'rounded-louver-curved-fins', fin, building, fins);
 
   const frames = createBeamBatch(group, building);
-  const onRoofEdge = (u: number): Point => [u, top - ROOF_EDGE.head, front - depth + ROOF_EDGE.out];
-  frames.beam(onRoofEdge(from), onRoofEdge(to), ...ROOF_EDGE.section);
+  const roofEdgePoint = (u: number): Point => [u, top - ROOF_EDGE.head, front - depth + ROOF_EDGE.out];
+  frames.beam(roofEdgePoint(from), roofEdgePoint(to), ...ROOF_EDGE.section);
   addCanopies(group, frames, bays, detail, revision, materials);
   frames.finish('rounded-nose-ribs-and-canopy-frames');
   return body;
@@ -81,25 +85,25 @@ function addBody(group: Object3D, detail: HallDetail, revision: TerminalFacadeRe
     (angle) => [roofFront + depth * Math.cos(angle), base + height * Math.sin(angle)] as const,
   );
   const solid = extrudeAlongX([[rear, base], ...nose, [rear, top]], u_min, u_max - u_min);
-  const body = addSolid(group, 'rounded-nose-upper-body', withoutTop(solid, top), material);
-  const rings = [{ u_min, u_max, v_min: rear, v_max: roofFront }, ...hallSkylightRects(detail)].map(ringOf);
+  const body = addSolid(group, 'rounded-nose-upper-body', removeTopFaces(solid, top), material);
+  const rings = [{ u_min, u_max, v_min: rear, v_max: roofFront }, ...hallSkylightRects(detail)].map(rectangleRing);
   addSolid(body, 'central-roof-with-skylight-openings', buildPolygonGeometry([rings], top), material);
   return body;
 }
 
-function withoutTop(solid: BufferGeometry, top: number): BufferGeometry {
+function removeTopFaces(solid: BufferGeometry, top: number): BufferGeometry {
   const position = solid.getAttribute('position');
-  const kept: Point[] = [];
+  const remaining: Point[] = [];
   for (let first = 0; first < position.count; first += 3) {
     const corners = [first, first + 1, first + 2].map(
       (i): Point => [position.getX(i), position.getY(i), position.getZ(i)],
     );
-    if (corners.some(([, y]) => Math.abs(y - top) > AT_ROOF_LEVEL_M)) kept.push(...corners);
+    if (corners.some(([, y]) => Math.abs(y - top) > ROOF_TOLERANCE_M)) remaining.push(...corners);
   }
-  return triangleGeometry(kept);
+  return triangleGeometry(remaining);
 }
 
-const ringOf = ({ u_min, u_max, v_min, v_max }: FrameRectangle): Polyline => [
+const rectangleRing = ({ u_min, u_max, v_min, v_max }: FrameRectangle): Polyline => [
   [u_min, v_min],
   [u_max, v_min],
   [u_max, v_max],
@@ -114,18 +118,22 @@ function addCanopies(
   revision: TerminalFacadeRevision,
   materials: KaohsiungMaterials,
 ): void {
-  const { upper_front_v: wall, central_canopy_height: high, side_canopy_height: low } = revision;
+  const { upper_front_v: wall, central_canopy_height: centralTop, side_canopy_height: sideTop } = revision;
   const edge = frieze_v + revision.canopy_bow;
   function addCanopy(name: string, u_min: number, u_max: number, top: number, material: Material): void {
     addBlock(group, name, { u_min, u_max, v_min: wall, v_max: edge }, top - CANOPY.thickness, top, material);
     frames.beam([u_min, top - CANOPY.beamBelow, edge], [u_max, top - CANOPY.beamBelow, edge], ...CANOPY.edgeSection);
   }
-  addCanopy('central-arched-canopy', upper_u_min, upper_u_max, high, louverCanopyGlass(materials));
+  addCanopy('central-arched-canopy', upper_u_min, upper_u_max, centralTop, louverCanopyGlass(materials));
   for (const { side, u_min, u_max } of revision.regions) {
-    addCanopy(`shoulder-canopy-${side}`, u_min, u_max, low, materials.roof);
+    addCanopy(`shoulder-canopy-${side}`, u_min, u_max, sideTop, materials.roof);
   }
-  for (const u of [upper_u_min, upper_u_max]) frames.beam([u, low, edge], [u, high, edge], CANOPY.post);
-  const [upper, lower, rib] = [high - TRUSS.upperBelow, high - TRUSS.lowerBelow, high - CANOPY.beamBelow];
+  for (const u of [upper_u_min, upper_u_max]) frames.beam([u, sideTop, edge], [u, centralTop, edge], CANOPY.post);
+  const [upper, lower, rib] = [
+    centralTop - TRUSS.upperBelow,
+    centralTop - TRUSS.lowerBelow,
+    centralTop - CANOPY.beamBelow,
+  ];
   for (const [a, b] of bays) {
     frames.beam([a, upper, edge], [b, lower, edge], TRUSS.section);
     frames.beam([a, lower, edge], [b, upper, edge], TRUSS.section);
@@ -133,7 +141,10 @@ function addCanopies(
   }
 }
 
-/** The lower roofs on both sides of the upper hall, the skylights of all three, and the wall that carries their rear. */
+/**
+ * Builds the lower roofs on both sides of the upper hall, the skylights of all three roofs, and the wall below their
+ * rear edge.
+ */
 export function buildHallShoulderRoofs(
   group: Object3D,
   detail: HallDetail,
@@ -156,7 +167,12 @@ export function buildHallShoulderRoofs(
     addBlock(group, `shoulder-roof-volume-${side}`, plan, bottom, top, roof);
     segmentsOf(evenlySpaced(u_min, u_max, count)).forEach(([a, b], k) => {
       const u = (a + b) / 2;
-      const ring = ringOf({ u_min: u - width / 2, u_max: u + width / 2, v_min: rear + fromRear, v_max: v - fromFront });
+      const ring = rectangleRing({
+        u_min: u - width / 2,
+        u_max: u + width / 2,
+        v_min: rear + fromRear,
+        v_max: v - fromFront,
+      });
       addSurface(group, `shoulder-roof-skylight-${side}-${k}`, buildPolygonGeometry([[ring]], top + above), glass);
     });
   }

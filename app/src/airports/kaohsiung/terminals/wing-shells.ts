@@ -4,7 +4,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import { beamsAlong, evenlySpacedWithin, faceAtZ, halfEllipse, type Quad, sheetGeometry } from '../kit/profiles';
+import { addBeamsAlong, evenlySpacedAtMost, faceAtZ, halfEllipse, type Quad, smoothGeometry } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
@@ -12,15 +12,18 @@ import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellRevision } 
 
 const SEGMENTS = 24;
 const ANGLES = evenlySpaced(0, Math.PI, SEGMENTS);
-/** So many segments of each side are glass where only the walls are glazed. */
+/** Number of segments on each side of the shell that are glass where only the walls are glazed. */
 const WALL_SEGMENTS = 5;
 const END_CAP_OUT_M = 0.01;
-const END_WINDOW_M = { out: 0.04, narrower: 1.5, aboveEaves: 0.8, lower: 1.8 };
-const MULLIONS = { outM: 0.06, seenM: 2000, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
+const END_WINDOW_M = { out: 0.04, widthReduction: 1.5, aboveEaves: 0.8, riseReduction: 1.8 };
+const MULLIONS = { outM: 0.06, visibleWithinM: 2000, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
 const PORTHOLES = { outM: 0.045, fromEndM: 3, fromGlassShare: 0.02, sides: 20 };
 const DISC_NORMAL = new Vector3(0, 0, 1);
 
-/** Both piers as shells of elliptical section, glazed by stretches, with portholes in the cladding between. */
+/**
+ * Builds both piers as shells with an elliptical section. Parts of their length are glazed, and the cladding between
+ * has portholes.
+ */
 export function buildEllipticalWingShells(
   parent: Object3D,
   { frame, wings }: ConcourseDetail,
@@ -29,44 +32,53 @@ export function buildEllipticalWingShells(
 ): Group {
   const group = addFrameGroup(parent, 'elliptical-wing-shells', frame);
   const mullions = createBeamBatch(group, materials.building);
-  const shells = wings.map((wing) => shellOf(wing, revision));
+  const shells = wings.map((wing) => createShell(wing, revision));
   for (const shell of shells) {
-    const own = addGroup(group, `concourse-${shell.wing.name}`);
-    addSkin(own, shell, materials);
-    addEnds(own, shell, materials);
+    const wingGroup = addGroup(group, `concourse-${shell.wing.name}`);
+    addSkin(wingGroup, shell, materials);
+    addEnds(wingGroup, shell, materials);
     addMullions(mullions, shell);
   }
-  hideBeyond(MULLIONS.seenM, mullions.finish('curved-window-mullions'));
+  hideBeyond(MULLIONS.visibleWithinM, mullions.finish('curved-window-mullions'));
   const disc = new CircleGeometry(1, PORTHOLES.sides);
   addInstancedMesh(group, 'opaque-cladding-portholes', disc, concourseGlass(materials), shells.flatMap(placePortholes));
   return group;
 }
 
-type Shell = ReturnType<typeof shellOf>;
+type Shell = ReturnType<typeof createShell>;
 
-function shellOf(wing: ConcourseWing, revision: WingShellRevision) {
+function createShell(wing: ConcourseWing, revision: WingShellRevision) {
   const [middle, halfWidth] = [(wing.u_min + wing.u_max) / 2, (wing.u_max - wing.u_min) / 2];
   const section = halfEllipse(middle, halfWidth, revision.eaves_height, revision.roof_rise);
-  const station = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
-  const point = (angle: number, v: number, outward = 0): Point => [...section.at(angle, outward), v];
-  return { wing, revision, middle, halfWidth, section, station, point };
+  const vAtShare = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
+  const shellPoint = (angle: number, v: number, outward = 0): Point => [...section.pointAt(angle, outward), v];
+  return { wing, revision, middle, halfWidth, section, vAtShare, shellPoint };
 }
 
-function addSkin(group: Object3D, { wing, revision, station, point }: Shell, materials: KaohsiungMaterials): void {
-  const { glass_intervals: walls, roof_glass_intervals: roofs } = revision;
-  const shares = [...new Set([0, ...walls.flat(), ...roofs.flat(), 1])].sort((a, b) => a - b);
+function addSkin(
+  group: Object3D,
+  { wing, revision, vAtShare, shellPoint }: Shell,
+  materials: KaohsiungMaterials,
+): void {
+  const { glass_intervals: wallIntervals, roof_glass_intervals: roofIntervals } = revision;
+  const shares = [...new Set([0, ...wallIntervals.flat(), ...roofIntervals.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
   for (const [from, to] of segmentsOf(shares)) {
-    const holdsIt = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
-    const [near, far] = [station(from), station(to)];
+    const containsMiddle = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
+    const [fromV, toV] = [vAtShare(from), vAtShare(to)];
     segmentsOf(ANGLES).forEach(([a, b], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
-      const isGlass = roofs.some(holdsIt) || (isWall && walls.some(holdsIt));
-      (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);
+      const isGlass = roofIntervals.some(containsMiddle) || (isWall && wallIntervals.some(containsMiddle));
+      (isGlass ? glazed : opaque).push([
+        shellPoint(a, fromV),
+        shellPoint(a, toV),
+        shellPoint(b, toV),
+        shellPoint(b, fromV),
+      ]);
     });
   }
-  addSolid(group, `opaque-shell-${wing.name}`, sheetGeometry(opaque), materials.roof);
-  addSolid(group, `curved-glazing-${wing.name}`, sheetGeometry(glazed), concourseGlass(materials));
+  addSolid(group, `opaque-shell-${wing.name}`, smoothGeometry(opaque), materials.roof);
+  addSolid(group, `curved-glazing-${wing.name}`, smoothGeometry(glazed), concourseGlass(materials));
 }
 
 function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): void {
@@ -78,31 +90,31 @@ function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): 
     const cap = faceAtZ(section.outline(SEGMENTS), v + side * END_CAP_OUT_M, side);
     addSolid(group, `elliptical-end-${wing.name}-${side}`, cap, materials.roof);
   }
-  const { out, narrower, aboveEaves, lower } = END_WINDOW_M;
+  const { out, widthReduction, aboveEaves, riseReduction } = END_WINDOW_M;
   const arch = halfEllipse(
     middle,
-    halfWidth - narrower,
+    halfWidth - widthReduction,
     revision.eaves_height + aboveEaves,
-    revision.roof_rise - lower,
+    revision.roof_rise - riseReduction,
   );
   const pane = faceAtZ(arch.outline(SEGMENTS), wing.v_max + out, 1);
   addSolid(group, `end-glazing-${wing.name}-1`, pane, concourseGlass(materials));
 }
 
-function addMullions(batch: BeamBatch, { revision, station, point }: Shell): void {
+function addMullions(batch: BeamBatch, { revision, vAtShare, shellPoint }: Shell): void {
   const { glass_intervals, mullion_spacing, frame_width } = revision;
-  for (const [near, far] of glass_intervals.map((interval) => interval.map(station))) {
-    for (const v of evenlySpacedWithin(near, far, mullion_spacing)) {
-      const ring = ANGLES.map((angle) => point(angle, v, MULLIONS.outM));
-      beamsAlong(batch, ring, frame_width);
+  for (const [fromV, toV] of glass_intervals.map((interval) => interval.map(vAtShare))) {
+    for (const v of evenlySpacedAtMost(fromV, toV, mullion_spacing)) {
+      const arch = ANGLES.map((angle) => shellPoint(angle, v, MULLIONS.outM));
+      addBeamsAlong(batch, arch, frame_width);
     }
     for (const k of MULLIONS.lengthwiseAt) {
-      batch.beam(point(ANGLES[k], near, MULLIONS.outM), point(ANGLES[k], far, MULLIONS.outM), frame_width);
+      batch.beam(shellPoint(ANGLES[k], fromV, MULLIONS.outM), shellPoint(ANGLES[k], toV, MULLIONS.outM), frame_width);
     }
   }
 }
 
-function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
+function placePortholes({ wing, revision, section, shellPoint }: Shell): Matrix4[] {
   const { outM, fromEndM, fromGlassShare } = PORTHOLES;
   const lowAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
   const size = new Vector3().setScalar(revision.porthole_radius);
@@ -114,9 +126,9 @@ function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
     .filter(isClearOfGlass)
     .flatMap((v) =>
       [lowAngle, Math.PI - lowAngle].map((angle) => {
-        const { x, y } = section.normal(angle);
-        const turn = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
-        return new Matrix4().compose(new Vector3(...point(angle, v, outM)), turn, size);
+        const { x, y } = section.normalAt(angle);
+        const rotation = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
+        return new Matrix4().compose(new Vector3(...shellPoint(angle, v, outM)), rotation, size);
       }),
     );
 }

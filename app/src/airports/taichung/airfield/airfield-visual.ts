@@ -7,7 +7,7 @@ import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { matte, type TaichungSite } from '../site';
+import { createPlainMaterial, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from '../surroundings/data';
 import { buildTaichungApproachLighting } from './approach-lighting';
 import { taichungChartTaxiways } from './chart-taxiways';
@@ -18,11 +18,14 @@ export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
 type Ground = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
 
 const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
-const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, seenM: 2000 };
+const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, visibleWithinM: 2000 };
 const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
-const LIT_FROM_STREET = 0.1;
+const MIN_STREET_LIGHT_LEVEL = 0.1;
 
-/** Paint and lights of the runway and its taxiways, all placed by rule. Built dark. */
+/**
+ * Builds the paint and the lights of the runway and its taxiways at estimated positions. The lights are switched off at
+ * first.
+ */
 export function buildTaichungAirfieldVisual(
   { groups, groundLook, lights }: Pick<TaichungSite, 'groups' | 'groundLook' | 'lights'>,
   { meta, features }: AirportSceneData,
@@ -36,22 +39,22 @@ export function buildTaichungAirfieldVisual(
   groups.airfield.add(root);
 
   const frame = runwayFrame(runway);
-  const paint = (color: number) => groundLook.addGroundDetail(matte(color, 0.95), 'paint');
+  const paint = (color: number) => groundLook.addGroundDetail(createPlainMaterial(color, 0.95), 'paint');
   const runwayPaint = buildRunwayMarkings(root, runway, paint(0xe9e9df), RUNWAY_PAINT);
   const { paths } = taichungChartTaxiways;
   const taxiwayPaint = buildCentrePaint([...data.taxiways, ...paths], frame, terrain.height, paint(0xe0bb45));
 
-  const listed = data.taxiways.filter(({ source_way: way }) => way !== undefined && way in aipTaxiwayWays);
-  const charted = paths.filter(({ id, visual_estimate }) => visual_estimate && id.startsWith('AIP-'));
+  const listedTaxiways = data.taxiways.filter(({ source_way: way }) => way !== undefined && way in aipTaxiwayWays);
+  const chartedTaxiways = paths.filter(({ id, visual_estimate }) => visual_estimate && id.startsWith('AIP-'));
   const runwayLamps = layoutRunwayLamps(frame);
-  const taxiLamps = layoutTaxiLamps([...listed, ...charted], frame, terrain.height);
+  const taxiLamps = layoutTaxiLamps([...listedTaxiways, ...chartedTaxiways], frame, terrain.height);
   const navigation = createSoftLights([...runwayLamps, ...taxiLamps], LAMP_LOOK);
   navigation.name = 'RCMQ runway and AIP-listed taxiway edge lights';
   root.add(taxiwayPaint, navigation);
   const approach = buildTaichungApproachLighting(root, runway, terrain);
 
   lights.add(({ street }) => {
-    const isLit = street > LIT_FROM_STREET;
+    const isLit = street > MIN_STREET_LIGHT_LEVEL;
     navigation.visible = isLit;
     approach.night(isLit);
   });
@@ -62,10 +65,10 @@ export function buildTaichungAirfieldVisual(
     navigation,
     runwayLamps,
     taxiLamps,
-    bluePaths: listed.length,
-    chartBluePaths: charted.length,
+    bluePaths: listedTaxiways.length,
+    chartBluePaths: chartedTaxiways.length,
     approach,
-    // The publication lists neither.
+    // The aeronautical publication (AIP) lists neither.
     centrelineLights: 0,
     touchdownZoneLights: 0,
     update: approach.update,
@@ -79,22 +82,22 @@ function buildCentrePaint(
   material: Material,
 ): Mesh {
   const strips: BufferGeometry[] = [];
-  let run: PlanPoint[] = [];
-  const endRun = () => {
-    const heights = run.map(([x, z]) => heightAt(x, z) + TAXI_PAINT.liftM);
-    if (run.length > 1) strips.push(buildRibbonGeometry(run, TAXI_PAINT.width, heights));
-    run = [];
+  let stripPoints: PlanPoint[] = [];
+  const finishStrip = () => {
+    const heights = stripPoints.map(([x, z]) => heightAt(x, z) + TAXI_PAINT.liftM);
+    if (stripPoints.length > 1) strips.push(buildRibbonGeometry(stripPoints, TAXI_PAINT.width, heights));
+    stripPoints = [];
   };
   for (const [from, to] of lines.flatMap(({ points }) => segmentsOf(points))) {
     if (distance(from, to) < TAXI_PAINT.minLengthM) continue;
     for (const point of resample([from, to], TAXI_PAINT.pieceM)) {
-      if (runway.holds(point)) endRun();
-      else run.push(point);
+      if (runway.contains(point)) finishStrip();
+      else stripPoints.push(point);
     }
-    endRun();
+    finishStrip();
   }
   const mesh = new Mesh(mergeAndDispose(strips), material);
   mesh.name = 'Mapped taxiway centre paint · visual only';
   mesh.receiveShadow = true;
-  return hideBeyond(TAXI_PAINT.seenM, mesh);
+  return hideBeyond(TAXI_PAINT.visibleWithinM, mesh);
 }

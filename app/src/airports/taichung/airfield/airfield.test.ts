@@ -29,7 +29,7 @@ function buildVisual(ways: number[] = [], site = createSite()) {
   return buildTaichungAirfieldVisual(site, airport, { data: { taxiways }, terrain: { height: () => 0 } });
 }
 
-test('the flashes run towards each threshold, and only while they are lit', () => {
+test('flashes run towards each threshold while the lights are on', () => {
   const site = createSite();
   const { approach, update } = buildVisual([], site);
   const { steady, flashers, papi } = approach.layout;
@@ -49,7 +49,7 @@ test('the flashes run towards each threshold, and only while they are lit', () =
   expect(clock.value).toBe(1);
 });
 
-test('edge lights are yellow on the last 600 m ahead of the pilot whom they face', () => {
+test('edge lights are yellow on the last 600 m of the runway, as seen by the pilot', () => {
   const edges = buildVisual().runwayLamps.filter(({ role, color }) => role === 'edge' && color === 0xffcc64);
   const stations = (facing: number) =>
     edges.filter(({ direction }) => direction![0] === facing).map(({ position }) => position[0]);
@@ -57,7 +57,7 @@ test('edge lights are yellow on the last 600 m ahead of the pilot whom they face
   expect([Math.min(...stations(1)), Math.max(...stations(1))]).toEqual([0, 540]);
 });
 
-test('listed taxiways get one blue light to a cell, and neither lights nor paint on the runway', () => {
+test('listed taxiways have at most one blue light in each cell, and neither lights nor paint on the runway', () => {
   const { taxiLamps, taxiwayPaint, bluePaths, chartBluePaths } = buildVisual([107202040, 460161393, 1]);
   expect([bluePaths, chartBluePaths]).toEqual([2, 4]);
   const crossing = taxiLamps.map(({ position }) => position[2]).filter((z) => z < 100);
@@ -66,7 +66,7 @@ test('listed taxiways get one blue light to a cell, and neither lights nor paint
   expect(Math.min(...Array.from({ length: paint.count }, (_, i) => Math.abs(paint.getZ(i))))).toBe(35);
 });
 
-test('the tower stands on the lowest ground under it, in two draws, and only in its own frame', () => {
+test('places the tower on the lowest ground below it, as two meshes, and only in data with the same frame', () => {
   const surroundings = { terrainHeight: (x: number) => x / 2, features: [] as SceneFeature[] };
   const { root } = placeTaichungTower(createSite(), airport, surroundings);
   const { min, max } = new Box3().setFromObject(root);

@@ -6,17 +6,20 @@ import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { matte } from '../site';
+import { createPlainMaterial } from '../site';
 import { type ApproachLightLayout, layoutTaichungApproachLights } from './approach-layout';
 
 export type ApproachLighting = ReturnType<typeof buildTaichungApproachLighting>;
 
-const HOUSINGS_SEEN_M = 1500;
+const HOUSINGS_VISIBLE_WITHIN_M = 1500;
 const STEADY_LOOK = { size: 6, minPixels: 3, maxPixels: 10, brightness: 2 };
 const FLASH_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const PAPI_LOOK = { size: 7, minPixels: 5, maxPixels: 12, brightness: 2.8 };
 
-/** Red below the unit's aim and white above it, within about 10 degrees of the approach; dark beyond 20. */
+/**
+ * Shader code that makes a PAPI unit red below its angle and white above it. The unit is bright within about 10 degrees
+ * of the approach direction and dark beyond 20.
+ */
 const PAPI_BEAM = /* glsl */ `
   vec3 toViewer = cameraPosition - worldPosition.xyz;
   float level = max(0.001, length(toViewer.xz));
@@ -24,7 +27,7 @@ const PAPI_BEAM = /* glsl */ `
   vLightColor = mix(vec3(1.0, 0.025, 0.012), vec3(1.0, 0.96, 0.86), white);
   sector *= smoothstep(0.94, 0.985, dot(toViewer.xz / level, normalize((mat3(modelMatrix) * lightDirection).xz)));`;
 
-/** The lights that lead to both ends of the runway. Built dark. */
+/** Builds the approach lights of both runway ends. They are switched off at first. */
 export function buildTaichungApproachLighting(
   parent: Object3D,
   runway: SceneFeature,
@@ -55,7 +58,7 @@ function createPapi(units: ApproachLightLayout['papi']): SoftLights {
 }
 
 function addHousings(parent: Object3D, { steady, flashers, papi }: ApproachLightLayout): Mesh {
-  const metal = matte(0x8b8e83, 0.85);
+  const metal = createPlainMaterial(0x8b8e83, 0.85);
   const { box, finish } = createMergedShapes(parent);
   for (const { position } of [...steady, ...flashers]) {
     const [x, y, z] = position;
@@ -70,5 +73,5 @@ function addHousings(parent: Object3D, { steady, flashers, papi }: ApproachLight
   const [housings] = finish();
   housings.name = 'Estimated approach and PAPI fixture housings';
   housings.castShadow = false;
-  return hideBeyond(HOUSINGS_SEEN_M, housings);
+  return hideBeyond(HOUSINGS_VISIBLE_WITHIN_M, housings);
 }

@@ -1,18 +1,21 @@
-/** Sand, green, dark green and brown, each up to a value of the noise. */
+/** Sand, green, dark green and brown. Each is used for noise values up to `below`. */
 const PALETTE = [
   { below: 0.38, color: [165, 166, 117, 255] },
   { below: 0.51, color: [67, 102, 62, 255] },
   { below: 0.7, color: [37, 72, 49, 255] },
   { below: Infinity, color: [83, 56, 39, 255] },
 ];
-const TALLNESS = 0.74; // the shaft is 22 m high and 30 m round
+const HEIGHT_TO_GIRTH = 0.74; // height by circumference of the shaft: 22 m and 30 m
 const WARP = 0.06;
 
-/** The paint of the tower's shaft as RGBA rows. It wraps round the shaft without a seam. */
+/**
+ * Returns the paint of the tower's shaft as rows of RGBA pixels. Its left and right edges match, so that it wraps
+ * around the shaft without a seam.
+ */
 export function buildCamouflageTexture(width = 256, height = 512) {
   const data = new Uint8Array(width * height * 4);
   for (let row = 0; row < height; row++) {
-    const y = (TALLNESS * row) / (height - 1);
+    const y = (HEIGHT_TO_GIRTH * row) / (height - 1);
     for (let column = 0; column < width; column++) {
       const x = column / (width - 1);
       const warped = noise(x + WARP * (noise(x, y, 16) - 0.5), y + WARP * (noise(x, y, 24) - 0.5), 32);
@@ -28,8 +31,8 @@ export function buildCamouflageTexture(width = 256, height = 512) {
 function noise(x: number, y: number, cells: number): number {
   const i = Math.floor(x * cells);
   const j = Math.floor(y * cells);
-  const s = ease(x * cells - i);
-  const t = ease(y * cells - j);
+  const s = smoothstep(x * cells - i);
+  const t = smoothstep(y * cells - j);
   const left = ((i % cells) + cells) % cells;
   const right = (left + 1) % cells;
   const upper = hash(left, j) * (1 - s) + hash(right, j) * s;
@@ -37,9 +40,9 @@ function noise(x: number, y: number, cells: number): number {
   return upper * (1 - t) + lower * t;
 }
 
-const ease = (t: number) => t * t * (3 - 2 * t);
+const smoothstep = (t: number) => t * t * (3 - 2 * t);
 
-/** In 32-bit arithmetic: ordinary products would lose their low bits. */
+/** Uses 32-bit arithmetic, because ordinary products would lose their low bits. */
 function hash(a: number, b: number): number {
   const mixed = Math.imul(a + 3917, b + 7349) ^ Math.imul(a, 92_837_111) ^ Math.imul(b, 689_287_499);
   return (Math.imul(mixed ^ (mixed >>> 13), 1_274_126_177) >>> 0) / 0xffff_ffff;

@@ -10,14 +10,14 @@ export type TaichungTower = {
   root: Group;
   feature: SceneFeature;
   placement: TowerPlacementRecord;
-  /** The terrain's heights below its corners and its middle. */
+  /** Heights of the terrain below the tower's corners and its centre. */
   ground_samples: readonly number[];
 };
 
 const ID = 'RCMQ-TOWER';
 const FOCUS = { heightM: 26, distanceM: 90 };
 
-/** Stands the tower on the terrain, as two meshes, and adds it to the features of the surroundings. */
+/** Places the tower on the terrain, merged into two meshes, and adds it to the features of the surroundings. */
 export function placeTaichungTower(
   site: Pick<TaichungSite, 'groups' | 'features' | 'selectables'>,
   { meta }: AirportSceneData,
@@ -29,8 +29,8 @@ export function placeTaichungTower(
   tower.add(mergeByColour([glazing, fittings], fittings.material, 'Merged control room and exterior fittings'));
 
   const [x, z] = placement.translation_xz;
-  const samples = [...towerFootprint, [0, 0]].map(([dx, dz]) => surroundings.terrainHeight(x + dx, z + dz));
-  const base = Math.min(...samples); // no corner floats
+  const groundHeights = [...towerFootprint, [0, 0]].map(([dx, dz]) => surroundings.terrainHeight(x + dx, z + dz));
+  const base = Math.min(...groundHeights); // so that no corner floats above the ground
   const feature = {
     id: ID,
     kind: 'tower',
@@ -69,5 +69,5 @@ export function placeTaichungTower(
   site.groups.buildings.add(root);
   addSelectable(site, ID, root);
   surroundings.features.push(feature);
-  return { root, feature, placement, ground_samples: samples };
+  return { root, feature, placement, ground_samples: groundHeights };
 }

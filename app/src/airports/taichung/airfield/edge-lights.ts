@@ -5,7 +5,7 @@ import { bothSides, type RunwayEnd, type RunwayFrame } from './runway-frame';
 
 export type AirfieldLamp = SoftLightSource & { role: 'threshold' | 'end' | 'threshold-wingbar' | 'edge' | 'taxi-edge' };
 
-/** The taxiways that the aeronautical publication lists with edge lights, by their number in the map. */
+/** Refs of the taxiways for which the aeronautical publication (AIP) lists edge lights, by their OSM way. */
 export const aipTaxiwayWays: Readonly<Record<number, string>> = {
   107202040: 'W2',
   360808890: 'W',
@@ -21,30 +21,35 @@ export const aipTaxiwayWays: Readonly<Record<number, string>> = {
 };
 
 const COLORS = { green: 0x41e887, red: 0xff3b30, yellow: 0xffcc64, white: 0xffefd5, blue: 0x4288ff };
-const BAR = { y: 0.4, apartM: 5, wingsM: [3, 6, 9, 12] };
-const EDGE = { y: 0.5, apartM: 60, outsideM: 1, cautionM: 600 };
-const TAXI = { liftM: 0.4, apartM: 45, outsideM: 0.7, cellM: 3 };
+const BAR = { y: 0.4, spacingM: 5, wingsM: [3, 6, 9, 12] };
+const EDGE = { y: 0.5, spacingM: 60, edgeDistanceM: 1, cautionM: 600 };
+const TAXI = { liftM: 0.4, spacingM: 45, edgeDistanceM: 0.7, cellM: 3 };
 
-export function layoutRunwayLamps({ length, width, ends, at }: RunwayFrame): AirfieldLamp[] {
+export function layoutRunwayLamps({ length, width, ends, pointAt }: RunwayFrame): AirfieldLamp[] {
   const lamps: AirfieldLamp[] = [];
-  const add = (role: AirfieldLamp['role'], [x, z]: PlanPoint, direction: RunwayEnd['inward'], color: number) =>
+  const addLamp = (role: AirfieldLamp['role'], [x, z]: PlanPoint, direction: RunwayEnd['inward'], color: number) =>
     lamps.push({ role, position: [x, role === 'edge' ? EDGE.y : BAR.y, z], direction, color });
 
-  ends.forEach(({ outward, inward }, far) => {
-    for (const right of rangeInclusive(-width / 2, width / 2, BAR.apartM)) {
-      add('threshold', at(far * length, right), outward, COLORS.green);
-      add('end', at(far * length, right), inward, COLORS.red);
+  ends.forEach(({ outward, inward }, endIndex) => {
+    for (const across of rangeInclusive(-width / 2, width / 2, BAR.spacingM)) {
+      addLamp('threshold', pointAt(endIndex * length, across), outward, COLORS.green);
+      addLamp('end', pointAt(endIndex * length, across), inward, COLORS.red);
     }
-    for (const right of bothSides(BAR.wingsM.map((wing) => width / 2 + wing))) {
-      add('threshold-wingbar', at(far * length, right), outward, COLORS.green);
+    for (const across of bothSides(BAR.wingsM.map((wing) => width / 2 + wing))) {
+      addLamp('threshold-wingbar', pointAt(endIndex * length, across), outward, COLORS.green);
     }
   });
-  // Each edge light is two: a pilot sees yellow only where the runway ahead is about to end.
+  // Each edge light is a pair, one for each direction. A pilot sees yellow only towards the far end of the runway.
   const [from18, from36] = ends;
-  for (const along of rangeInclusive(0, length, EDGE.apartM)) {
-    for (const right of bothSides([width / 2 + EDGE.outsideM])) {
-      add('edge', at(along, right), from18.outward, along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white);
-      add('edge', at(along, right), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
+  for (const along of rangeInclusive(0, length, EDGE.spacingM)) {
+    for (const across of bothSides([width / 2 + EDGE.edgeDistanceM])) {
+      addLamp(
+        'edge',
+        pointAt(along, across),
+        from18.outward,
+        along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white,
+      );
+      addLamp('edge', pointAt(along, across), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
     }
   }
   return lamps;
@@ -57,12 +62,12 @@ export function layoutTaxiLamps(
 ): AirfieldLamp[] {
   const cells = new Map<string, AirfieldLamp>();
   for (const { points, width } of lines) {
-    for (const { point, direction } of pointsAlongPolyline(points, 0, TAXI.apartM)) {
-      if (runway.holds(point)) continue;
-      for (const right of bothSides([width / 2 + TAXI.outsideM])) {
-        const [x, z] = offsetPoint(point, direction, 0, right);
+    for (const { point, direction } of pointsAlongPolyline(points, 0, TAXI.spacingM)) {
+      if (runway.contains(point)) continue;
+      for (const across of bothSides([width / 2 + TAXI.edgeDistanceM])) {
+        const [x, z] = offsetPoint(point, direction, 0, across);
         const cell = `${Math.round(x / TAXI.cellM)}/${Math.round(z / TAXI.cellM)}`;
-        if (cells.has(cell) || runway.holds([x, z])) continue;
+        if (cells.has(cell) || runway.contains([x, z])) continue;
         cells.set(cell, { role: 'taxi-edge', position: [x, heightAt(x, z) + TAXI.liftM, z], color: COLORS.blue });
       }
     }

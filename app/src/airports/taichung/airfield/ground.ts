@@ -12,7 +12,7 @@ const RUNWAY_Y = 0.035;
 const STAND_MARKER = { radius: 3, sides: 12, y: 0.08, name: 'AIP stand reference points (not aircraft footprints)' };
 const CONTROL_POINT = { radius: 1.5, sides: 8, y: 0.065, name: 'Unconnected AIP taxiway control points' };
 
-/** Level grass over a rectangle, open where a road goes down into it. */
+/** Returns level grass over a rectangle, with openings where roads lead below the ground. */
 export function buildLevelGround(
   { materials, terminalAppearance }: TaichungSite,
   bounds: PlanBounds,
@@ -25,13 +25,13 @@ export function buildLevelGround(
   return ground;
 }
 
-/** The ground of a page whose surroundings have not arrived. */
+/** Adds simple ground, which stays only if there is no surroundings file. */
 export function addPreviewGround(site: TaichungSite, bounds: PlanBounds): void {
   site.groups.terrain.add(buildLevelGround(site, bounds, PREVIEW_GROUND));
 }
 
 export function addAprons({ groups, materials }: TaichungSite, aprons: readonly ApronArea[]): void {
-  const add = (name: string, areas: readonly ApronArea[], material: Material) => {
+  const addAreas = (name: string, areas: readonly ApronArea[], material: Material) => {
     if (!areas.length) return;
     const outlines = areas.map(({ points }) => [points]);
     const mesh = new Mesh(buildPolygonGeometry(outlines, APRON_Y), material);
@@ -40,12 +40,12 @@ export function addAprons({ groups, materials }: TaichungSite, aprons: readonly 
     groups.airfield.add(mesh);
   };
   const amongTaxiways = aprons.filter((area) => area.amongTaxiways);
-  add(
+  addAreas(
     'Aprons',
     aprons.filter((area) => !area.amongTaxiways),
     materials.concrete,
   );
-  add('Pavement among taxiways', amongTaxiways, materials.taxi);
+  addAreas('Pavement among taxiways', amongTaxiways, materials.taxi);
 }
 
 export function addRunway(group: Group, runway: SceneFeature, asphalt: Material): void {
@@ -65,13 +65,13 @@ export function addControlPoints({ groups, materials }: TaichungSite, points: re
 }
 
 function buildDiscs(
-  places: readonly { center: PlanPoint }[],
+  points: readonly { center: PlanPoint }[],
   { radius, sides, y, name }: typeof STAND_MARKER,
   material: Material,
 ): InstancedMesh {
-  const discs = new InstancedMesh(new CircleGeometry(radius, sides).rotateX(-Math.PI / 2), material, places.length);
+  const discs = new InstancedMesh(new CircleGeometry(radius, sides).rotateX(-Math.PI / 2), material, points.length);
   const matrix = new Matrix4();
-  places.forEach(({ center: [x, z] }, i) => {
+  points.forEach(({ center: [x, z] }, i) => {
     discs.setMatrixAt(i, matrix.makeTranslation(x, y, z));
   });
   discs.name = name;

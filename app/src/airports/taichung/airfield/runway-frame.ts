@@ -3,37 +3,44 @@ import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 export type RunwayEnd = {
   name: '18' | '36';
-  /** Level, from the threshold towards arriving aircraft. */
+  /** Horizontal direction from the threshold towards arriving aircraft. */
   outward: [x: number, y: number, z: number];
   inward: [x: number, y: number, z: number];
-  /** So many metres before the threshold, and to the right of the landing pilot. */
-  before(distance: number, lateral: number): PlanPoint;
+  /**
+   * Returns the point `distance` metres before the threshold and `lateral` metres to the right of the landing pilot.
+   */
+  pointBefore(distance: number, lateral: number): PlanPoint;
 };
 export type RunwayFrame = ReturnType<typeof runwayFrame>;
 
 const AREA_MARGIN_M = { ends: 2, sides: 1 };
 
 export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
-  // From the threshold of 18; `across` is to the right of a pilot who lands there.
-  const { length, ux, uz, toLocal, toWorld: at } = planLine(points[0], points[1]);
+  // The line starts at the threshold of runway 18. `across` is positive to the right of a pilot who lands there.
+  const { length, ux, uz, toLocal, toWorld: pointAt } = planLine(points[0], points[1]);
   const ends: [RunwayEnd, RunwayEnd] = [
-    { name: '18', outward: [-ux, 0, -uz], inward: [ux, 0, uz], before: (distance, lateral) => at(-distance, lateral) },
+    {
+      name: '18',
+      outward: [-ux, 0, -uz],
+      inward: [ux, 0, uz],
+      pointBefore: (distance, lateral) => pointAt(-distance, lateral),
+    },
     {
       name: '36',
       outward: [ux, 0, uz],
       inward: [-ux, 0, -uz],
-      before: (distance, lateral) => at(length + distance, -lateral),
+      pointBefore: (distance, lateral) => pointAt(length + distance, -lateral),
     },
   ];
 
-  /** Whether a place belongs to the runway, where taxiways have neither paint nor lights. */
-  function holds(point: PlanPoint): boolean {
+  /** Whether a point lies on the runway, where taxiways have neither paint nor lights. */
+  function contains(point: PlanPoint): boolean {
     const [along, across] = toLocal(point);
-    const { ends: beyond, sides } = AREA_MARGIN_M;
-    return along >= -beyond && along <= length + beyond && Math.abs(across) < width / 2 + sides;
+    const { ends: endMargin, sides } = AREA_MARGIN_M;
+    return along >= -endMargin && along <= length + endMargin && Math.abs(across) < width / 2 + sides;
   }
-  return { length, width, ends, at, holds };
+  return { length, width, ends, pointAt, contains };
 }
 
-/** The same distances to the left and to the right of the middle, those to the left first. */
+/** Returns the distances to both sides of the centre line: to the left as negative numbers first, then to the right. */
 export const bothSides = (metres: readonly number[]): number[] => [...metres.map((right) => -right), ...metres];

@@ -11,7 +11,7 @@ import { boundsRing, distance, edgesOf, type PlanPoint, type Polyline, rangeIncl
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, lerpPoint, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { atHeight } from '../sheets';
-import { matte, paintedTexture } from '../site';
+import { createPixelTexture, createPlainMaterial } from '../site';
 import { buildCamouflageTexture } from './camouflage';
 import { taichungTowerProfile as profile } from './tower-records';
 
@@ -19,7 +19,7 @@ export type TowerAppearance = ReturnType<typeof buildTaichungTowerAppearance>;
 type Paints = Record<keyof typeof COLORS, MeshStandardMaterial>;
 type PlainMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
 
-// Metres from the middle of the shaft's foot, by eye.
+// Metres from the centre of the shaft's foot, estimated by eye.
 const COLORS = {
   plinth: 0x8c9678,
   platform: 0x4f6444,
@@ -34,7 +34,7 @@ const COLORS = {
 };
 const CORNER_CUT_M = 0.8;
 const CAB = { sill: 23.35, lintel: 27.8 };
-const RAILING = { rails: [0.48, 1.02], post: 1.04, apartM: 1.15 };
+const RAILING = { rails: [0.48, 1.02], post: 1.04, maxSpacingM: 1.15 };
 const ANTENNAS = [
   { x: 0, z: 0, length: 6, radius: 0.055 },
   { x: 2.4, z: 0.8, length: 4.2, radius: 0.04 },
@@ -47,7 +47,7 @@ const ANTENNAS = [
 const [HALF_WIDTH_M, HALF_DEPTH_M] = [profile.shaft_width_m / 2, profile.shaft_depth_m / 2];
 export const towerFootprint = boundsRing([-HALF_WIDTH_M, HALF_WIDTH_M, -HALF_DEPTH_M, HALF_DEPTH_M]);
 
-/** The tower at the origin: a camouflaged shaft under a glazed cab that leans outward. */
+/** Builds the tower at the origin: a camouflaged shaft, and on it a glazed cab whose walls lean outwards. */
 export function buildTaichungTowerAppearance() {
   const root = new Group();
   root.name = 'RCMQ unplaced control tower appearance study';
@@ -73,17 +73,17 @@ export function buildTaichungTowerAppearance() {
   return { root, profile, shaft, glazing, fittings, dispose };
 }
 
-/** One mesh in the place of plain ones, each of which keeps its colour in its corners. */
+/** Merges meshes of different colours into one with vertex colours. */
 export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStandardMaterial, name: string): PlainMesh {
   for (const mesh of meshes) {
-    const { geometry, material: own } = mesh;
+    const { geometry, material: ownMaterial } = mesh;
     geometry.deleteAttribute('uv');
-    if (!own.vertexColors) {
+    if (!ownMaterial.vertexColors) {
       const colors = new Float32Array(geometry.getAttribute('position').count * 3);
-      for (let at = 0; at < colors.length; at += 3) own.color.toArray(colors, at);
+      for (let i = 0; i < colors.length; i += 3) ownMaterial.color.toArray(colors, i);
       geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
     }
-    if (own !== material) own.dispose();
+    if (ownMaterial !== material) ownMaterial.dispose();
     mesh.removeFromParent();
   }
   const merged = new Mesh(mergeAndDispose(meshes.map(({ geometry }) => geometry)), material);
@@ -93,16 +93,16 @@ export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStanda
 }
 
 function addShaft(root: Group): PlainMesh {
-  const map = paintedTexture(buildCamouflageTexture());
+  const map = createPixelTexture(buildCamouflageTexture());
   map.wrapS = RepeatWrapping;
   const paint = new MeshStandardMaterial({ map, roughness: 0.95, name: 'Estimated camouflage shaft' });
 
   const shapes = createMergedShapes(root);
   const { shaft_height_m: top, shaft_width_m, shaft_depth_m } = profile;
-  const girth = 2 * (shaft_width_m + shaft_depth_m);
+  const circumference = 2 * (shaft_width_m + shaft_depth_m);
   let u = 0;
   for (const [from, to] of edgesOf(towerFootprint)) {
-    const next = u + distance(from, to) / girth;
+    const next = u + distance(from, to) / circumference;
     shapes.quad(atHeight(to, 0), atHeight(from, 0), atHeight(from, top), atHeight(to, top), paint, [next, 0, u, 1]);
     u = next;
   }
@@ -113,12 +113,14 @@ function addGlazing(root: Group): PlainMesh {
   const glass = new MeshStandardMaterial({ color: 0x173e39, roughness: 0.27, metalness: 0.18, side: DoubleSide });
   glass.name = 'Outward sloping dark glazing; no interior inferred';
   const shapes = createMergedShapes(root);
-  for (const { sill, lintel } of cabSides()) shapes.quad(sill[0], lintel[0], lintel[1], sill[1], glass);
+  for (const { sill, lintel } of listCabWalls()) shapes.quad(sill[0], lintel[0], lintel[1], sill[1], glass);
   return shapes.finish()[0] as PlainMesh;
 }
 
 function addFittings(root: Group): PlainMesh {
-  const paints = Object.fromEntries(Object.entries(COLORS).map(([part, color]) => [part, matte(color)])) as Paints;
+  const paints = Object.fromEntries(
+    Object.entries(COLORS).map(([part, color]) => [part, createPlainMaterial(color)]),
+  ) as Paints;
   const shapes = createMergedShapes(root);
   const { box, strut } = shapes;
   const roofY = profile.roof_height_m;
@@ -126,21 +128,22 @@ function addFittings(root: Group): PlainMesh {
   box(8.2, 0.2, 7.2, 0, 0.1, 0, paints.plinth);
   box(11.1, 0.42, 9.6, 0, 22.15, 0, paints.platform);
   box(8.55, 1.05, 7.35, 0, 22.85, 0, paints.cab);
-  addRailing(shapes, octagon(10.9, 9.4), 22.37, paints);
-  cabSides().forEach(({ sill, lintel }, side) => {
+  addRailing(shapes, chamferedRing(10.9, 9.4), 22.37, paints);
+  listCabWalls().forEach(({ sill, lintel }, side) => {
     strut(sill[0], lintel[0], 0.085, paints.frame);
     strut(...sill, 0.085, paints.frame);
     strut(...lintel, 0.085, paints.lintel);
     if (side % 2 === 0) strut(lerpPoint(...sill, 0.5), lerpPoint(...lintel, 0.5), 0.07, paints.frame);
   });
 
-  const roof = octagon(11.2, 9.55);
+  const roof = chamferedRing(11.2, 9.55);
   shapes.slab(roof, CAB.lintel, roofY, paints.roof);
-  addRailing(shapes, octagon(10.95, 9.3), roofY, paints);
+  addRailing(shapes, chamferedRing(10.95, 9.3), roofY, paints);
 
   for (const { x, z, length, radius } of ANTENNAS) strut([x, roofY, z], [x, roofY + length, z], radius, paints.antenna);
-  for (const y of rangeInclusive(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail); // the mast's rungs
-  strut([0, 28.3, 0], [-1.6, 28.3, 1.4], 0.025, paints.rail); // its stay
+  // rungs of the mast
+  for (const y of rangeInclusive(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail);
+  strut([0, 28.3, 0], [-1.6, 28.3, 1.4], 0.025, paints.rail); // stay of the mast
   for (const y of [5, 10.5, 16]) box(0.035, 1.05, 0.26, 4.025, y, 0.9, paints.louvre);
   for (const x of [-3, -1, 1, 3]) box(0.65, 0.5, 0.15, x, 23, -3.78, paints.panel);
 
@@ -156,7 +159,7 @@ function addFittings(root: Group): PlainMesh {
 function addRailing({ strut }: MergedShapes, ring: Polyline, base: number, { rail }: Paints): void {
   for (const [from, to] of edgesOf(ring)) {
     for (const height of RAILING.rails) strut(atHeight(from, base + height), atHeight(to, base + height), 0.035, rail);
-    const posts = Math.ceil(distance(from, to) / RAILING.apartM);
+    const posts = Math.ceil(distance(from, to) / RAILING.maxSpacingM);
     for (let post = 0; post < posts; post++) {
       const foot = lerpPoint(atHeight(from, base), atHeight(to, base), post / posts);
       strut(foot, [foot[0], base + RAILING.post, foot[2]], 0.04, rail);
@@ -164,13 +167,13 @@ function addRailing({ strut }: MergedShapes, ring: Polyline, base: number, { rai
   }
 }
 
-function cabSides() {
-  const lintels = edgesOf(octagon(10.8, 9.15).map((corner) => atHeight(corner, CAB.lintel)));
-  const sills = edgesOf(octagon(8.7, 7.4).map((corner) => atHeight(corner, CAB.sill)));
+function listCabWalls() {
+  const lintels = edgesOf(chamferedRing(10.8, 9.15).map((corner) => atHeight(corner, CAB.lintel)));
+  const sills = edgesOf(chamferedRing(8.7, 7.4).map((corner) => atHeight(corner, CAB.sill)));
   return sills.map((sill, side) => ({ sill, lintel: lintels[side] }));
 }
 
-function octagon(width: number, depth: number): PlanPoint[] {
+function chamferedRing(width: number, depth: number): PlanPoint[] {
   const [x, z, cut] = [width / 2, depth / 2, CORNER_CUT_M];
   // biome-ignore format: round the outline
   return [[cut - x, -z], [x - cut, -z], [x, cut - z], [x, z - cut], [x - cut, z], [cut - x, z], [-x, z - cut], [-x, cut - z]];

@@ -1,7 +1,7 @@
 import type { PlanPoint } from '../../../core/plan';
 import { TAICHUNG_FRAME } from '../frame';
 
-/** Metres, all estimated. */
+/** Dimensions of the tower in metres, all estimated. */
 export const taichungTowerProfile = Object.freeze({
   airport: 'RCMQ',
   georeferenced: false,
@@ -22,7 +22,7 @@ const FRAME_SHA256 = 'bb84d4ba948d06e565d9961ccfbd4de878b28a67f996d790841b95d9ae
 const limitation =
   'Broad visual runway-end check in low-resolution annotated map; not surveyed or an accuracy certificate';
 
-/** Where the tower stands, to about 200 m, and how that place was found. */
+/** Position of the tower, accurate to about 200 m, and how it was found. */
 export type TowerPlacementRecord = typeof taichungTowerPlacement;
 
 export const taichungTowerPlacement = {
@@ -63,7 +63,7 @@ export const taichungTowerPlacement = {
       scene_xz: [-2437.5959150056306, -215.14011412345673],
     },
   ],
-  /** From a scene point to its pixel: (real + i·imag)(x + i·z) + shift. */
+  /** Converts a scene point to its pixel in the screenshot: (real + i·imag)(x + i·z) + shift. */
   similarity: {
     real: 0.0012210225853665291,
     imag: 0.09531755539446675,

@@ -23,7 +23,7 @@ import { updatePartMatrices } from '../../../scene/contracts/frozen-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addMesh } from '../sheets';
 import type { StudyPlacement } from '../terminals/appearance';
-import { BRIDGE_FLOOR_M, homeOf, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';
+import { BRIDGE_FLOOR_M, pivotPoint, restPose, type TaichungBridge, taichungBridges } from './bridge-list';
 import { type BridgeStandFit, cabinAtDoor, createStandFitting } from './stand-fitting';
 
 export type TaichungBridgeSet = ReturnType<typeof buildTaichungBridges>;
@@ -32,9 +32,9 @@ export type TaichungBridgeRecord = Record<'tunnel' | 'cabin' | 'support', Mesh> 
   bridge: TaichungBridge;
   pivot: PlanPoint;
   motion: BridgeTipMotion;
-  /** The aircraft that the bridge serves or moves to. */
+  /** The aircraft that the bridge is docked at or moves to. */
   owner: Object3D | null;
-  /** One that is about to leave, and is not served again until it says so. */
+  /** An aircraft that is about to leave. The bridge does not dock at it again until `allowBoardingBridge` is called. */
   blockedOwner: Object3D | null;
 };
 
@@ -43,7 +43,10 @@ const TUNNEL_AXIS_M = 1.4;
 const MIN_SUPPORT_M = 0.5;
 const MOVING_PARTS = { maxCameraDistance: 4000 } satisfies DistanceFlags;
 
-/** The eight bridges of both terminals. They rest at home until `sync` hands them aircraft. */
+/**
+ * Builds the eight boarding bridges of both terminals. They stay in their rest position until `sync` assigns aircraft
+ * to them.
+ */
 export function buildTaichungBridges(
   { groups }: { groups: Pick<SceneModel['groups'], 'buildings'> },
   placement: StudyPlacement,
@@ -56,39 +59,39 @@ export function buildTaichungBridges(
   groups.buildings.add(root);
 
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.65 });
-  const fixed = mergeAndDispose(taichungBridges.flatMap(fixedParts));
+  const fixed = mergeAndDispose(taichungBridges.flatMap(buildFixedParts));
   addMesh(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
   const shapes = [buildBridgeTunnelGeometry(), buildBridgeCabinGeometry(), buildDriveColumnGeometry()];
-  const all = taichungBridges.map((bridge): TaichungBridgeRecord => {
+  const allRecords = taichungBridges.map((bridge): TaichungBridgeRecord => {
     const [tunnel, cabin, support] = shapes.map((shape) =>
       Object.assign(new Mesh(shape, material), { userData: { ...MOVING_PARTS } }),
     );
     support.castShadow = support.receiveShadow = true;
     root.add(tunnel, cabin, support);
-    const motion = createBridgeTipMotion(homeOf(bridge));
-    return { bridge, pivot: pivotOf(bridge), tunnel, cabin, support, motion, owner: null, blockedOwner: null };
+    const motion = createBridgeTipMotion(restPose(bridge));
+    return { bridge, pivot: pivotPoint(bridge), tunnel, cabin, support, motion, owner: null, blockedOwner: null };
   });
-  all.forEach(poseMovingParts);
+  allRecords.forEach(poseMovingParts);
 
   function sync(aircraft: readonly ParkedAircraft[] = []): void {
-    const waiting = new Map(
+    const aircraftByBridge = new Map(
       aircraft.filter(({ object }) => object.visible).map((entry) => [entry.pose.bridgeId, entry]),
     );
-    for (const record of all) {
-      const entry = waiting.get(record.bridge.id);
+    for (const record of allRecords) {
+      const entry = aircraftByBridge.get(record.bridge.id);
       const isServed =
         entry && entry.object !== record.blockedOwner && (entry.object === record.owner || record.motion.ready);
       if (isServed) dock(record, entry);
-      else sendHome(record);
+      else retract(record);
     }
   }
 
   function update(dt: number): void {
-    for (let i = 0; i < all.length; i++) if (all[i].motion.update(dt)) poseMovingParts(all[i]);
+    for (let i = 0; i < allRecords.length; i++) if (allRecords[i].motion.update(dt)) poseMovingParts(allRecords[i]);
   }
 
-  const records = new Map(all.map((record) => [record.bridge.id, record]));
-  return { root, count: all.length, records, ...createStandFitting(placement), sync, update };
+  const records = new Map(allRecords.map((record) => [record.bridge.id, record]));
+  return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update };
 }
 
 function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircraft): void {
@@ -97,10 +100,10 @@ function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircr
   const sill = object.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
   record.owner = object;
   record.motion.set({ x: x + CABIN.gapM, y: Math.max(CABIN.minHeightM, sill), z, yaw: Math.PI / 2 }, true);
-  /** True once the bridge is back at rest, and the aircraft may move. */
+  /** Retracts the bridge. Returns true once it is back in its rest position and the aircraft may move. */
   object.userData.releaseBoardingBridge = () => {
     record.blockedOwner = object;
-    sendHome(record);
+    retract(record);
     return record.motion.ready;
   };
   object.userData.allowBoardingBridge = () => {
@@ -108,24 +111,24 @@ function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircr
   };
 }
 
-function sendHome(record: TaichungBridgeRecord): void {
+function retract(record: TaichungBridgeRecord): void {
   record.owner = null;
   record.motion.home();
 }
 
-const reach = new Vector3();
+const tunnelSpan = new Vector3();
 
 function poseMovingParts({ pivot, tunnel, cabin, support, motion }: TaichungBridgeRecord): void {
   const { x, y, z, yaw } = motion.pose;
-  reach.set(
+  tunnelSpan.set(
     x + CABIN.toTunnelM * Math.sin(yaw) - pivot[0],
     y - BRIDGE_FLOOR_M,
     z + CABIN.toTunnelM * Math.cos(yaw) - pivot[1],
   );
-  tunnel.position.set(pivot[0], BRIDGE_FLOOR_M + TUNNEL_AXIS_M, pivot[1]).addScaledVector(reach, 0.5);
-  tunnel.scale.z = reach.length();
-  // Turned and then tilted: the shortest turn would roll a sloping tunnel on its side.
-  tunnel.rotation.set(-Math.asin(reach.y / tunnel.scale.z), Math.atan2(reach.x, reach.z), 0, 'YXZ');
+  tunnel.position.set(pivot[0], BRIDGE_FLOOR_M + TUNNEL_AXIS_M, pivot[1]).addScaledVector(tunnelSpan, 0.5);
+  tunnel.scale.z = tunnelSpan.length();
+  // Yaw first, then pitch. The shortest rotation would also roll a sloping tunnel onto its side.
+  tunnel.rotation.set(-Math.asin(tunnelSpan.y / tunnel.scale.z), Math.atan2(tunnelSpan.x, tunnelSpan.z), 0, 'YXZ');
   cabin.position.set(x, y, z);
   cabin.rotation.y = yaw;
   cabin.userData.docked = motion.state === 'docked';
@@ -137,24 +140,24 @@ function poseMovingParts({ pivot, tunnel, cabin, support, motion }: TaichungBrid
   updatePartMatrices(support);
 }
 
-function fixedParts(bridge: TaichungBridge): BufferGeometry[] {
+function buildFixedParts(bridge: TaichungBridge): BufferGeometry[] {
   const { x, z, length } = bridge;
   const { wall: shell, glass, steel } = BRIDGE_COLORS;
-  const [middle, head] = [z - length / 2, z - length];
-  const [pivotX, pivotZ] = pivotOf(bridge);
+  const [middleZ, headZ] = [z - length / 2, z - length];
+  const [pivotX, pivotZ] = pivotPoint(bridge);
   return [
-    paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middle], shell),
-    paintedBox([3.6, 0.2, length], [x, 9, middle], shell),
+    paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middleZ], shell),
+    paintedBox([3.6, 0.2, length], [x, 9, middleZ], shell),
     ...[x - 1.65, x + 1.65].flatMap((side) => [
-      paintedBox([0.15, 1.1, length], [side, 6.9, middle], shell),
-      paintedBox([0.12, 1.45, length], [side, 8.15, middle], glass),
+      paintedBox([0.15, 1.1, length], [side, 6.9, middleZ], shell),
+      paintedBox([0.12, 1.45, length], [side, 8.15, middleZ], glass),
     ]),
-    ...[z - 10, head + 2].flatMap((column) => [
+    ...[z - 10, headZ + 2].flatMap((column) => [
       paintedBox([0.65, BRIDGE_FLOOR_M, 1], [x, BRIDGE_FLOOR_M / 2, column], steel),
       paintedBox([3.8, 0.4, 1.4], [x, 0.4, column], steel),
     ]),
-    paintedBox([3.8, 2.9, 3], [x, 7.6, head], shell),
-    paintedBox([3.2, 1.3, 0.13], [x, 8.1, head - 1.55], glass),
+    paintedBox([3.8, 2.9, 3], [x, 7.6, headZ], shell),
+    paintedBox([3.2, 1.3, 0.13], [x, 8.1, headZ - 1.55], glass),
     setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell),
   ];
 }

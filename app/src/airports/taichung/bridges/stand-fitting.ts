@@ -7,31 +7,38 @@ import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import { type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import { type StudyPlacement, studyFrame } from '../terminals/appearance';
-import { BRIDGE_FLOOR_M, corridorOf, DOCKING, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';
+import { BRIDGE_FLOOR_M, DOCKING, pivotPoint, type TaichungBridge, taichungBridges, tunnelLine } from './bridge-list';
 
 type Docking = { bridgeId: string; bridgeDoor: AircraftDoor; bridgeCenterLocal: PlanPoint };
-/** At a bridge stand it also tells the bridge, the door that it serves and the aircraft's middle in the study frame. */
+/**
+ * Pose of a parked aircraft. At a bridge stand it also has the bridge, the door that the bridge serves, and the
+ * aircraft's centre in terminal coordinates.
+ */
 export type BridgeStandFit = StandFit & { stand_id: string } & (Docking | Partial<Record<keyof Docking, undefined>>);
 
 const LARGEST = { span: 36.5, length: 45 };
 const FIRST_REMOTE_REF = 100;
-/** In the study frame: where the terminals meet, and the nearest that an aircraft without a bridge parks. */
-const PARTING_X = -105;
-const REMOTE_Z = -100;
-/** From the fuselage to the cabin's middle. */
+/** In terminal coordinates, the x at which the two terminals meet. */
+const TERMINAL_BORDER_X = -105;
+/** In terminal coordinates, the z up to which aircraft without a bridge approach the terminal. */
+const MAX_REMOTE_Z = -100;
+/** Distance from the fuselage to the centre of the bridge's cabin. */
 const CABIN_REACH_M = 2.05;
-const SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
+const BRIDGE_SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
 
-/** The door at which passengers board: the first on the left that is neither a hold nor an emergency exit. */
+/**
+ * Returns the door through which passengers board: the first on the left that is neither a cargo door nor an emergency
+ * exit.
+ */
 export function boardingDoorOf(type: string): AircraftDoor | undefined {
   const doors = aircraftDoorsFor(aircraftProfileFor(type), aircraftFamilyOf(type));
   return doors.find(({ id, side }) => side !== 1 && !/HOLD|CARGO|OVERWING/.test(id));
 }
 
-/** Where the middle of an aircraft stands at a bridge, in the study frame. */
+/** Returns the centre of an aircraft that is parked at a bridge, in terminal coordinates. */
 export const centerAtBridge = ({ x, z }: TaichungBridge, door: AircraftDoor): PlanPoint => [
-  x - DOCKING.besideM,
-  z - DOCKING.doorOutM - door.x,
+  x - DOCKING.centreLineM,
+  z - DOCKING.doorM - door.x,
 ];
 
 export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoor }: Docking): PlanPoint => [
@@ -39,70 +46,70 @@ export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoo
   z + bridgeDoor.x,
 ];
 
-/** Parks aircraft at the contact stands so that their door meets a bridge. `configure` comes first. */
+/** Parks aircraft at the stands next to the terminals, so that their door meets a bridge. Call `configure` first. */
 export function createStandFitting(placement: StudyPlacement) {
   const { toScene, toStudy, towardsRoad } = studyFrame(placement);
-  const bridgeAt = new Map<string, TaichungBridge>();
+  const bridgesByStand = new Map<string, TaichungBridge>();
   let aprons: AirportSceneData['aprons'] = [];
   let placer: StandPlacer | undefined;
 
   function configure(data: AirportSceneData): void {
     aprons = data.aprons ?? [];
-    const corridors = taichungBridges.map((bridge) => ({
+    const tunnels = taichungBridges.map((bridge) => ({
       id: bridge.id,
       gate_id: '',
-      points: corridorOf(bridge).map(toScene),
+      points: tunnelLine(bridge).map(toScene),
       floor_height: BRIDGE_FLOOR_M,
     }));
-    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...corridors] });
+    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...tunnels] });
     const stands = data.features
       .filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF)
       .map(({ id, center }) => ({ id, x: toStudy(center)[0] }));
-    bridgeAt.clear();
+    bridgesByStand.clear();
     for (const bridge of [...taichungBridges].sort((one, other) => other.x - one.x)) {
       const [nearest] = stands
-        .filter(({ id, x }) => !bridgeAt.has(id) && x > PARTING_X === (bridge.terminal === 'RCMQ-INT'))
+        .filter(({ id, x }) => !bridgesByStand.has(id) && x > TERMINAL_BORDER_X === (bridge.terminal === 'RCMQ-INT'))
         .sort((one, other) => Math.abs(one.x - bridge.x) - Math.abs(other.x - bridge.x));
-      if (nearest) bridgeAt.set(nearest.id, bridge);
+      if (nearest) bridgesByStand.set(nearest.id, bridge);
     }
   }
 
   function place(type: string, stand: SceneFeature, others: readonly Footprint[] = []): BridgeStandFit | null {
     const { span, length, turboprop } = aircraftProfileFor(type);
     if (!placer || span > LARGEST.span || length > LARGEST.length || Number(stand.ref) >= FIRST_REMOTE_REF) return null;
-    const fitAt = (center: PlanPoint) => ({
+    const createFit = (center: PlanPoint) => ({
       ...aircraftFootprint(type, toScene(center), towardsRoad),
       yaw: Math.atan2(-towardsRoad[1], towardsRoad[0]),
       adjusted: true,
       stand_id: stand.id,
     });
-    const checked = (fit: BridgeStandFit) =>
-      fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && clear(fit, others)
+    const returnIfClear = (fit: BridgeStandFit) =>
+      fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && isClear(fit, others)
         ? fit
         : null;
 
-    const bridge = bridgeAt.get(stand.id);
+    const bridge = bridgesByStand.get(stand.id);
     if (!bridge || turboprop) {
       const [x, z] = toStudy(stand.center);
-      return checked(fitAt([x, Math.min(z, REMOTE_Z)]));
+      return returnIfClear(createFit([x, Math.min(z, MAX_REMOTE_Z)]));
     }
     const bridgeDoor = boardingDoorOf(type);
     if (!bridgeDoor) return null;
     const bridgeCenterLocal = centerAtBridge(bridge, bridgeDoor);
-    return checked({ ...fitAt(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
+    return returnIfClear({ ...createFit(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
   }
 
-  /** Whether the aircraft touches nothing, and its bridge, swung out, none of the others. */
-  function clear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
+  /** Whether the aircraft touches nothing, and its extended bridge touches no other aircraft. */
+  function isClear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
     if (!placer?.clear(fit, others)) return false;
     if (fit.bridgeId === undefined) return true;
     const [x, z] = cabinAtDoor(fit.model, fit);
-    const { halfTunnelM, halfCabinM, heights } = SWEEP;
+    const { halfTunnelM, halfCabinM, heights } = BRIDGE_SWEEP;
     const parts = [
-      strip(pivotOf(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
+      strip(pivotPoint(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
       strip([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM),
     ].map((outline) => footprintPart(outline, heights, toScene));
-    const swept = {
+    const bridgeFootprint = {
       model: 'SERVICE',
       center: toScene([x, z]),
       u: towardsRoad,
@@ -110,8 +117,8 @@ export function createStandFitting(placement: StudyPlacement) {
       wheels: [],
       parts,
     };
-    return !others.some((other) => footprintsTouch(swept, other));
+    return !others.some((other) => footprintsTouch(bridgeFootprint, other));
   }
 
-  return { configure, place, clear };
+  return { configure, place, clear: isClear };
 }

@@ -7,20 +7,26 @@ import { FORECOURT_Y } from './layout';
 import type { ForecourtLayout } from './outlines';
 import type { EntrancePlatform } from './platform';
 
-type Heading = { point: PlanPoint; tangent: PlanPoint };
+type CoursePoint = { point: PlanPoint; tangent: PlanPoint };
 
-export const MOUTH = { widerM: 1.2, lengthM: 12 };
-/** Along both terminals at the entrance level, down to the ground, and over to the street: x in the study frame. */
-export const LONG_ROAD = { levelTo: -266, downAt: -314, mergeAt: [-370, 45.897] as const };
+export const MOUTH = { extraWidthM: 1.2, lengthM: 12 };
+/**
+ * The long road passes both terminals at the entrance level, descends to the ground and joins the street. Values are x
+ * in terminal coordinates, that of `mergeAt` is [x, z].
+ */
+export const LONG_ROAD = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
 const STEPS = { approach: 96, straight: 8, level: 70, descent: 24, merge: 32 };
 
-/** From the end of the feeder round the apron side of the forecourt, through the annex and onto the platform. */
-export function layUphillRoad(
-  p: TerminalParameters,
+/**
+ * Plans the road up to the entrance level. It starts at the end of the feeder road, runs around the forecourt on the
+ * apron side, and through the annex onto the entrance platform.
+ */
+export function planUphillRoad(
+  parameters: TerminalParameters,
   forecourt: ForecourtLayout,
   platform: EntrancePlatform,
 ): LaneSection[] {
-  const lane = p.forecourt_lane_width_m;
+  const lane = parameters.forecourt_lane_width_m;
   const { entryX, entryZ } = platform.elevatedEntrancePlatform;
   const x = forecourt.feederEndX - 7;
   const approach = new Path()
@@ -29,36 +35,41 @@ export function layUphillRoad(
     .bezierCurveTo(x, -21, x - 12, -33, x - 28, -33)
     .bezierCurveTo(x - 50, -33, 147, -33, 147, -20)
     .lineTo(147, 0);
-  const course: Heading[] = [
-    ...headingsOf(approach, evenlySpaced(0, 1, STEPS.approach)),
+  const course: CoursePoint[] = [
+    ...sampleCurve(approach, evenlySpaced(0, 1, STEPS.approach)),
     ...evenlySpaced(0, 1, STEPS.straight)
       .slice(1)
-      .map((t): Heading => ({ point: [entryX, entryZ * t], tangent: [0, 1] })),
+      .map((t): CoursePoint => ({ point: [entryX, entryZ * t], tangent: [0, 1] })),
     ...platform.platformRoadChannel.slice(1),
   ];
-  let driven = 0;
+  let distanceDriven = 0;
   return course.map(({ point, tangent }, i) => {
-    if (i > 0) driven += distance(course[i - 1].point, point);
-    const climbed = p.elevated_entry_height_m * MathUtils.smoothstep(driven, 0, p.elevated_entry_rise_length_m);
-    const width = lane + MOUTH.widerM * (1 - Math.min(1, driven / MOUTH.lengthM)) ** 2;
-    return { point: atHeight(point, FORECOURT_Y.road + climbed), tangent, width };
+    if (i > 0) distanceDriven += distance(course[i - 1].point, point);
+    const rise =
+      parameters.elevated_entry_height_m *
+      MathUtils.smoothstep(distanceDriven, 0, parameters.elevated_entry_rise_length_m);
+    const width = lane + MOUTH.extraWidthM * (1 - Math.min(1, distanceDriven / MOUTH.lengthM)) ** 2;
+    return { point: atHeight(point, FORECOURT_Y.road + rise), tangent, width };
   });
 }
 
-export function layLongRoad(p: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
+export function planLongRoad(parameters: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
   const { top, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const { levelTo, downAt, mergeAt } = LONG_ROAD;
-  const width = p.forecourt_lane_width_m;
-  const straight = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
-  const merge = new Path().moveTo(downAt, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
+  const { levelEndX, groundX, mergeAt } = LONG_ROAD;
+  const width = parameters.forecourt_lane_width_m;
+  const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
+  const mergeCurve = new Path().moveTo(groundX, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
   return [
-    ...evenlySpaced(exitX, levelTo, STEPS.level).map((x) => straight(x, top)),
+    ...evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straightSection(x, top)),
     ...evenlySpaced(0, 1, STEPS.descent)
       .slice(1)
       .map((t) =>
-        straight(MathUtils.lerp(levelTo, downAt, t), top - p.elevated_entry_height_m * MathUtils.smoothstep(t, 0, 1)),
+        straightSection(
+          MathUtils.lerp(levelEndX, groundX, t),
+          top - parameters.elevated_entry_height_m * MathUtils.smoothstep(t, 0, 1),
+        ),
       ),
-    ...headingsOf(merge, evenlySpaced(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
+    ...sampleCurve(mergeCurve, evenlySpaced(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
       point: atHeight(point, FORECOURT_Y.road),
       tangent,
       width,
@@ -66,5 +77,5 @@ export function layLongRoad(p: TerminalParameters, platform: EntrancePlatform): 
   ];
 }
 
-const headingsOf = (curve: Path['curves'][number], shares: readonly number[]): Heading[] =>
+const sampleCurve = (curve: Path['curves'][number], shares: readonly number[]): CoursePoint[] =>
   shares.map((t) => ({ point: curve.getPoint(t).toArray(), tangent: curve.getTangent(t).toArray() }));

@@ -1,77 +1,80 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
 import { type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addInstances, atHeight, createSheet, lowered, placedAt, toPlanPoint } from '../sheets';
+import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';
-import { BOTH_SIDES, type LaneSection, laneEdge, paveLane, ringAround, sweepEdge } from './lanes';
+import { LONG_ROAD, MOUTH, planLongRoad, planUphillRoad } from './elevated-course';
+import { addLaneSurface, BOTH_SIDES, extrudeLaneEdge, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
 import { type EntrancePlatform, SLAB_M } from './platform';
 
-export const PARAPET = { lowest: 0.12, growth: 0.68, fullAtM: 0.8, thickness: 0.22 };
+export const PARAPET = { minHeight: 0.12, growth: 0.68, fullHeightAtM: 0.8, thickness: 0.22 };
 const SUPPORTS = {
-  every: 12,
-  fromHeightM: 4,
-  outsideM: 0.6,
+  sectionInterval: 12,
+  minHeightM: 4,
+  edgeDistanceM: 0.6,
   size: 0.35,
   probeM: 0.4,
   beamHeight: 0.2,
-  beamLongerM: 1.6,
+  beamExtraM: 1.6,
 };
 const ON_GROUND_M = 0.03;
-const COVERS_FROM_M = 0.08;
+const MIN_DECK_HEIGHT_M = 0.08;
 const FACADE_SHARE_OF_WIDTH = 0.48;
 
-/** The road up to the entrance level, the long road along both terminals, and the walkway between it and them. */
+/**
+ * Builds the road up to the entrance level, the long road along both terminals, and the walkway between this road and
+ * the terminals.
+ */
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
-  const uphill = layUphillRoad(parameters, forecourt, platform);
-  const long = layLongRoad(parameters, platform);
+  const uphillRoad = planUphillRoad(parameters, forecourt, platform);
+  const longRoad = planLongRoad(parameters, platform);
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
-  for (const [a, b] of [uphill, long].flatMap(segmentsOf)) {
-    paveLane(road, a, b);
-    const under = (section: LaneSection, side: 1 | -1) => lowered(laneEdge(section, side), SLAB_M);
-    deck.quad(under(a, -1), under(b, -1), under(b, 1), under(a, 1));
-    const isMerging = a.point[0] <= LONG_ROAD.downAt && Math.max(a.point[1], b.point[1]) < ON_GROUND_M;
+  for (const [a, b] of [uphillRoad, longRoad].flatMap(segmentsOf)) {
+    addLaneSurface(road, a, b);
+    const lowerEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
+    deck.quad(lowerEdge(a, -1), lowerEdge(b, -1), lowerEdge(b, 1), lowerEdge(a, 1));
+    const isMerging = a.point[0] <= LONG_ROAD.groundX && Math.max(a.point[1], b.point[1]) < ON_GROUND_M;
     for (const side of BOTH_SIDES) {
-      sweepEdge(deck, a, b, side, (y) => [
+      extrudeLaneEdge(deck, a, b, side, (y) => [
         [0, y],
         [0, y - SLAB_M],
       ]);
-      if (!isMerging) sweepEdge(parapets, a, b, side, parapetProfile);
+      if (!isMerging) extrudeLaneEdge(parapets, a, b, side, parapetProfile);
     }
   }
   for (const sheet of [road, deck, parapets]) sheet.finish();
-  const supports = [uphill, long].flatMap((course) => placeSupports(course, forecourt));
+  const supports = [uphillRoad, longRoad].flatMap((course) => placeSupports(course, forecourt));
   addInstances(root, 'Estimated elevated entry supports', new BoxGeometry(), materials.frame, supports);
   addWalkway(build, platform);
 
   const { top, entryX, entryZ, exitX, exitZ } = platform.elevatedEntrancePlatform;
   const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
   return {
-    /** The outlines of both roads where they have left the ground. */
-    decks: [uphill, long].map((course) =>
-      ringAround(
-        course.filter(({ point }) => point[1] > COVERS_FROM_M),
+    /** Outlines of the parts of both roads that are above the ground. */
+    decks: [uphillRoad, longRoad].map((course) =>
+      laneOutline(
+        course.filter(({ point }) => point[1] > MIN_DECK_HEIGHT_M),
         0,
       ),
     ),
     uphillVehicleEntry: {
       ...shared,
       width: parameters.forecourt_lane_width_m,
-      mouthWidth: parameters.forecourt_lane_width_m + MOUTH.widerM,
+      mouthWidth: parameters.forecourt_lane_width_m + MOUTH.extraWidthM,
       height: parameters.elevated_entry_height_m,
       slabThickness: SLAB_M,
-      samples: uphill.map(({ point }) => point),
+      samples: uphillRoad.map(({ point }) => point),
       platformEntryContact: [entryX, top, entryZ],
       turnRadius: entryX - exitX,
     },
     longElevatedRoad: {
       ...shared,
-      samples: long.map(({ point }) => point),
+      samples: longRoad.map(({ point }) => point),
       northExitDirection: 'tangent-near-carriageway',
       northMergeSource: '491706490',
       northMergePoint: atHeight(LONG_ROAD.mergeAt, FORECOURT_Y.road),
@@ -80,10 +83,10 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   };
 }
 
-/** It grows with the deck's height. */
+/** Returns the profile of a parapet, which is taller the higher the deck is. */
 function parapetProfile(y: number): [number, number][] {
-  const { lowest, growth, fullAtM, thickness } = PARAPET;
-  const top = y + lowest + growth * MathUtils.clamp((y - FORECOURT_Y.road) / fullAtM, 0, 1);
+  const { minHeight, growth, fullHeightAtM, thickness } = PARAPET;
+  const top = y + minHeight + growth * MathUtils.clamp((y - FORECOURT_Y.road) / fullHeightAtM, 0, 1);
   return [
     [0, y],
     [0, top],
@@ -93,9 +96,12 @@ function parapetProfile(y: number): [number, number][] {
   ];
 }
 
-/** Columns beside the deck, where they stand in no lane of the forecourt, and one beam over each pair. */
+/**
+ * Places columns on both sides of the deck, except where they would stand in a lane of the forecourt, and a beam across
+ * each pair.
+ */
 function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayout): Matrix4[] {
-  const { every, fromHeightM, outsideM, size, probeM, beamHeight, beamLongerM } = SUPPORTS;
+  const { sectionInterval, minHeightM, edgeDistanceM, size, probeM, beamHeight, beamExtraM } = SUPPORTS;
   const probes = [
     [0, 0],
     [1, 1],
@@ -105,22 +111,23 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
   ];
   const isFree = ([x, z]: PlanPoint) =>
     !probes.some(([dx, dz]) => isOnCarriageway(forecourt, [x + dx * probeM, z + dz * probeM]));
-  const box = (middle: Point, yaw: number, ...sizes: Point) => placedAt(middle, yaw).scale(new Vector3(...sizes));
+  const boxMatrix = (middle: Point, yaw: number, ...sizes: Point) =>
+    placementMatrix(middle, yaw).scale(new Vector3(...sizes));
   return course.slice(0, -1).flatMap((section, i) => {
     const { point, tangent, width } = section;
-    if (i % every !== 0 || point[1] <= fromHeightM) return [];
+    if (i % sectionInterval !== 0 || point[1] <= minHeightM) return [];
     const height = point[1] - SLAB_M;
-    const feet = BOTH_SIDES.map((side) => toPlanPoint(laneEdge(section, side, outsideM))).filter(isFree);
-    const beam = box(
-      lowered(point, SLAB_M - 0.025),
+    const feet = BOTH_SIDES.map((side) => toPlanPoint(laneEdge(section, side, edgeDistanceM))).filter(isFree);
+    const beam = boxMatrix(
+      lowerPoint(point, SLAB_M - 0.025),
       Math.atan2(-tangent[0], -tangent[1]),
-      width + beamLongerM,
+      width + beamExtraM,
       beamHeight,
       size,
     );
     return feet.length === 0
       ? []
-      : [...feet.map((foot) => box(atHeight(foot, height / 2), 0, size, height, size)), beam];
+      : [...feet.map((foot) => boxMatrix(atHeight(foot, height / 2), 0, size, height, size)), beam];
   });
 }
 
@@ -132,7 +139,7 @@ function addWalkway({ root, parameters, materials }: TerminalBuild, platform: En
   // biome-ignore format: round the outline
   walkway.slab([
     [exitX, hallZ], [parameters.roof_start_road_m, hallZ], [parameters.rear_deck_road_m, domesticZ],
-    [LONG_ROAD.levelTo, domesticZ], [LONG_ROAD.levelTo, kerbZ], [exitX, kerbZ],
+    [LONG_ROAD.levelEndX, domesticZ], [LONG_ROAD.levelEndX, kerbZ], [exitX, kerbZ],
   ], underside, top);
   walkway.finish();
 }

@@ -2,23 +2,26 @@ import { offsetPoint, type PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { atHeight, type Sheet, toPlanPoint } from '../sheets';
 
-/** A cross-section of a lane: its middle, its unit direction in the plan, and its width. */
+/** A cross-section of a lane: its centre, its direction in the plan as a unit vector, and its width. */
 export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
-/** 1 is the side of (−dz, dx). */
+/** Side 1 lies in the direction (−dz, dx) from the lane's centre. */
 export type Side = 1 | -1;
 export const BOTH_SIDES: readonly Side[] = [1, -1];
 
-/** On one edge of a lane, `out` metres beyond it; at the lane's height unless `y` says otherwise. */
+/** Returns the point `out` metres beyond one edge of a lane. Its default height is that of the lane. */
 export function laneEdge({ point, tangent, width }: LaneSection, side: Side, out = 0, y = point[1]): Point {
   return atHeight(offsetPoint(toPlanPoint(point), tangent, 0, side * (width / 2 + out)), y);
 }
 
-export function paveLane(sheet: Sheet, a: LaneSection, b: LaneSection): void {
+export function addLaneSurface(sheet: Sheet, a: LaneSection, b: LaneSection): void {
   sheet.quad(laneEdge(a, 1), laneEdge(b, 1), laneEdge(b, -1), laneEdge(a, -1));
 }
 
-/** Draws a profile along one edge of a lane. Its corners, [metres out, height], run from the lane up, over and down. */
-export function sweepEdge(
+/**
+ * Extrudes a profile along one edge of a lane. The profile's corners are [metres out, height], and run from the lane
+ * up, over and down.
+ */
+export function extrudeLaneEdge(
   sheet: Sheet,
   a: LaneSection,
   b: LaneSection,
@@ -31,8 +34,8 @@ export function sweepEdge(
   for (let i = 1; i < from.length; i++) sheet.quad(from[i - 1], from[i], to[i], to[i - 1]);
 }
 
-/** The outline of a lane, `out` metres beyond its edges. */
-export const ringAround = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
+/** Returns the outline of a lane, widened by `out` metres on both sides. */
+export const laneOutline = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
   [
     ...lane.map((section) => laneEdge(section, 1, out)),
     ...lane.map((section) => laneEdge(section, -1, out)).reverse(),

@@ -8,10 +8,10 @@ import { type ForecourtLayout, layoutForecourt } from './outlines';
 export const FORECOURT_CARRIAGEWAY = 'Estimated forecourt carriageway';
 export const FORECOURT_MARKINGS = 'Estimated forecourt bay and island markings';
 export const FORECOURT_PAVING = 'Estimated forecourt pedestrian edges';
-/** Metres above the scene's ground. */
+/** Heights of the surfaces above the scene's ground, metres. */
 export const FORECOURT_Y = { road: 0.025, paint: 0.039, paving: 0.05, planting: 0.055 };
 
-/** Such a mesh casts no shadow and belongs to the roads' layer. */
+/** Marks meshes that lie on the ground. They cast no shadow and are moved to the group of the roads. */
 export function markAsGround(...meshes: Mesh[]): void {
   for (const mesh of meshes) mesh.userData.estimatedGroundSurface = true;
 }

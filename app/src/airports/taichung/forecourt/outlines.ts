@@ -7,10 +7,10 @@ const CORNER_M = 1.2;
 const BAND_M = 1.2;
 const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
-// In the reference layout, whose annex ends at x = 180 and whose feeder runs along z = 36.
+// In reference coordinates: the annex ends at x = 180, and the feeder road runs along z = 36.
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
-/** A start, then two control points and an end for each curve. */
+/** A start for each island, then two control points and an end for each curve. */
 // biome-ignore format: one curve a line
 const PLANTED_ISLANDS: Polyline[] = [
   [[151, 19],
@@ -26,40 +26,53 @@ const PLANTED_ISLANDS: Polyline[] = [
     [201, -11], [200, -15], [202, -18]],
 ];
 
-/** The bus forecourt in the study frame: a lane leaves the feeder, passes under the annex and loops back. */
-export function layoutForecourt(p: TerminalParameters) {
-  const { forecourt_lane_width_m: lane, forecourt_loop_radius_m: radius, forecourt_straight_half_m: straightHalf } = p;
-  const end = annexEnd(p);
-  const underArcadeLaneX = end - p.annex_arcade_depth_m / 2;
+/**
+ * Plans the bus forecourt in terminal coordinates: a lane leaves the feeder road, passes below the annex and loops
+ * back.
+ */
+export function layoutForecourt(parameters: TerminalParameters) {
+  const {
+    forecourt_lane_width_m: lane,
+    forecourt_loop_radius_m: radius,
+    forecourt_straight_half_m: straightHalf,
+  } = parameters;
+  const end = annexEnd(parameters);
+  const underArcadeLaneX = end - parameters.annex_arcade_depth_m / 2;
   const centerX = underArcadeLaneX + radius;
   const feederZ = straightHalf + radius + 2;
   const [feederStartX, feederEndX] = [end - 44, centerX + radius + lane + 8];
-  const X = (x: number) => end - 180 + x;
-  const Z = (z: number) => feederZ - 36 + z;
-  const fromReference = ([x, z]: PlanPoint): PlanPoint => [X(x), Z(z)];
+  const toX = (x: number) => end - 180 + x;
+  const toZ = (z: number) => feederZ - 36 + z;
+  const fromReference = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
 
-  function carriageway(g: number): PlanPoint[] {
-    const [inner, outer, arcade] = [feederZ - lane / 2 - g, feederZ + lane / 2 + g, underArcadeLaneX - lane / 2 - g];
-    // biome-ignore format: round the outline, grown by g
+  function outlineCarriageway(out: number): PlanPoint[] {
+    const [inner, outer, arcade] = [
+      feederZ - lane / 2 - out,
+      feederZ + lane / 2 + out,
+      underArcadeLaneX - lane / 2 - out,
+    ];
+    // biome-ignore format: round the outline, widened by `out`
     return roundPolygonCorners([
-      [feederStartX - g, inner], [X(140) - g, Z(33) - g], [X(140) - g, Z(7) - g], [X(157), Z(7) - g], [X(166), Z(4) - g],
-      [arcade, Z(-1)], [arcade, Z(-25)], [X(174) - g, Z(-29) - g], [X(185), Z(-31) - g], [X(199), Z(-30) - g],
-      [X(210) + g, Z(-24) - g], [X(219) + g, Z(-13)], [X(223) + g, Z(1)], [X(222) + g, Z(14)], [X(217) + g, Z(26) + g],
-      [X(209), inner], [feederEndX, inner], [feederEndX, outer], [feederStartX - g, outer],
+      [feederStartX - out, inner], [toX(140) - out, toZ(33) - out], [toX(140) - out, toZ(7) - out],
+      [toX(157), toZ(7) - out], [toX(166), toZ(4) - out], [arcade, toZ(-1)], [arcade, toZ(-25)],
+      [toX(174) - out, toZ(-29) - out], [toX(185), toZ(-31) - out], [toX(199), toZ(-30) - out],
+      [toX(210) + out, toZ(-24) - out], [toX(219) + out, toZ(-13)], [toX(223) + out, toZ(1)], [toX(222) + out, toZ(14)],
+      [toX(217) + out, toZ(26) + out], [toX(209), inner], [feederEndX, inner], [feederEndX, outer],
+      [feederStartX - out, outer],
     ], CORNER_M);
   }
-  const outer = carriageway(0);
+  const outer = outlineCarriageway(0);
   const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromReference), CORNER_M);
   const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
   const planted = islands.map((island) => {
     const middle = meanPoint(island);
     return island.map((point) =>
-      towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.maxWidthM)),
+      moveTowards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.maxWidthM)),
     );
   });
   const stripZ = feederZ - lane / 2 - 1.3;
   // biome-ignore format: round the outline
-  const strip: PlanPoint[] = [[p.length_m / 2, Z(0)], [X(139), Z(0)], [X(139), stripZ], [p.length_m / 2, stripZ]];
+  const strip: PlanPoint[] = [[parameters.length_m / 2, toZ(0)], [toX(139), toZ(0)], [toX(139), stripZ], [parameters.length_m / 2, stripZ]];
   return {
     georeferenced: false,
     operationalNetwork: false,
@@ -69,28 +82,36 @@ export function layoutForecourt(p: TerminalParameters) {
     feederZ,
     feederStartX,
     feederEndX,
-    plantingStartX: end + p.canopy_depth_m + 2,
+    plantingStartX: end + parameters.canopy_depth_m + 2,
     radius,
     straightHalf,
     laneWidth: lane,
     outer,
-    paving: [[carriageway(BAND_M), outer], [waiting], ...islands.map((island, i) => [island, planted[i]]), [strip]],
+    paving: [
+      [outlineCarriageway(BAND_M), outer],
+      [waiting],
+      ...islands.map((island, i) => [island, planted[i]]),
+      [strip],
+    ],
     holes: [waiting, ...islands],
     islands,
     planted,
     waiting,
-    busBayCount: p.canopy_count,
+    busBayCount: parameters.canopy_count,
     fromReference,
   };
 }
 
-/** A closed outline with its corners cut back by `radius`, or by less where an edge is short. */
+/**
+ * Returns a closed outline with rounded corners. Each corner is cut back by `radius`, or by less where an edge is
+ * short.
+ */
 function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
   const points = ring.flatMap((corner, i) => {
     const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]];
     const cut = Math.min(radius, 0.22 * distance(corner, before), 0.22 * distance(corner, after));
     return evenlySpaced(0, 1, 4).map((t) =>
-      bezier([towards(corner, before, cut), corner, towards(corner, after, cut)], t),
+      bezierPoint([moveTowards(corner, before, cut), corner, moveTowards(corner, after, cut)], t),
     );
   });
   return [...points, points[0]].filter((point, i, all) => i === 0 || distance(point, all[i - 1]) >= 1e-7);
@@ -99,15 +120,16 @@ function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
 function traceCurves(controls: Polyline): PlanPoint[] {
   const points = [controls[0]];
   for (let first = 0; first + 3 < controls.length; first += 3) {
-    for (const t of evenlySpaced(0, 1, CURVE_STEPS).slice(1)) points.push(bezier(controls.slice(first, first + 4), t));
+    for (const t of evenlySpaced(0, 1, CURVE_STEPS).slice(1))
+      points.push(bezierPoint(controls.slice(first, first + 4), t));
   }
   return points;
 }
 
-const bezier = (controls: Polyline, t: number): PlanPoint =>
+const bezierPoint = (controls: Polyline, t: number): PlanPoint =>
   controls.length === 1
     ? controls[0]
-    : lerpPlanPoint(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
+    : lerpPlanPoint(bezierPoint(controls.slice(0, -1), t), bezierPoint(controls.slice(1), t), t);
 
-export const towards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
+export const moveTowards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
   lerpPlanPoint(from, to, metres / (distance(from, to) || 1));

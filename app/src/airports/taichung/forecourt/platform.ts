@@ -8,28 +8,36 @@ import { FORECOURT_Y } from './layout';
 export type LaneSample = Record<'point' | 'tangent' | 'left' | 'right', PlanPoint>;
 export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;
 
-/** Of platform, decks and walkway. */
+/** Thickness of the platform, the decks and the walkway. */
 export const SLAB_M = 0.35;
 const TURN = { radiusM: 28, steps: 32 };
 const PLATFORM = { lengthM: 23.4, cornerM: 4, cornerSteps: 8, laneSteps: 24 };
 const PARAPET = { width: 0.24, height: 0.8 };
-const COLUMNS = { thickness: 0.4, insetM: 3, fromFaceM: [2, 10] };
+const COLUMNS = { thickness: 0.4, insetM: 3, faceDistancesM: [2, 10] };
 
-/** A quarter circle that begins at `entryX` heading +z and ends at (`exitX`, `exitZ`) heading −x. */
+/**
+ * Returns a lane along a quarter circle. It starts at x = `entryX` in the direction +z, and ends at (`exitX`, `exitZ`)
+ * in the direction −x.
+ */
 function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
   const radius = entryX - exitX;
   return evenlySpaced(0, 1, TURN.steps).map((t) => {
     const [cos, sin] = [Math.cos((Math.PI / 2) * t), Math.sin((Math.PI / 2) * t)];
-    const at = (reach: number): PlanPoint => [exitX + reach * cos, exitZ - radius + reach * sin];
-    return { point: at(radius), tangent: [-sin, cos], left: at(radius - width / 2), right: at(radius + width / 2) };
+    const pointAtRadius = (distance: number): PlanPoint => [exitX + distance * cos, exitZ - radius + distance * sin];
+    return {
+      point: pointAtRadius(radius),
+      tangent: [-sin, cos],
+      left: pointAtRadius(radius - width / 2),
+      right: pointAtRadius(radius + width / 2),
+    };
   });
 }
 
-export function planEntrancePlatform(p: TerminalParameters) {
-  const lane = p.forecourt_lane_width_m;
-  const top = FORECOURT_Y.road + p.elevated_entry_height_m;
-  const exitX = p.length_m / 2 - 1;
-  const exitZ = p.forecourt_straight_half_m + p.forecourt_loop_radius_m + 4 - lane;
+export function planEntrancePlatform(parameters: TerminalParameters) {
+  const lane = parameters.forecourt_lane_width_m;
+  const top = FORECOURT_Y.road + parameters.elevated_entry_height_m;
+  const exitX = parameters.length_m / 2 - 1;
+  const exitZ = parameters.forecourt_straight_half_m + parameters.forecourt_loop_radius_m + 4 - lane;
   const [entryX, entryZ] = [exitX + TURN.radiusM, exitZ - TURN.radiusM];
   return {
     platformRoadChannel: quarterArcLane(exitX, entryX, exitZ, lane),
@@ -37,7 +45,7 @@ export function planEntrancePlatform(p: TerminalParameters) {
   };
 }
 
-/** The raised entrance beside the annex, inside the curve of the elevated road. */
+/** Builds the raised entrance platform next to the annex, inside the curve of the elevated road. */
 export function buildEntrancePlatform({ root, parameters, materials, members }: TerminalBuild): EntrancePlatform {
   const plan = planEntrancePlatform(parameters);
   const { top, underside, entryZ, exitX, exitZ } = plan.elevatedEntrancePlatform;
@@ -57,17 +65,17 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
     Math.PI / 2,
     PLATFORM.laneSteps,
   );
-  const guarded: PlanPoint[] = [
+  const parapetLine: PlanPoint[] = [
     [exitX, faceZ],
     ...arc([edgeX - corner, faceZ + corner], corner, -Math.PI / 2, 0, PLATFORM.cornerSteps),
     laneStart,
   ];
 
   const slab = createSheet(root, 'Estimated elevated entrance platform', materials.portico);
-  slab.slab([...guarded, ...laneSide], underside, top);
+  slab.slab([...parapetLine, ...laneSide], underside, top);
   slab.finish();
   const parapet = createSheet(root, 'Estimated entrance platform parapet', materials.portico);
-  for (const [from, to] of segmentsOf(guarded)) {
+  for (const [from, to] of segmentsOf(parapetLine)) {
     const length = distance(from, to);
     if (length < 1e-6) continue;
     const tangent: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
@@ -79,8 +87,8 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
     );
   }
   parapet.finish();
-  for (const fromFace of COLUMNS.fromFaceM) {
-    const foot: PlanPoint = [edgeX - COLUMNS.insetM, faceZ + fromFace];
+  for (const faceDistance of COLUMNS.faceDistancesM) {
+    const foot: PlanPoint = [edgeX - COLUMNS.insetM, faceZ + faceDistance];
     members.push({ a: atHeight(foot, 0), b: atHeight(foot, underside), thickness: COLUMNS.thickness });
   }
   return plan;

@@ -1,66 +1,74 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
-import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';
+import { addMembers, createSheet, type FrameMember, lowerPoint } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { BOTH_SIDES, type LaneSection, laneEdge, paveLane, ringAround, sweepEdge } from './lanes';
+import { addLaneSurface, BOTH_SIDES, extrudeLaneEdge, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';
 
-const PARKING = { steps: 48, levelShare: 0.16, withoutWallsM: 4, sunkBelow: 0.0249 };
-const WALL = { thickness: 0.35, lowest: 0.14, growth: 0.56, fullAtDepthM: 0.8 };
+const PARKING = { steps: 48, levelShare: 0.16, wallStartM: 4, sunkBelow: 0.0249 };
+const WALL = { thickness: 0.35, minHeight: 0.14, growth: 0.56, fullAtDepthM: 0.8 };
 const WALK = { steps: 24, width: 2.2, foot: 0.06, risingShare: 0.67 };
 // biome-ignore format: along the ramp
 const WALK_LINE: Polyline = [[138, 29], [130, 29], [124, 29], [122, 27], [122, 19]];
-const RAIL = { height: 1, thickness: 0.065, postEvery: 3 };
+const RAIL = { height: 1, thickness: 0.065, postInterval: 3 };
 
-/** The lane from beyond the feeder's end down to the basement. */
-export function layParkingLane(p: TerminalParameters, { feederEndX: x, feederZ: z }: ForecourtLayout): LaneSection[] {
+/** Plans the lane that leads from the end of the feeder road down to the basement car park. */
+export function planParkingLane(
+  parameters: TerminalParameters,
+  { feederEndX: x, feederZ: z }: ForecourtLayout,
+): LaneSection[] {
   // biome-ignore format: along the lane
   const line: Polyline = [[x + 13, z - 3], [x + 13, z - 11], [x + 13, 1], [x + 8, -22], [x, -32], [x - 22, -44], [x - 54, -38]];
   const heightAt = (t: number) =>
-    FORECOURT_Y.road - p.parking_ramp_depth_m * MathUtils.smoothstep(t, PARKING.levelShare, 1);
-  return layRamp(line, PARKING.steps, p.forecourt_lane_width_m, heightAt);
+    FORECOURT_Y.road - parameters.parking_ramp_depth_m * MathUtils.smoothstep(t, PARKING.levelShare, 1);
+  return planRamp(line, PARKING.steps, parameters.forecourt_lane_width_m, heightAt);
 }
 
-/** The parking lane between its retaining walls, and the short ramp with rails by which people reach the terminal. */
+/**
+ * Builds the lane down to the car park between its retaining walls, and the short pedestrian ramp with rails that leads
+ * to the terminal.
+ */
 export function buildForecourtRamps({ root, parameters, materials }: TerminalBuild, forecourt: ForecourtLayout) {
   const road = createSheet(root, 'Estimated descending parking lane', materials.road);
   const paving = createSheet(root, 'Estimated raised pedestrian ramp', materials.paving);
   const walls = createSheet(root, 'Estimated ramp retaining walls', materials.portico);
 
-  const lane = layParkingLane(parameters, forecourt);
-  let driven = 0;
+  const lane = planParkingLane(parameters, forecourt);
+  let distanceDriven = 0;
   for (const [a, b] of segmentsOf(lane)) {
-    paveLane(road, a, b);
-    if (driven >= PARKING.withoutWallsM) for (const side of BOTH_SIDES) sweepEdge(walls, a, b, side, retainingWall);
-    driven += new Vector3(...a.point).distanceTo(new Vector3(...b.point));
+    addLaneSurface(road, a, b);
+    if (distanceDriven >= PARKING.wallStartM)
+      for (const side of BOTH_SIDES) extrudeLaneEdge(walls, a, b, side, retainingWallProfile);
+    distanceDriven += new Vector3(...a.point).distanceTo(new Vector3(...b.point));
   }
-  // The lane's end is closed, or one would look through it under the ground.
+  // Closes the end of the lane, through which one could otherwise look below the ground.
   const end = lane.at(-1)!;
-  const [, [, top]] = retainingWall(end.point[1]);
-  walls.slab(ringAround([end, { ...end, point: aheadOf(end, WALL.thickness) }], WALL.thickness), end.point[1], top);
+  const [, [, top]] = retainingWallProfile(end.point[1]);
+  walls.slab(laneOutline([end, { ...end, point: pointAhead(end, WALL.thickness) }], WALL.thickness), end.point[1], top);
 
-  const walk = layRamp(
+  const walkway = planRamp(
     WALK_LINE,
     WALK.steps,
     WALK.width,
     (t) => WALK.foot + parameters.pedestrian_ramp_rise_m * Math.min(1, t / WALK.risingShare),
   );
   const rails: FrameMember[] = [];
-  for (const [a, b] of segmentsOf(walk)) {
-    paveLane(paving, a, b);
+  for (const [a, b] of segmentsOf(walkway)) {
+    addLaneSurface(paving, a, b);
     for (const side of BOTH_SIDES)
-      sweepEdge(walls, a, b, side, (y) => [
+      extrudeLaneEdge(walls, a, b, side, (y) => [
         [0, y],
         [0, FORECOURT_Y.paving],
       ]);
   }
   for (const side of BOTH_SIDES) {
-    const { height, thickness, postEvery } = RAIL;
-    const tops = walk.map((section) => lowered(laneEdge(section, side), -height));
+    const { height, thickness, postInterval } = RAIL;
+    const tops = walkway.map((section) => lowerPoint(laneEdge(section, side), -height));
     for (const [a, b] of segmentsOf(tops)) rails.push({ a, b, thickness });
-    for (const b of tops.filter((_, i) => i % postEvery === 0)) rails.push({ a: lowered(b, height), b, thickness });
+    for (const b of tops.filter((_, i) => i % postInterval === 0))
+      rails.push({ a: lowerPoint(b, height), b, thickness });
   }
   markAsGround(road.finish(), paving.finish(), walls.finish());
   addMembers(root, 'Estimated pedestrian ramp rails', materials.frame, rails);
@@ -73,20 +81,20 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
       depth: parameters.parking_ramp_depth_m,
       samples: lane.map(({ point }) => point),
       width: parameters.forecourt_lane_width_m,
-      footprint: ringAround(lane, 0),
-      levelApronLength: PARKING.withoutWallsM,
+      footprint: laneOutline(lane, 0),
+      levelApronLength: PARKING.wallStartM,
     },
     pedestrianRamp: {
       estimated: true,
       rise: parameters.pedestrian_ramp_rise_m,
-      samples: walk.map(({ point }) => point),
+      samples: walkway.map(({ point }) => point),
       width: WALK.width,
     },
-    groundHoles: [ringAround(lane.slice(Math.max(0, firstSunk - 1)), WALL.thickness)],
+    groundHoles: [laneOutline(lane.slice(Math.max(0, firstSunk - 1)), WALL.thickness)],
   };
 }
 
-function layRamp(line: Polyline, steps: number, width: number, heightAt: (t: number) => number): LaneSection[] {
+function planRamp(line: Polyline, steps: number, width: number, heightAt: (t: number) => number): LaneSection[] {
   const curve = new CatmullRomCurve3(line.map(([x, z]) => new Vector3(x, 0, z)));
   return evenlySpaced(0, 1, steps).map((t) => {
     const [{ x, z }, tangent] = [curve.getPoint(t), curve.getTangent(t)];
@@ -94,8 +102,8 @@ function layRamp(line: Polyline, steps: number, width: number, heightAt: (t: num
   });
 }
 
-function retainingWall(y: number): [number, number][] {
-  const top = WALL.lowest + WALL.growth * MathUtils.clamp((FORECOURT_Y.road - y) / WALL.fullAtDepthM, 0, 1);
+function retainingWallProfile(y: number): [number, number][] {
+  const top = WALL.minHeight + WALL.growth * MathUtils.clamp((FORECOURT_Y.road - y) / WALL.fullAtDepthM, 0, 1);
   return [
     [0, y],
     [0, top],
@@ -104,5 +112,5 @@ function retainingWall(y: number): [number, number][] {
   ];
 }
 
-const aheadOf = ({ point: [x, y, z], tangent: [dx, dz] }: LaneSection, metres: number) =>
+const pointAhead = ({ point: [x, y, z], tangent: [dx, dz] }: LaneSection, metres: number) =>
   [x + dx * metres, y, z + dz * metres] as const;

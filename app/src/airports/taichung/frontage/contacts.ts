@@ -19,7 +19,7 @@ export type FrontageConnection = {
 
 export const CONTACT = { width: 6, steps: 8, maxDistanceM: 18 };
 
-/** Joins the three ends of the terminals' own roads to the street. Throws when one is too far from it. */
+/** Connects the three ends of the terminals' own roads to the street. Throws if one of them is too far from it. */
 export function planContacts(
   { terminals, geometry, heightAt }: Street,
   detailRoads: readonly RoadSegment[],
@@ -33,11 +33,12 @@ export function planContacts(
   const streets = detailRoads.filter(({ service }) => service !== 'parking_aisle');
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
-    const nearest = nearestRoad(streets, toPlanPoint(from));
-    if (!nearest || nearest.away > CONTACT.maxDistanceM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    const nearest = findNearestRoad(streets, toPlanPoint(from));
+    if (!nearest || nearest.distance > CONTACT.maxDistanceM)
+      throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
     if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
-    const { road, place } = nearest;
-    const to = atHeight(place, heightAt(...place) + STREET_Y.pavement);
+    const { road, position } = nearest;
+    const to = atHeight(position, heightAt(...position) + STREET_Y.pavement);
     const points = evenlySpaced(0, 1, CONTACT.steps).map((t) => lerpPoint(from, to, t));
     return {
       name,
@@ -50,7 +51,7 @@ export function planContacts(
   });
 }
 
-export function contactRibbon({ points, width, endWidth }: FrontageConnection): BufferGeometry {
+export function buildConnectionSurface({ points, width, endWidth }: FrontageConnection): BufferGeometry {
   const widths = evenlySpaced(width, Math.min(width, endWidth), CONTACT.steps);
   return buildRibbonGeometry(
     points.map(toPlanPoint),
@@ -59,11 +60,11 @@ export function contactRibbon({ points, width, endWidth }: FrontageConnection): 
   );
 }
 
-export function nearestRoad<Road extends Pick<RoadSegment, 'points'>>(roads: readonly Road[], point: PlanPoint) {
-  let nearest: { road: Road; place: PlanPoint; away: number } | undefined;
+export function findNearestRoad<Road extends Pick<RoadSegment, 'points'>>(roads: readonly Road[], point: PlanPoint) {
+  let nearest: { road: Road; position: PlanPoint; distance: number } | undefined;
   for (const road of roads) {
-    const { point: place, distance: away } = nearestPointOnPolyline(road.points, point);
-    if (!nearest || away < nearest.away) nearest = { road, place, away };
+    const { point: position, distance } = nearestPointOnPolyline(road.points, point);
+    if (!nearest || distance < nearest.distance) nearest = { road, position, distance };
   }
   return nearest;
 }

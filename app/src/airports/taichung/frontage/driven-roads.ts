@@ -6,68 +6,75 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from '
 import { STREET_Y, type Street } from './street';
 
 type DrivenRoads = {
-  /** What the street's roads are drawn as. */
+  /** The drawn surface of the street. */
   carriageways: BufferGeometry;
   roads: readonly RoadSegment[];
-  /** Those of the street itself. */
+  /** The roads that make up the street itself. */
   detailRoads: readonly RoadSegment[];
-  lineOf(road: RoadSegment): Polyline;
+  roadLine(road: RoadSegment): Polyline;
 };
 
-/** A side road ends at the street's kerb: so far from there to its middle line at most. */
-const MOUTH_M = 14;
+/** Maximum distance from the end of a side road, which is at the street's kerb, to the street's centre line. */
+const MAX_MOUTH_M = 14;
 
-/** Tells coaches where to drive on the street, and how to come onto it from the roads beside it. */
+/** Registers the street as a driving surface for coaches, with connections to its side roads. */
 export function* registerCarriagewayInSlices(
   { heightAt }: Pick<Street, 'heightAt'>,
-  { carriageways, roads, detailRoads, lineOf }: DrivenRoads,
+  { carriageways, roads, detailRoads, roadLine }: DrivenRoads,
   parent: Object3D,
 ): SlicedBuild<void> {
   const register = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
     const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
     registerDrivingSurface(parent, carriageways, { ...road, profilePoints, profileElevations });
   };
-  const placeOf = joinEnds(detailRoads, lineOf);
-  const corners: PlanPoint[] = [];
+  const junctionPosition = createJunctionLookup(detailRoads, roadLine);
+  const streetPoints: PlanPoint[] = [];
   for (const road of detailRoads) {
-    const line = [placeOf(road.points[0]), ...lineOf(road).slice(1, -1), placeOf(road.points.at(-1)!)];
-    corners.push(...line);
+    const line = [
+      junctionPosition(road.points[0]),
+      ...roadLine(road).slice(1, -1),
+      junctionPosition(road.points.at(-1)!),
+    ];
+    streetPoints.push(...line);
     register(road, line);
   }
-  const [minX, maxX, minZ, maxZ] = boundsOf(corners, MOUTH_M);
-  const mayMeet = ([x, z]: PlanPoint) => x > minX && x < maxX && z > minZ && z < maxZ;
+  const [minX, maxX, minZ, maxZ] = boundsOf(streetPoints, MAX_MOUTH_M);
+  const isNearStreet = ([x, z]: PlanPoint) => x > minX && x < maxX && z > minZ && z < maxZ;
   for (const road of roads) {
     if (detailRoads.includes(road)) continue;
     yield;
     const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
-    for (const end of [points[0], points.at(-1)!].filter(mayMeet)) {
-      const corner = nearestCorner(corners, end);
-      if (distance(corner, end) < MOUTH_M) register({ width }, [end, corner]);
+    for (const end of [points[0], points.at(-1)!].filter(isNearStreet)) {
+      const corner = findNearestPoint(streetPoints, end);
+      if (distance(corner, end) < MAX_MOUTH_M) register({ width }, [end, corner]);
     }
   }
 }
 
-/** Rounding moves the roads a little: where they meet on the map, they are to meet again. */
-function joinEnds(roads: readonly RoadSegment[], lineOf: DrivenRoads['lineOf']) {
+/**
+ * Returns a function that moves a mapped junction to the smoothed roads. Smoothing has moved the roads a little, so
+ * that they would no longer meet there.
+ */
+function createJunctionLookup(roads: readonly RoadSegment[], roadLine: DrivenRoads['roadLine']) {
   const ends = new Map<number, PlanPoint[]>();
   for (const road of roads) {
-    for (const at of [0, -1]) {
-      const key = roadPointKey(road.points.at(at)!);
-      ends.set(key, [...(ends.get(key) ?? []), lineOf(road).at(at)!]);
+    for (const end of [0, -1]) {
+      const key = roadPointKey(road.points.at(end)!);
+      ends.set(key, [...(ends.get(key) ?? []), roadLine(road).at(end)!]);
     }
   }
-  const passed = new Map<number, PlanPoint>();
+  const passedJunctions = new Map<number, PlanPoint>();
   for (const road of roads) {
     for (const mapped of road.points.slice(1, -1)) {
       const key = roadPointKey(mapped);
-      if (ends.has(key)) passed.set(key, nearestCorner(lineOf(road), mapped));
+      if (ends.has(key)) passedJunctions.set(key, findNearestPoint(roadLine(road), mapped));
     }
   }
   return (mapped: PlanPoint): PlanPoint => {
     const key = roadPointKey(mapped);
-    return passed.get(key) ?? meanPoint(ends.get(key)!);
+    return passedJunctions.get(key) ?? meanPoint(ends.get(key)!);
   };
 }
 
-const nearestCorner = (line: Polyline, point: PlanPoint): PlanPoint =>
+const findNearestPoint = (line: Polyline, point: PlanPoint): PlanPoint =>
   line.reduce((best, corner) => (distance(corner, point) < distance(best, point) ? corner : best));

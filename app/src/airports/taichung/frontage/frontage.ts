@@ -10,24 +10,27 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../scene/blocks/ro
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
 import { addMesh, toPlanPoint } from '../sheets';
-import { addSelectable, matte, type TaichungSite, tagFeature } from '../site';
+import { addSelectable, createPlainMaterial, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
 import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 import { markCarParksInSlices } from './car-parks';
-import { contactRibbon, planContacts } from './contacts';
+import { buildConnectionSurface, planContacts } from './contacts';
 import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, LIT_FROM_STREET, lightGround, placeLampsInSlices } from './lighting';
-import { addKerbFaces, dressSeparator, paintLanesInSlices } from './roadside';
+import { addFixtures, lightGround, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
+import { addKerbFaces, addMedianKerbsAndShrubs, paintLanesInSlices } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
 export type TaichungLandside = NonNullable<BuildResult<typeof buildTaichungFrontageInSlices>>;
 
 const ID = 'RCMQ-ZHONGHANG-1';
-const DECK = { fromHeightM: 0.12, marginM: 0.65 };
+const DECK = { minHeightM: 0.12, marginM: 0.65 };
 
-/** The street before the terminals, joined to their roads. Without its record or without the terminals there is none. */
+/**
+ * Builds the street in front of the terminals and connects it to their roads. Returns null if the data of the street or
+ * of the terminals is missing.
+ */
 export function* buildTaichungFrontageInSlices(
   site: TaichungSite,
   { landside, roads }: Pick<TaichungSurroundingsData, 'landside' | 'roads'>,
@@ -42,11 +45,11 @@ export function* buildTaichungFrontageInSlices(
   groups.roads.add(root);
   const street: Street = { root, geometry, terminals, heightAt, isUnderDeck: createDeckTest(terminals), paint: [] };
 
-  const lineOf = (road: RoadSegment) => geometry.render_roads.find(({ id }) => id === road.id)?.points ?? road.points;
-  const main = roads
+  const roadLine = (road: RoadSegment) => geometry.render_roads.find(({ id }) => id === road.id)?.points ?? road.points;
+  const mainRoads = roads
     .filter(({ name }) => name === STREET_NAME)
     .map((road) => ({
-      points: lineOf(road),
+      points: roadLine(road),
       width: road.width ?? DEFAULT_ROAD_WIDTH_M,
       isOneWay: road.oneway === 'yes',
     }));
@@ -54,11 +57,11 @@ export function* buildTaichungFrontageInSlices(
   const detailRoads = roads.filter(({ id }) => detailRoadIds.has(id));
   const connections = planContacts(street, detailRoads);
 
-  const asphalt = groundLook.addGroundDetail(matte(0x525b60, 0.94), 'paving');
-  const materials = { stone: matte(0xb5b5a6, 0.96), planting: matte(0x667b49, 1) };
+  const asphalt = groundLook.addGroundDetail(createPlainMaterial(0x525b60, 0.94), 'paving');
+  const materials = { stone: createPlainMaterial(0xb5b5a6, 0.96), planting: createPlainMaterial(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
-  yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, lineOf }, groups.roads);
-  const paved = mergeAndDispose([carriageways, ...connections.map(contactRibbon)]);
+  yield* registerCarriagewayInSlices(street, { carriageways, roads, detailRoads, roadLine }, groups.roads);
+  const paved = mergeAndDispose([carriageways, ...connections.map(buildConnectionSurface)]);
   const pavement = addMesh(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
   addSelectable(site, ID, pavement);
@@ -77,25 +80,25 @@ export function* buildTaichungFrontageInSlices(
   const forecourt = matchForecourt(street, asphalt, groundLook);
   yield;
 
-  for (const road of main) yield* paintLanesInSlices(street, road);
+  for (const road of mainRoads) yield* paintLanesInSlices(street, road);
   addKerbFaces(street, materials.stone);
-  dressSeparator(street, materials);
+  addMedianKerbsAndShrubs(street, materials);
   yield;
   const parkingBays = yield* markCarParksInSlices(street, landside.parking_areas);
   yield;
-  const lampPositions = yield* placeLampsInSlices(street, main);
+  const lampPositions = yield* placeLampsInSlices(street, mainRoads);
   yield;
   const { night, shelterLightCount } = addFixtures(street, lampPositions);
-  const lines = groundLook.addGroundDetail(matte(0xe8e4d3), 'paint');
+  const lines = groundLook.addGroundDetail(createPlainMaterial(0xe8e4d3), 'paint');
   addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
   const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourt])];
-  const lightUp = lightGround(ground, lampPositions, carParks);
+  const switchGroundLight = lightGround(ground, lampPositions, carParks);
   return {
     root,
     features: [
       describeStreet(
-        main.flatMap(({ points }) => points),
+        mainRoads.flatMap(({ points }) => points),
         landside,
       ),
     ],
@@ -107,21 +110,24 @@ export function* buildTaichungFrontageInSlices(
     shelterLightCount,
     night(state: Pick<CityLightingState, 'street'>): void {
       night(state);
-      lightUp(state.street > LIT_FROM_STREET);
+      switchGroundLight(state.street > MIN_STREET_LIGHT_LEVEL);
     },
   };
 }
 
 function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
-  const reach = records.uphillVehicleEntry.width / 2 + DECK.marginM;
+  const halfWidth = records.uphillVehicleEntry.width / 2 + DECK.marginM;
   const spans = [records.uphillVehicleEntry, records.longElevatedRoad]
     .flatMap(({ samples }) => segmentsOf(samples.map(toScene)))
-    .filter((span) => span.some(([, y]) => y > DECK.fromHeightM))
+    .filter((span) => span.some(([, y]) => y > DECK.minHeightM))
     .map((span) => span.map(toPlanPoint));
-  return ([x, z]) => spans.some((span) => distanceToSegment(span[0], span[1], x, z) < reach);
+  return ([x, z]) => spans.some((span) => distanceToSegment(span[0], span[1], x, z) < halfWidth);
 }
 
-/** Street and forecourt get one asphalt, and one paving that runs through from the kerb to the doors. */
+/**
+ * Gives the street and the forecourt the same asphalt, and continuous paving from the kerb to the doors. Returns the
+ * forecourt's materials.
+ */
 function matchForecourt(
   { terminals: { roads }, geometry }: Street,
   asphalt: MeshStandardMaterial,

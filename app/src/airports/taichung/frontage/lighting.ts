@@ -16,86 +16,104 @@ import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geom
 import { applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { FORECOURT_Y, isOnCarriageway } from '../forecourt/layout';
-import { rectangleFrame } from '../rectangle-frame';
-import { addInstances, placedAt, toPlanPoint } from '../sheets';
-import { matte } from '../site';
-import { alongStreet, type Carriageway, STREET_Y, type Street } from './street';
+import { createRectangleFrame } from '../rectangle-frame';
+import { addInstances, placementMatrix, toPlanPoint } from '../sheets';
+import { createPlainMaterial } from '../site';
+import { type Carriageway, createStreetLine, STREET_Y, type Street } from './street';
 
-/** The foot of a pole, and the direction of the road beside it. */
+/** The foot of a lamp post, and the direction of the road beside it. */
 export type FrontageLamp = { x: number; y: number; z: number; dx: number; dz: number; estimated: true; height: number };
 
-const LAMPS = { firstM: 26, apartM: 80, lastM: 12, closestM: 32, fromKerbM: 1.15, height: 7 };
-const ROOF = { lookFromM: 80, coversFromM: 0.2 };
-/** Under the annex, in the study frame. */
+const LAMPS = { firstM: 26, spacingM: 80, lastM: 12, minSpacingM: 32, kerbDistanceM: 1.15, height: 7 };
+const ROOF = { rayHeightM: 80, minRoofHeightM: 0.2 };
+/** The waiting area below the annex, in terminal coordinates. */
 const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
 const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
-/** What the lamps, the terminals' doors and the decks above spread over the ground beside the pools; by eye. */
-const SPREAD = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
+/** The light that lamps, doors and decks spread over the ground beyond the pools below the lamps. Estimated by eye. */
+const GROUND_LIGHT = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
 const GLAZING = { color: 0x66858b, strength: 0.4 };
-export const LIT_FROM_STREET = 0.01;
+export const MIN_STREET_LIGHT_LEVEL = 0.01;
 
-/** Lamps stand on the pavement, apart from one another, and under no deck or roof. */
+/** Places lamps on the pavement, with a minimum distance between them. None stands below a deck or a roof. */
 export function* placeLampsInSlices(
   { geometry, terminals, heightAt, isUnderDeck }: Street,
   roads: readonly Carriageway[],
 ): SlicedBuild<FrontageLamp[]> {
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
-    const { length, at } = alongStreet(points);
-    for (const along of range(LAMPS.firstM, length - LAMPS.lastM, LAMPS.apartM)) {
-      const { place: site, direction } = at(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.fromKerbM));
-      const isCrowded = lamps.some(({ x, z }) => distance(site, [x, z]) < LAMPS.closestM);
-      if (isCrowded || isUnderDeck(site) || !pointInPolygonSet(geometry.sidewalks, ...site)) continue;
-      const y = heightAt(...site) + STREET_Y.sidewalk;
+    const { length, pointAt } = createStreetLine(points);
+    for (const along of range(LAMPS.firstM, length - LAMPS.lastM, LAMPS.spacingM)) {
+      const { position, direction } = pointAt(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.kerbDistanceM));
+      const isCrowded = lamps.some(({ x, z }) => distance(position, [x, z]) < LAMPS.minSpacingM);
+      if (isCrowded || isUnderDeck(position) || !pointInPolygonSet(geometry.sidewalks, ...position)) continue;
+      const y = heightAt(...position) + STREET_Y.sidewalk;
       const [dx, dz] = direction;
-      lamps.push({ x: site[0], y, z: site[1], dx, dz, estimated: true, height: LAMPS.height });
+      lamps.push({ x: position[0], y, z: position[1], dx, dz, estimated: true, height: LAMPS.height });
     }
   }
-  const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, ROOF.lookFromM - ROOF.coversFromM);
-  const open: FrontageLamp[] = [];
+  const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, ROOF.rayHeightM - ROOF.minRoofHeightM);
+  const uncoveredLamps: FrontageLamp[] = [];
   for (const lamp of lamps) {
     yield;
-    ray.ray.origin.set(lamp.x, lamp.y + ROOF.lookFromM, lamp.z);
-    if (ray.intersectObjects([terminals.root, terminals.roads]).length === 0) open.push(lamp);
+    ray.ray.origin.set(lamp.x, lamp.y + ROOF.rayHeightM, lamp.z);
+    if (ray.intersectObjects([terminals.root, terminals.roads]).length === 0) uncoveredLamps.push(lamp);
   }
-  return open;
+  return uncoveredLamps;
 }
 
-/** The lamps, the benches with their light strips, and the light that they throw. `night` switches them all. */
+/**
+ * Adds the lamps, the benches with their light strips, and their pools of light. `night` sets the brightness of all of
+ * them.
+ */
 export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps: readonly FrontageLamp[]) {
   const { lineX, halfLength, benchX, stripY } = WAITING_EDGE;
   const isInLane = (z: number) => isOnCarriageway(terminals.study.records.forecourt, [benchX, z]);
   const benches = WAITING_EDGE.benches.filter((z) => !isInLane(z));
-  const metal = matte(0x778587, 0.7);
+  const metal = createPlainMaterial(0x778587, 0.7);
   const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
   const pool = createPoolMaterial();
-  const atLamps = (lift: number) => lamps.map(({ x, y, z }) => placedAt([x, y + lift, z]));
-  const atBenches = (y: number, aside = 0) =>
-    benches.map((z) => placedAt(terminals.toScene([benchX, y, z + aside]), terminals.root.rotation.y));
+  const lampMatrices = (lift: number) => lamps.map(({ x, y, z }) => placementMatrix([x, y + lift, z]));
+  const benchMatrices = (y: number, offset = 0) =>
+    benches.map((z) => placementMatrix(terminals.toScene([benchX, y, z + offset]), terminals.root.rotation.y));
 
   const line = [-halfLength, halfLength].map((z) => toPlanPoint(terminals.toScene([lineX, 0, z])));
   paint.push(buildRibbonGeometry(line, 0.18, FORECOURT_Y.paint));
-  addInstances(root, 'Estimated sheltered waiting benches', new BoxGeometry(0.65, 0.12, 1.8), metal, atBenches(0.44));
-  const legs = [...atBenches(0.23, -0.65), ...atBenches(0.23, 0.65)];
+  addInstances(
+    root,
+    'Estimated sheltered waiting benches',
+    new BoxGeometry(0.65, 0.12, 1.8),
+    metal,
+    benchMatrices(0.44),
+  );
+  const legs = [...benchMatrices(0.23, -0.65), ...benchMatrices(0.23, 0.65)];
   addInstances(root, 'Estimated waiting bench legs', new CylinderGeometry(0.04, 0.04, 0.36, 6), metal, legs);
   const pole = new CylinderGeometry(0.07, 0.1, LAMPS.height, 8);
-  addInstances(root, 'Estimated Zhonghang roadside light poles', pole, metal, atLamps(LAMPS.height / 2));
+  addInstances(root, 'Estimated Zhonghang roadside light poles', pole, metal, lampMatrices(LAMPS.height / 2));
 
   const underBenches = benches.map((along) => {
     const [x, , z] = terminals.toScene([benchX, 0, along]);
-    return placedAt([x, heightAt(x, z) + POOL.overGroundM, z]);
+    return placementMatrix([x, heightAt(x, z) + POOL.overGroundM, z]);
   });
   const disc = new CircleGeometry(POOL.radius, POOL.sides).rotateX(-Math.PI / 2);
   const lights = [
-    addInstances(root, 'Estimated roadside lamp heads', new BoxGeometry(0.65, 0.14, 0.4), glow, atLamps(LAMPS.height)),
+    addInstances(
+      root,
+      'Estimated roadside lamp heads',
+      new BoxGeometry(0.65, 0.14, 0.4),
+      glow,
+      lampMatrices(LAMPS.height),
+    ),
     addInstances(
       root,
       'Estimated sheltered waiting light strips',
       new BoxGeometry(0.18, 0.08, 1.7),
       glow,
-      atBenches(stripY),
+      benchMatrices(stripY),
     ),
-    addInstances(root, 'Estimated roadside light pools', disc, pool, [...atLamps(POOL.overSidewalkM), ...underBenches]),
+    addInstances(root, 'Estimated roadside light pools', disc, pool, [
+      ...lampMatrices(POOL.overSidewalkM),
+      ...underBenches,
+    ]),
   ].filter((mesh) => mesh !== undefined);
 
   const glazing = new Set<MeshStandardMaterial>();
@@ -104,7 +122,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     if (/glazing/i.test(part.name) && material instanceof MeshStandardMaterial) glazing.add(material);
   });
   function night({ street }: Pick<CityLightingState, 'street'>): void {
-    for (const mesh of lights) mesh.visible = street > LIT_FROM_STREET;
+    for (const mesh of lights) mesh.visible = street > MIN_STREET_LIGHT_LEVEL;
     pool.opacity = POOL.opacity * street;
     for (const glass of glazing) {
       glass.emissive.setHex(GLAZING.color);
@@ -114,24 +132,26 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
   return { night, shelterLightCount: benches.length };
 }
 
-/** Lights the ground between the lamps and in the car parks; returns the switch. */
+/** Lights the ground between the lamps and in the car parks. Returns a function that switches this light. */
 export function lightGround(
   materials: readonly Material[],
   lamps: readonly FrontageLamp[],
   carParks: readonly Polyline[],
 ): (on: boolean) => void {
-  const inCarParks = carParks.map((rectangle) => {
-    const { at } = rectangleFrame(rectangle);
-    const [[x, z], ahead] = [at(0, 0), at(1, 0)];
+  const carParkLights = carParks.map((rectangle) => {
+    const { pointAt } = createRectangleFrame(rectangle);
+    const [[x, z], ahead] = [pointAt(0, 0), pointAt(1, 0)];
     return { x, z, dx: ahead[0] - x, dz: ahead[1] - z };
   });
-  const switches = materials.map((material) => applyApronIllumination(material, [...lamps, ...inCarParks], SPREAD));
+  const lightSwitches = materials.map((material) =>
+    applyApronIllumination(material, [...lamps, ...carParkLights], GROUND_LIGHT),
+  );
   return (on) => {
-    for (const turn of switches) turn(on);
+    for (const switchLight of lightSwitches) switchLight(on);
   };
 }
 
-/** Brightest in the middle of its disc, and gone at the rim. */
+/** Creates the material of the light pools, which are brightest in the centre and fade out towards the rim. */
 function createPoolMaterial(): MeshBasicMaterial {
   const material = new MeshBasicMaterial({
     color: POOL.color,

@@ -10,38 +10,46 @@ import {
 } from '../../../core/plan';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { addInstances, addMesh, atHeight, createSheet, placedAt } from '../sheets';
+import { addInstances, addMesh, atHeight, createSheet, placementMatrix } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import { drapeRibbon } from '../surroundings/draping';
-import { alongStreet, type Carriageway, distanceToPolygonSetEdges, STREET_Y, type Street } from './street';
+import { type Carriageway, createStreetLine, distanceToPolygonSetEdges, STREET_Y, type Street } from './street';
 
-const DASHES = { firstM: 8, apartM: 16, lengthM: 6, width: 0.13 };
-const EDGE_LINES = { firstM: 1, apartM: 4, lastM: 3, lengthM: 3.9, width: 0.12, insetM: 0.2, nearKerbM: 0.45 };
+const DASHES = { firstM: 8, spacingM: 16, lengthM: 6, width: 0.13 };
+const EDGE_LINES = { firstM: 1, spacingM: 4, lastM: 3, lengthM: 3.9, width: 0.12, insetM: 0.2, kerbToleranceM: 0.45 };
 const KERB = { pieceM: 5, width: 0.18 };
-const SHRUBS = { insetM: 2, apartM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
+const SHRUBS = { insetM: 2, spacingM: 4, max: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
 
-/** Dashes along the middle, and lines along those edges of the road that are the edge of all pavement. */
+/** Paints dashes along the centre of a road, and edge lines where the road's edge is also the edge of all pavement. */
 export function* paintLanesInSlices(street: Street, { points, width }: Carriageway): SlicedBuild<void> {
   const { geometry, heightAt, isUnderDeck, paint } = street;
-  const { length, at } = alongStreet(points);
-  const isOpen = (point: PlanPoint) => pointInPolygonSet(geometry.pavement_union, ...point) && !isUnderDeck(point);
+  const { length, pointAt } = createStreetLine(points);
+  const isOpenPavement = (point: PlanPoint) =>
+    pointInPolygonSet(geometry.pavement_union, ...point) && !isUnderDeck(point);
   const isAtKerb = (point: PlanPoint) =>
-    isOpen(point) && distanceToPolygonSetEdges(geometry.pavement_union, point) < EDGE_LINES.nearKerbM;
-  function addLine(from: number, style: { lengthM: number; width: number }, right: number, fits: typeof isOpen): void {
-    const ends = [from, from + style.lengthM].map((along) => at(along, right).place);
-    if (ends.every(fits)) paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
+    isOpenPavement(point) && distanceToPolygonSetEdges(geometry.pavement_union, point) < EDGE_LINES.kerbToleranceM;
+  function addLine(
+    from: number,
+    style: { lengthM: number; width: number },
+    right: number,
+    canPaint: typeof isOpenPavement,
+  ): void {
+    const ends = [from, from + style.lengthM].map((along) => pointAt(along, right).position);
+    if (ends.every(canPaint))
+      paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
   }
-  for (const from of range(DASHES.firstM, length - DASHES.firstM, DASHES.apartM)) addLine(from, DASHES, 0, isOpen);
+  for (const from of range(DASHES.firstM, length - DASHES.firstM, DASHES.spacingM))
+    addLine(from, DASHES, 0, isOpenPavement);
   for (const side of [-1, 1]) {
-    for (const from of range(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.apartM)) {
+    for (const from of range(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.spacingM)) {
       addLine(from, EDGE_LINES, side * (width / 2 - EDGE_LINES.insetM), isAtKerb);
       yield;
     }
   }
 }
 
-/** Kerbs round the planted separator, and its shrubs. */
-export function dressSeparator(street: Street, materials: Record<'stone' | 'planting', Material>): void {
+/** Builds the kerbs around the planted median, and its shrubs. */
+export function addMedianKerbsAndShrubs(street: Street, materials: Record<'stone' | 'planting', Material>): void {
   const { root, geometry, heightAt, isUnderDeck } = street;
   const outlines = geometry.median.map(([outline]) => outline);
   const kerbs = outlines
@@ -50,17 +58,17 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
   if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndDispose(kerbs), materials.stone);
 
-  const { insetM, apartM, max, liftM, size } = SHRUBS;
+  const { insetM, spacingM, max, liftM, size } = SHRUBS;
   const shrubs = outlines
     .map((ring) => boundsOf(ring))
     .flatMap(([minX, maxX, minZ, maxZ]) =>
-      range(minX + insetM, maxX, apartM).flatMap((x) =>
-        range(minZ + insetM, maxZ, apartM).map((z): PlanPoint => [x, z]),
+      range(minX + insetM, maxX, spacingM).flatMap((x) =>
+        range(minZ + insetM, maxZ, spacingM).map((z): PlanPoint => [x, z]),
       ),
     )
     .filter((point) => pointInPolygonSet(geometry.median, ...point) && !isUnderDeck(point))
     .slice(0, max)
-    .map((point) => placedAt(atHeight(point, heightAt(...point) + liftM)));
+    .map((point) => placementMatrix(atHeight(point, heightAt(...point) + liftM)));
   addInstances(
     root,
     'Estimated separator shrubs',
@@ -70,7 +78,7 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
   );
 }
 
-/** The sides of the raised pavements and of the separator, which would float without them. */
+/** Adds the vertical sides of the raised pavements and of the median, which would otherwise seem to float. */
 export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Material): void {
   const faces = createSheet(root, 'Estimated kerb faces', stone);
   for (const [surface, lift] of [
@@ -82,7 +90,7 @@ export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Materi
         const tops = ring.map((point) => atHeight(point, heightAt(...point) + lift));
         if (signedArea(ring) > 0 === hole > 0) tops.reverse();
         for (const [from, to] of segmentsOf(tops))
-          faces.upright(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
+          faces.addVerticalFace(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
       });
     }
   }

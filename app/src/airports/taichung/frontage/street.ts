@@ -14,15 +14,15 @@ import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 
 export const STREET_NAME = '中航路一段';
 
-/** The surfaces of the street before the terminals, in scene metres. Every ring repeats its first point. */
+/** The surfaces of the street in front of the terminals, in scene metres. Every ring repeats its first point. */
 export type FrontageGeometry = {
   source_sha256: string;
   status: string;
   max_centerline_deviation_m: number;
-  /** Smoothed middle lines, in the place of those of the roads with the same ids. */
+  /** Smoothed centre lines, which replace those of the roads with the same ids. */
   render_roads: { id: string; points: Polyline }[];
   pavement: PolygonSet;
-  /** The outline of all pavement together. */
+  /** The union of all pavement. */
   pavement_union: PolygonSet;
   sidewalks: PolygonSet;
   median: PolygonSet;
@@ -30,20 +30,20 @@ export type FrontageGeometry = {
   parking: PolygonSet;
 };
 
-/** The frontage under construction. */
+/** The unfinished street and everything that the functions which build it share. */
 export type Street = {
   root: Group;
   geometry: FrontageGeometry;
   terminals: PlacedTerminalStudy;
   heightAt: GroundHeight;
   isUnderDeck(point: PlanPoint): boolean;
-  /** White lines, which end as one mesh. */
+  /** White lines, which are merged into one mesh at the end. */
   paint: BufferGeometry[];
 };
-/** A piece of the main road with its smoothed line. */
+/** A part of the main road with its smoothed centre line. */
 export type Carriageway = { points: Polyline; width: number; isOneWay: boolean };
 
-/** Metres above the terrain. */
+/** Heights above the terrain, metres. */
 export const STREET_Y = {
   pavement: 0.012,
   stallPaint: 0.018,
@@ -53,16 +53,19 @@ export const STREET_Y = {
   kerb: 0.21,
 };
 
-/** Places by their way along a line, at most at its ends, and metres to the right of it. */
-export function alongStreet(line: Polyline) {
+/**
+ * Returns the length of a line and a function for positions along it: `metres` from its start, but not beyond its end,
+ * and `right` metres to the right.
+ */
+export function createStreetLine(line: Polyline) {
   const distances = distancesAlong(line);
   const length = distances[distances.length - 1];
-  function at(metres: number, right = 0) {
+  function pointAt(metres: number, right = 0) {
     const { point, segment } = pointAlongPolyline(line, Math.min(metres, length), distances);
     const { ux, uz } = planLine(line[segment], line[segment + 1]);
-    return { place: offsetPoint(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
+    return { position: offsetPoint(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
   }
-  return { length, at };
+  return { length, pointAt };
 }
 
 export function distanceToPolygonSetEdges(polygons: PolygonSet, [x, z]: PlanPoint): number {

@@ -4,23 +4,25 @@ import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { TaichungFrame } from '../frame';
 
-/** The file /static/airports/RCMQ/surroundings.json.gz: scene metres, rings without a closing repeat. */
+/**
+ * /static/airports/RCMQ/surroundings.json.gz. Positions are scene metres, and rings do not repeat their first point.
+ */
 export type TaichungSurroundingsData = {
   meta: TaichungFrame & {
     airport: string;
-    /** Both false: nothing here is fit to steer traffic, and the terrain is no survey. */
+    /** Both are always false: the data is too coarse for traffic, and the terrain is not surveyed. */
     traffic_eligible: boolean;
     terrain_accepted: boolean;
-    /** Where the ground is level, at height 0. */
+    /** The area in which the ground is level, at height 0. */
     core_bounds: PlanBounds;
-    /** Street lamps stand only here. */
+    /** The area in which there are street lamps. */
     bounds?: PlanBounds;
   };
-  /** Every 100 m; `origin_amsl_m` is how high the scene's y = 0 lies above the sea. */
+  /** Heights every 100 m. `origin_amsl_m` is the height of the scene's y = 0 above sea level. */
   elevation: ElevationGrid & { origin_amsl_m: number };
-  /** Every 600 m. */
+  /** Heights every 600 m. */
   horizon_elevation: ElevationGrid;
-  /** Where areas overlap, the earlier one counts. */
+  /** Where areas overlap, the first one counts. */
   landcover: LandcoverArea[];
   coastal_water: PolygonSet;
   inland_water?: PolygonSet;
@@ -38,15 +40,15 @@ export type ElevationGrid = {
   columns: number;
   rows: number;
   step: number;
-  /** Of the first and the last nodes. */
+  /** Positions of the first and the last nodes. */
   bounds: PlanBounds;
-  /** Metres above the sea, row by row. */
+  /** Metres above sea level, row by row. */
   heights: number[];
-  /** Nodes that lie in the sea, whatever their height says. */
+  /** Whether each node lies in the sea. If so, its height is ignored. */
   sea_mask: (number | boolean)[];
-  /** Cells that are all sea, by `cellKey`. */
+  /** Keys (`cellKey`) of the cells that lie completely in the sea. */
   sea_cells?: string[];
-  /** The land of cells on the coast, by `cellKey`. */
+  /** The land within each cell on the coast, by `cellKey`. */
   coast_cells?: Record<string, PolygonSet[]>;
 };
 
@@ -55,36 +57,39 @@ export const cellKey = ([minX, maxX, minZ, maxZ]: PlanBounds): string => `${minX
 export type LandcoverArea = { kind: string; polygons: PolygonSet };
 
 export type FacilityRecord = ContextBuilding & {
-  /** "hangar" and "shelter" (a pillbox) have models of their own; any other is a plain building. */
+  /** "hangar" and "shelter" (a pillbox) have models of their own. All others are plain buildings. */
   kind: string;
-  /** The map does not say what it is: its kind was told from its size and its place. */
+  /** Set if the map does not tell the kind, so that it was estimated from the building's size and position. */
   kind_estimated?: boolean;
   name?: string;
   height: number;
-  /** The smallest rectangle round the footprint, and the share of it that the footprint covers. */
+  /** The smallest rectangle around the footprint. `rectangle_coverage` is the share of it that the footprint covers. */
   rectangle?: Polyline;
   rectangle_coverage?: number;
-  /** Which side of the rectangle faces the pavement. Doors are there and opposite; otherwise in the short sides. */
+  /**
+   * Index of the rectangle's side that faces the pavement. The doors are in this side and the opposite one, or without
+   * an index in the short sides.
+   */
   door_side?: number;
   timestamp: string;
-  /** Of the mapped object, where the map tells it. */
+  /** Version of the mapped object, if the map tells it. */
   version?: number;
 };
 
-/** The street before the terminals. */
+/** The street in front of the terminals. */
 export type TaichungLandsideRecord = {
-  /** Only 2 gives a frontage. */
+  /** The street is built only for version 2. */
   version: number;
-  /** The roads that the frontage draws itself. */
+  /** Ids of the roads that the street's own model draws. */
   detail_road_ids: string[];
-  /** The rectangle round an area sets the directions of its stalls. */
+  /** Car parks. The stalls are aligned with the rectangle around the area. */
   parking_areas: { rectangle: Polyline; polygons: PolygonSet }[];
   main_way_ids: number[];
   main_length_m: number;
 };
 
 export type MappedTaxiway = {
-  /** The way's number, a colon and the number of the piece. */
+  /** The way's number, a colon and the number of the part. */
   id: string;
   source_way?: number;
   points: Polyline;

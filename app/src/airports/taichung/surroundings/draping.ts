@@ -4,7 +4,7 @@ import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries'
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
-/** Polygons whose corners lie `lift` metres above the terrain. */
+/** Returns polygons whose corners lie `lift` metres above the terrain. */
 export function drapePolygons(polygons: PolygonSet, heightAt: GroundHeight, lift: number): BufferGeometry {
   const geometry = buildPolygonGeometry(polygons, 0);
   const places = geometry.getAttribute('position');
@@ -22,7 +22,7 @@ export function drapeRibbon(
   return buildRibbonGeometry(points, width, heights);
 }
 
-/** Indexed parts as one mesh, which stands in the middle of what it shows. The parts are released. */
+/** Merges indexed geometries into one mesh whose origin is in their centre. Disposes of the parts. */
 export function addMergedMesh(
   group: Object3D,
   parts: readonly BufferGeometry[],

@@ -5,7 +5,7 @@ import { createMeshBatch } from '../../../scene/blocks/geometry/mesh-batch';
 import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { matte, tagFeature } from '../site';
+import { createPlainMaterial, tagFeature } from '../site';
 import type { FacilityRecord } from './data';
 import { drawHangar, drawPillbox, type FacilityPlot, isVaulted } from './facility-shapes';
 
@@ -15,9 +15,12 @@ const MODELS = new Map([
   ['hangar', { label: '機庫外觀', name: 'Mapped hangar exterior', draw: drawHangar }],
   ['shelter', { label: '碉堡外觀', name: 'Mapped pillbox exterior', draw: drawPillbox }],
 ]);
-const NEAREST_FOCUS_M = 100;
+const MIN_FOCUS_M = 100;
 
-/** Hangars and pillboxes, each of which can be tapped, in four draws for all; other facilities are plain buildings. */
+/**
+ * Builds hangars and pillboxes. Each can be tapped, but only four meshes are drawn for all of them. Other facilities
+ * become plain buildings.
+ */
 export function* buildTaichungFacilitiesInSlices(
   parent: Object3D,
   records: readonly FacilityRecord[],
@@ -30,13 +33,13 @@ export function* buildTaichungFacilitiesInSlices(
   const context = yield* buildContextBuildingSteps(root, plain, { terrainHeight: heightAt, sparseLighting: true });
 
   const materials = {
-    roof: matte(0x8a9a88),
-    wall: matte(0xb0b4a8, 0.94),
-    dark: matte(0x58635e),
-    seam: matte(0x79877e, 0.82),
+    roof: createPlainMaterial(0x8a9a88),
+    wall: createPlainMaterial(0xb0b4a8, 0.94),
+    dark: createPlainMaterial(0x58635e),
+    seam: createPlainMaterial(0x79877e, 0.82),
   };
   materials.seam.name = 'Estimated roof seams and closed-door panel divisions';
-  const draws = new Map(
+  const batches = new Map(
     Object.entries(materials).map(([part, material]) => [
       material as Material,
       createMeshBatch(root, `Facility ${part}s`),
@@ -56,21 +59,21 @@ export function* buildTaichungFacilitiesInSlices(
     for (const mesh of shapes.finish()) {
       if (mesh.material === materials.roof && isVaulted(record)) mesh.name = 'Estimated closed hangar vault';
       mesh.castShadow = mesh.material === materials.roof || mesh.material === materials.wall;
-      draws.get(mesh.material as Material)!.add(mesh);
+      batches.get(mesh.material as Material)!.add(mesh);
     }
     root.add(group);
-    const feature = describe(plot, model.label, new Box3().setFromObject(group));
+    const feature = createFeature(plot, model.label, new Box3().setFromObject(group));
     tagFeature(group, feature.id);
     objects.set(feature.id, group);
     features.push(feature);
     yield;
   }
-  for (const draw of draws.values()) draw.refresh();
+  for (const batch of batches.values()) batch.refresh();
   return { root, context, objects, features };
 }
 
-function describe({ record, highest }: FacilityPlot, label: string, built: Box3): SceneFeature {
-  const { id, name, points, center, height, timestamp, version, kind_estimated: byRule } = record;
+function createFeature({ record, highest }: FacilityPlot, label: string, bounds: Box3): SceneFeature {
+  const { id, name, points, center, height, timestamp, version, kind_estimated: isKindEstimated } = record;
   return {
     id: `RCMQ-FACILITY-${id}`,
     kind: 'facility',
@@ -78,17 +81,17 @@ function describe({ record, highest }: FacilityPlot, label: string, built: Box3)
     ref: label,
     points,
     center,
-    height: Math.round((built.max.y - highest) * 10) / 10,
+    height: Math.round((bounds.max.y - highest) * 10) / 10,
     height_status: 'visual-estimate',
     focus_height: highest + height / 2,
-    focus_distance: Math.max(NEAREST_FOCUS_M, 2 * built.getSize(new Vector3()).length()),
+    focus_distance: Math.max(MIN_FOCUS_M, 2 * bounds.getSize(new Vector3()).length()),
     base_height: 0,
     status: 'source-snapshot',
     operational_status: 'unverified',
     architecture: '公開圖資建物外觀；屋頂與封閉門片為模型估計。',
     accuracy:
       `© OpenStreetMap contributors · ODbL；${timestamp.slice(0, 10)}物件版本，資料快照日期另見來源。標註類型為${label}` +
-      `，高度、屋頂與細部未實測；不代表現況用途或占用。${byRule ? '類型依尺寸與位置推估。' : ''}`,
+      `，高度、屋頂與細部未實測；不代表現況用途或占用。${isKindEstimated ? '類型依尺寸與位置推估。' : ''}`,
     source: { id: 'rcmq-surroundings-osm', way: id, version },
   };
 }

@@ -2,26 +2,26 @@ import type { Material } from 'three';
 import { edgesOf, type Polyline, rangeInclusive, scaleAbout, segmentsOf, signedArea } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { rectangleFrame } from '../rectangle-frame';
+import { createRectangleFrame } from '../rectangle-frame';
 import { addWall, atHeight } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';
 
 export type FacilityMaterials = Record<'roof' | 'wall' | 'dark' | 'seam', Material>;
-/** `lowest` and `highest`: the terrain under the corners of the footprint. */
+/** `lowest` and `highest` are the heights of the terrain below the corners of the footprint. */
 export type FacilityPlot = { record: FacilityRecord; lowest: number; highest: number; heightAt: GroundHeight };
 
-// All by eye; shares are of the building's height or span.
-const VAULT = { fromCoverage: 0.9, eaveShare: 0.75, riseOfHeight: 0.25, riseOfSpan: 0.18, strips: 12 };
-const RIBS = { firstM: 3, apartM: 6, widthM: 0.1, aboveM: 0.035 };
+// Estimated by eye. Shares are of the building's height or span.
+const VAULT = { minCoverage: 0.9, eaveShare: 0.75, riseOfHeight: 0.25, riseOfSpan: 0.18, strips: 12 };
+const RIBS = { firstM: 3, spacingM: 6, widthM: 0.1, aboveM: 0.035 };
 const DOORS = { halfShare: 0.4, sillM: 0.2, belowEaveM: 0.4, outM: 0.025 };
-const DIVISIONS = { closestM: 3, leaves: 12, widthM: 0.08, shorterM: 0.02, outM: 0.055 };
+const DIVISIONS = { minSpacingM: 3, leaves: 12, widthM: 0.08, marginM: 0.02, outM: 0.055 };
 const PLINTH = { scale: 1.1, sunkM: 0.15, topM: 0.09 };
 const SLAB = { scale: 1.08, thickM: 0.25 };
 const EMBRASURE = { scale: 1.002, from: 0.7, to: 0.79 };
 
 export const isVaulted = ({ kind, rectangle_coverage: coverage = 0 }: FacilityRecord): boolean =>
-  kind === 'hangar' && coverage > VAULT.fromCoverage;
+  kind === 'hangar' && coverage > VAULT.minCoverage;
 
 export function drawHangar(shapes: MergedShapes, plot: FacilityPlot, materials: FacilityMaterials): void {
   const { record, lowest, highest } = plot;
@@ -35,17 +35,17 @@ export function drawPillbox(shapes: MergedShapes, plot: FacilityPlot, { roof, wa
   const { record, lowest, highest, heightAt } = plot;
   const { points, center, height } = record;
   const top = highest + height;
-  const scaled = (by: number) => scaleAbout(points, center, by);
+  const scaleFootprint = (factor: number) => scaleAbout(points, center, factor);
   addWalls(shapes, points, lowest, top, wall);
 
-  const plinth = scaled(PLINTH.scale);
+  const plinth = scaleFootprint(PLINTH.scale);
   addWalls(shapes, plinth, ([x, z]) => heightAt(x, z) - PLINTH.sunkM, highest + PLINTH.topM, wall);
   shapes.surface(plinth, highest + PLINTH.topM, wall);
 
-  shapes.slab(scaled(SLAB.scale), top - SLAB.thickM, top, roof);
+  shapes.slab(scaleFootprint(SLAB.scale), top - SLAB.thickM, top, roof);
 
   const [sill, lintel] = [highest + EMBRASURE.from * height, highest + EMBRASURE.to * height];
-  edgesOf(scaled(EMBRASURE.scale)).forEach((edge, i) => {
+  edgesOf(scaleFootprint(EMBRASURE.scale)).forEach((edge, i) => {
     if (i % 2 === 0) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
   });
 }
@@ -57,19 +57,19 @@ function addWalls(
   top: number,
   material: Material,
 ): void {
-  const turn = signedArea(ring);
-  for (const edge of edgesOf(ring)) addWall(shapes, edge, turn, foot, top, material);
+  const ringArea = signedArea(ring);
+  for (const edge of edgesOf(ring)) addWall(shapes, edge, ringArea, foot, top, material);
 }
 
-/** A barrel roof over the hangar's rectangle, with ribs, and with closed doors in both gables. */
+/** Adds a barrel roof with ribs over the hangar's rectangle, and closed doors in both gables. */
 function addVault(
   { quad }: MergedShapes,
   { record: { rectangle = [], door_side, height }, highest }: FacilityPlot,
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
-  const { length, span, at: inPlan } = rectangleFrame(rectangle, door_side);
-  const at = (along: number, across: number, y: number) => atHeight(inPlan(along, across), y);
+  const { length, span, pointAt: planPointAt } = createRectangleFrame(rectangle, door_side);
+  const pointAt = (along: number, across: number, y: number) => atHeight(planPointAt(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
   const arch = segmentsOf(
     rangeInclusive(0, 1, 1 / VAULT.strips).map((t) => ({
@@ -78,29 +78,47 @@ function addVault(
     })),
   );
 
-  const addArched = (from: number, to: number, lift: number, material: Material) => {
+  const addArchedStrip = (from: number, to: number, lift: number, material: Material) => {
     for (const [a, b] of arch) {
       const [yA, yB] = [a.y + lift, b.y + lift];
-      quad(at(from, a.across, yA), at(from, b.across, yB), at(to, b.across, yB), at(to, a.across, yA), material);
+      quad(
+        pointAt(from, a.across, yA),
+        pointAt(from, b.across, yB),
+        pointAt(to, b.across, yB),
+        pointAt(to, a.across, yA),
+        material,
+      );
     }
   };
-  addArched(-length / 2, length / 2, 0, roof);
-  for (let along = RIBS.firstM - length / 2; along < length / 2; along += RIBS.apartM) {
-    addArched(along - RIBS.widthM / 2, along + RIBS.widthM / 2, RIBS.aboveM, seam);
+  addArchedStrip(-length / 2, length / 2, 0, roof);
+  for (let along = RIBS.firstM - length / 2; along < length / 2; along += RIBS.spacingM) {
+    addArchedStrip(along - RIBS.widthM / 2, along + RIBS.widthM / 2, RIBS.aboveM, seam);
   }
 
   const [halfDoor, sill, lintel] = [DOORS.halfShare * span, highest + DOORS.sillM, eave - DOORS.belowEaveM];
   for (const end of [-1, 1]) {
-    const gable = (out: number, across: number, y: number) => at(end * (length / 2 + out), end * across, y);
+    const gablePoint = (out: number, across: number, y: number) => pointAt(end * (length / 2 + out), end * across, y);
     const addPanel = (out: number, from: number, to: number, low: number, high: number, material: Material) =>
-      quad(gable(out, to, low), gable(out, from, low), gable(out, from, high), gable(out, to, high), material);
+      quad(
+        gablePoint(out, to, low),
+        gablePoint(out, from, low),
+        gablePoint(out, from, high),
+        gablePoint(out, to, high),
+        material,
+      );
     for (const [a, b] of arch) {
-      quad(gable(0, b.across, eave), gable(0, a.across, eave), gable(0, a.across, a.y), gable(0, b.across, b.y), roof);
+      quad(
+        gablePoint(0, b.across, eave),
+        gablePoint(0, a.across, eave),
+        gablePoint(0, a.across, a.y),
+        gablePoint(0, b.across, b.y),
+        roof,
+      );
     }
     addPanel(DOORS.outM, -halfDoor, halfDoor, sill, lintel, dark);
-    const { closestM, leaves, widthM, shorterM, outM } = DIVISIONS;
-    for (const across of rangeInclusive(-halfDoor, halfDoor, Math.max(closestM, span / leaves))) {
-      addPanel(outM, across - widthM / 2, across + widthM / 2, sill + shorterM, lintel - shorterM, seam);
+    const { minSpacingM, leaves, widthM, marginM, outM } = DIVISIONS;
+    for (const across of rangeInclusive(-halfDoor, halfDoor, Math.max(minSpacingM, span / leaves))) {
+      addPanel(outM, across - widthM / 2, across + widthM / 2, sill + marginM, lintel - marginM, seam);
     }
   }
 }

@@ -16,20 +16,23 @@ const COVER_COLORS: Record<string, Color> = {
   urban: new Color(0x989b8c),
 };
 
-/** The land of one grid, coloured by what grows on it. Every cell has corners, and so a light, of its own. */
+/**
+ * Builds the land of one grid, coloured by its land cover. Cells do not share their corners, so that each is shaded on
+ * its own.
+ */
 export function* buildLandMesh(
-  { grid, piecesOf }: MeshCells,
+  { grid, listParts }: MeshCells,
   { height, cover }: Ground,
   name: string,
 ): SlicedBuild<Mesh<BufferGeometry, MeshStandardMaterial>> {
   const sea = new Set(grid.sea_cells);
   const [positions, normals, colors, index]: number[][] = [[], [], [], []];
-  const known = new Map<number, Color>();
+  const colorsByPoint = new Map<number, Color>();
 
   function colorAt(x: number, z: number): Color {
     const key = roadPointKey([x, z]);
-    const color = known.get(key) ?? COVER_COLORS[cover(x, z)] ?? COVER_COLORS.grass;
-    known.set(key, color);
+    const color = colorsByPoint.get(key) ?? COVER_COLORS[cover(x, z)] ?? COVER_COLORS.grass;
+    colorsByPoint.set(key, color);
     return color;
   }
   function addCorner(x: number, z: number): void {
@@ -38,12 +41,12 @@ export function* buildLandMesh(
     normals.push(0, 0, 0);
     colors.push(r, g, b);
   }
-  const [from, ahead, aside] = [new Vector3(), new Vector3(), new Vector3()];
-  /** Each corner leans as the triangles do that it belongs to. */
+  const [origin, firstEdge, secondEdge] = [new Vector3(), new Vector3(), new Vector3()];
+  /** Adds a triangle, and its normal to those of its corners. */
   function addTriangle(a: number, b: number, c: number): void {
-    from.fromArray(positions, 3 * a);
-    ahead.fromArray(positions, 3 * b).sub(from);
-    const { x, y, z } = ahead.cross(aside.fromArray(positions, 3 * c).sub(from));
+    origin.fromArray(positions, 3 * a);
+    firstEdge.fromArray(positions, 3 * b).sub(origin);
+    const { x, y, z } = firstEdge.cross(secondEdge.fromArray(positions, 3 * c).sub(origin));
     for (const corner of [a, b, c]) {
       normals[3 * corner] += x;
       normals[3 * corner + 1] += y;
@@ -53,18 +56,18 @@ export function* buildLandMesh(
   }
 
   for (let row = 0; row < grid.rows - 1; row++) {
-    for (const piece of piecesOf(row)) {
+    for (const piece of listParts(row)) {
       const key = cellKey(piece);
       if (sea.has(key)) continue;
       const first = positions.length / 3;
       const shore = grid.coast_cells?.[key];
       if (shore) {
         const flat = buildPolygonGeometry(shore.flat(), 0);
-        const places = flat.getAttribute('position');
-        for (let i = 0; i < places.count; i++) addCorner(places.getX(i), places.getZ(i));
-        const around = flat.index!.array;
-        for (let i = 0; i < around.length; i += 3)
-          addTriangle(first + around[i], first + around[i + 1], first + around[i + 2]);
+        const flatPositions = flat.getAttribute('position');
+        for (let i = 0; i < flatPositions.count; i++) addCorner(flatPositions.getX(i), flatPositions.getZ(i));
+        const triangles = flat.index!.array;
+        for (let i = 0; i < triangles.length; i += 3)
+          addTriangle(first + triangles[i], first + triangles[i + 1], first + triangles[i + 2]);
       } else {
         const [xa, xb, za, zb] = piece;
         for (const z of [za, zb]) for (const x of [xa, xb]) addCorner(x, z);

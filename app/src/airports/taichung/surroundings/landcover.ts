@@ -4,9 +4,9 @@ import type { LandcoverArea } from './data';
 type Patch = { kind: string; polygon: PolygonSet; box: PlanBounds };
 
 const BUCKET_M = 1000;
-const BUCKET_ROW = 2 ** 12; // more buckets than any map is wide
+const BUCKET_ROW = 2 ** 12; // more than the buckets of any column
 
-/** Tells the kind of land at a place: that of the first area which holds it, else "grass". */
+/** Returns a function that finds the land cover at a point: the kind of the first area that contains it, or "grass". */
 export function createLandcoverLookup(areas: readonly LandcoverArea[]): (x: number, z: number) => string {
   const buckets = new Map<number, Patch[]>();
   for (const { kind, polygons } of areas) {

@@ -4,12 +4,13 @@ import type { ElevationGrid } from './data';
 
 export type MeshCells = ReturnType<typeof createMeshCells<ElevationGrid>>;
 type Lattice = Pick<ElevationGrid, 'columns' | 'rows' | 'step' | 'bounds'>;
-/** The lines on which a cell of the grid is cut, and the heights where they cross, row by row. */
+/** The lines that divide a cell of the grid, and the heights where they cross, row by row. */
 type CutCell = { xs: number[]; zs: number[]; heights: number[] };
 
 /**
- * The cells in which a grid is drawn round an `inner` region that something finer covers. Cells are cut on the region's
- * border, and those that touch it into `borderPieces` by `borderPieces`, so that both meshes have the same corners there.
+ * Divides a grid into cells around an `inner` region, which a finer mesh covers. Cells are cut along the region's
+ * border. Those that touch it are divided into `borderPieces` × `borderPieces` parts, so that both meshes have the same
+ * corners there.
  */
 export function createMeshCells<Grid extends Lattice>(
   grid: Grid,
@@ -19,12 +20,13 @@ export function createMeshCells<Grid extends Lattice>(
 ) {
   const { columns, rows, step, bounds } = grid;
   const [innerX, innerZ] = [inner.slice(0, 2), inner.slice(2)];
-  const known = new Array<CutCell | undefined>(columns * rows);
+  const cellCache = new Array<CutCell | undefined>(columns * rows);
 
-  const touches = (from: number, borders: number[]) => borders.some((at) => at >= from && at <= from + step);
+  const touches = (from: number, borders: number[]) =>
+    borders.some((border) => border >= from && border <= from + step);
   const overlaps = (from: number, [low, high]: number[]) => from <= high && from + step >= low;
-  function cuts(from: number, pieces: number, borders: number[]): number[] {
-    const lines = borders.filter((at) => at > from && at < from + step);
+  function cutLines(from: number, pieces: number, borders: number[]): number[] {
+    const lines = borders.filter((border) => border > from && border < from + step);
     for (let k = 0; k <= pieces; k++) lines.push(from + (step * k) / pieces);
     return lines.length === 2 ? lines : [...new Set(lines)].sort((a, b) => a - b);
   }
@@ -33,25 +35,28 @@ export function createMeshCells<Grid extends Lattice>(
     const [x0, z0] = [bounds[0] + column * step, bounds[2] + row * step];
     const onBorder = (touches(x0, innerX) && overlaps(z0, innerZ)) || (touches(z0, innerZ) && overlaps(x0, innerX));
     const pieces = onBorder ? borderPieces : 1;
-    const [xs, zs] = [cuts(x0, pieces, innerX), cuts(z0, pieces, innerZ)];
+    const [xs, zs] = [cutLines(x0, pieces, innerX), cutLines(z0, pieces, innerZ)];
     const heights: number[] = [];
     for (const z of zs) for (const x of xs) heights.push(cornerHeight(x, z));
     return { xs, zs, heights };
   }
-  const cellAt = (column: number, row: number) => (known[row * columns + column] ??= cutCell(column, row));
+  const cellAt = (column: number, row: number) => (cellCache[row * columns + column] ??= cutCell(column, row));
 
-  /** Inside the grid's bounds. Asked for every corner of everything that lies on the ground: it makes no garbage. */
+  /**
+   * Returns the height at a point within the grid's bounds. Allocates nothing, because it is called for every corner of
+   * everything that lies on the ground.
+   */
   function height(x: number, z: number): number {
     const column = Math.min(columns - 2, Math.floor((x - bounds[0]) / step));
     const { xs, zs, heights } = cellAt(column, Math.min(rows - 2, Math.floor((z - bounds[2]) / step)));
-    const i = spanOf(xs, x);
-    const j = spanOf(zs, z);
+    const i = findSpan(xs, x);
+    const j = findSpan(zs, z);
     const u = (x - xs[i]) / (xs[i + 1] - xs[i]);
-    return onTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
+    return interpolateOnTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
   }
 
-  /** The pieces of one row of the grid that lie outside the inner region. */
-  function piecesOf(row: number): PlanBounds[] {
+  /** Returns the parts of one row of the grid that lie outside the inner region. */
+  function listParts(row: number): PlanBounds[] {
     const pieces: PlanBounds[] = [];
     const isInner = (middle: number, [low, high]: number[]) => middle > low && middle < high;
     for (let column = 0; column < columns - 1; column++) {
@@ -66,17 +71,26 @@ export function createMeshCells<Grid extends Lattice>(
     return pieces;
   }
 
-  return { grid, height, piecesOf };
+  return { grid, height, listParts };
 }
 
-function spanOf(lines: readonly number[], value: number): number {
+function findSpan(lines: readonly number[], value: number): number {
   let span = 0;
   while (span < lines.length - 2 && lines[span + 1] < value) span++;
   return span;
 }
 
-/** In the cell whose first corner is `values[first]`, which folds along the diagonal u + w = 1. */
-export function onTriangles(values: ArrayLike<number>, first: number, rowLength: number, u: number, w: number): number {
+/**
+ * Interpolates within the cell whose first corner is `values[first]`. The cell consists of two triangles, which meet on
+ * the diagonal u + w = 1.
+ */
+export function interpolateOnTriangles(
+  values: ArrayLike<number>,
+  first: number,
+  rowLength: number,
+  u: number,
+  w: number,
+): number {
   const alongX = values[first + 1];
   const alongZ = values[first + rowLength];
   if (u + w <= 1) return values[first] * (1 - u - w) + alongX * u + alongZ * w;

@@ -7,7 +7,7 @@ import {
 } from '../../../scene/blocks/roads/mapped-roads';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { facts } from '../facts';
-import { matte } from '../site';
+import { createPlainMaterial } from '../site';
 import { addMergedMesh } from './draping';
 
 const LOOK: MappedRoadLook = {
@@ -18,20 +18,20 @@ const LOOK: MappedRoadLook = {
   isSolid: false,
   piers: { name: 'Estimated supports under mapped bridges', color: 0xa2a9a6, widthM: 0.8, firstM: 40, everyM: 60 },
 };
-const MARKINGS_SEEN_M = 1500;
+const MARKINGS_VISIBLE_WITHIN_M = 1500;
 
-/** The public roads on the terrain, one mesh for each square kilometre. */
+/** Draws the public roads on the terrain, with one mesh for each square kilometre. */
 export function* drawRoadInSlices(
   group: Object3D,
   { material, ...roads }: Omit<MappedRoadOptions, 'look' | 'pave'> & { material: Material },
 ): SlicedBuild<void> {
-  const markings = matte(0xd9d9cf, 0.95);
+  const markings = createPlainMaterial(0xd9d9cf, 0.95);
   yield* buildMappedRoadsInSlices(group, {
     ...roads,
     look: LOOK,
     pave(pavement, paint, tile) {
       const lines = addMergedMesh(group, paint, markings, `Mapped Taichung road markings ${tile}`);
-      if (lines) hideBeyond(MARKINGS_SEEN_M, lines);
+      if (lines) hideBeyond(MARKINGS_VISIBLE_WITHIN_M, lines);
       return addMergedMesh(group, pavement, material, `Mapped Taichung road tile ${tile}`);
     },
   });

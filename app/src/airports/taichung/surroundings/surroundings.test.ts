@@ -12,20 +12,20 @@ import { createTaichungTerrain } from './terrain';
 
 const buildTaichungFacilities = withoutPauses(buildTaichungFacilitiesInSlices);
 
-function levelGrid(reach: number, step: number, height: number): ElevationGrid {
-  const nodes = (2 * reach) / step + 1;
+function levelGrid(halfSize: number, step: number, height: number): ElevationGrid {
+  const nodes = (2 * halfSize) / step + 1;
   const all = (value: number) => new Array(nodes * nodes).fill(value);
   return {
     columns: nodes,
     rows: nodes,
     step,
-    bounds: [-reach, reach, -reach, reach],
+    bounds: [-halfSize, halfSize, -halfSize, halfSize],
     heights: all(height),
     sea_mask: all(0),
   };
 }
 
-test('the terrain rises from the level core, loses its spikes and goes over into the far grid', () => {
+test('the terrain rises from the level core, loses its spikes and blends into the coarse grid', () => {
   const elevation = { ...levelGrid(2400, 100, 300), origin_amsl_m: 200 };
   elevation.heights[24 * 49 + 34] = 900; // at (1000, 0)
   elevation.sea_mask[24 * 49 + 14] = 1; // at (−1000, 0)
@@ -39,7 +39,7 @@ test('the terrain rises from the level core, loses its spikes and goes over into
   for (const [x, expected] of Object.entries(heights)) expect(height(Number(x), 0), `at ${x}`).toBeCloseTo(expected);
 });
 
-test('a road falls from a bridge with every metre of road, also past one that is drawn elsewhere', () => {
+test('a road descends evenly from a bridge, even past a part that is drawn elsewhere', () => {
   const road = (id: string, ...points: Polyline): RoadSegment => ({ id, points, width: 6, bridge: id === 'bridge' });
   const group = new Group();
   const material = new MeshBasicMaterial();
@@ -90,7 +90,7 @@ test.each([
   },
 );
 
-test('the stops of the guide become places, and one that lies nowhere fails the page', () => {
+test('the stops of the guide become places, and a stop without a valid position throws an error', () => {
   const placesWith = (latitude: number) => {
     const stops = [
       { id: 'RCMQ-BUS-ROAD', name: '路邊', note: '', coordinate: { latitude, longitude: TAICHUNG_FRAME.origin.lon } },

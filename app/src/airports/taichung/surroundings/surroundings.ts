@@ -20,7 +20,7 @@ import { taichungPerimeterPlan } from '../airfield/perimeter-plan';
 import { isSameFrame } from '../frame';
 import { buildTaichungFrontageInSlices } from '../frontage/frontage';
 import { taichungFrontageGeometry } from '../frontage/frontage-geometry';
-import { addSelectable, matte, type TaichungSite } from '../site';
+import { addSelectable, createPlainMaterial, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from './data';
 import { addMergedMesh, drapePolygons, drapeRibbon } from './draping';
 import { buildTaichungFacilitiesInSlices } from './facilities';
@@ -33,13 +33,16 @@ import { plantWoodlandInSlices } from './woodland';
 
 export type TaichungSurroundings = BuildResult<typeof buildTaichungSurroundingsInSlices>;
 
-/** Metres above the terrain's height; the sea's is above its mean level. */
+/** Heights above the terrain, metres. That of the sea is above its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
-const BESIDE_WALL_M = 0.3; // a lamp's foot is wider than its pole
+const WALL_CLEARANCE_M = 0.3; // keeps the foot of a lamp, which is wider than its pole, out of the wall
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
-/** Everything round the airport's own model, from the plateau down to the sea. Throws the sentence for the page. */
+/**
+ * Builds everything around the airport's own model, from the plateau down to the sea. The messages of its errors are
+ * shown to the user.
+ */
 export function* buildTaichungSurroundingsInSlices(
   site: TaichungSite,
   airport: AirportSceneData,
@@ -49,7 +52,7 @@ export function* buildTaichungSurroundingsInSlices(
   const { groups, groundLook } = site;
   const terrain = createTaichungTerrain(data);
   const { height } = terrain;
-  const root = namedGroup('Taichung mapped plateau, coast and surroundings', groups.terrain);
+  const root = addNamedGroup('Taichung mapped plateau, coast and surroundings', groups.terrain);
   yield;
   yield* addLandInSlices(site, root, terrain);
   const golf = yield* buildTaichungGolfCourseInSlices(root, taichungGolfCourse, height);
@@ -68,12 +71,14 @@ export function* buildTaichungSurroundingsInSlices(
   for (const [id, object] of facilities.objects) addSelectable(site, id, object);
   yield;
 
-  const patched = applyRoadPatch(data.roads, taichungRoadPatch);
-  const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
-  const [paving, carParkPaving] = [0, 1].map(() => groundLook.addGroundDetail(matte(0x5c6568, 0.95), 'paving'));
+  const patchedRoads = applyRoadPatch(data.roads, taichungRoadPatch);
+  const roads = addNamedGroup('Taichung mapped surrounding roads and parking', groups.roads);
+  const [paving, carParkPaving] = [0, 1].map(() =>
+    groundLook.addGroundDetail(createPlainMaterial(0x5c6568, 0.95), 'paving'),
+  );
   const landside = yield* buildTaichungFrontageInSlices(site, data, terrain, carParkPaving);
   yield* drawRoadInSlices(roads, {
-    roads: patched,
+    roads: patchedRoads,
     railings: taichungRoadPatch.railings,
     drawnElsewhere: landside?.detailRoadIds ?? new Set(),
     heightAt: height,
@@ -86,8 +91,8 @@ export function* buildTaichungSurroundingsInSlices(
   const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
   const treeCount = yield* plantWoodlandInSlices(root, data.landcover, terrain, { roads: groups.roads, houses });
   const walls = taichungPerimeterPlan.lines.map((line) => [
-    ...offsetPolyline(line, BESIDE_WALL_M),
-    ...offsetPolyline(line, -BESIDE_WALL_M).reverse(),
+    ...offsetPolyline(line, WALL_CLEARANCE_M),
+    ...offsetPolyline(line, -WALL_CLEARANCE_M).reverse(),
   ]);
   const roadLights = yield* addRegionalRoadLightsInSlices(site, airport, data, height, {
     exclude: [boundsRing(terrain.core)],
@@ -114,28 +119,28 @@ export function* buildTaichungSurroundingsInSlices(
     features: [...facilities.features, ...(landside?.features ?? [])],
     terrainHeight: height,
     buildingCount: data.buildings.length + data.facilities.length,
-    roadCount: patched.length,
+    roadCount: patchedRoads.length,
     treeCount,
     data,
   };
 }
 
 function checkFrames({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
-  const belongs = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
-  if (!belongs || meta.traffic_eligible !== false || meta.terrain_accepted !== false) {
+  const isSameAirport = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
+  if (!isSameAirport || meta.traffic_eligible !== false || meta.terrain_accepted !== false) {
     throw new Error('台中周邊座標或外觀範圍不符');
   }
   if (!isSameFrame(taichungChartTaxiways.frame, meta)) throw new Error('台中圖面滑行道座標範圍不符');
 }
 
-function namedGroup(name: string, parent: Group): Group {
+function addNamedGroup(name: string, parent: Group): Group {
   const group = new Group();
   group.name = name;
   parent.add(group);
   return group;
 }
 
-/** The level core and the two terrain meshes, in the place of the preview ground. */
+/** Builds the level ground of the airport and the two terrain meshes, which replace the preview ground. */
 function* addLandInSlices(site: TaichungSite, root: Group, terrain: TaichungTerrain): SlicedBuild<void> {
   const preview = site.groups.terrain.getObjectByName(PREVIEW_GROUND) as Mesh | undefined;
   preview?.removeFromParent().geometry.dispose();
@@ -183,14 +188,17 @@ function addAirfieldPaving(
       drapePolygons(aprons, heightAt, LIFT_M.apron),
       ...lines.map((line) => drapeRibbon(line, heightAt, LIFT_M.taxiway)),
     ],
-    groundLook.addGroundDetail(matte(...PALE_PAVING), 'overlay'),
+    groundLook.addGroundDetail(createPlainMaterial(...PALE_PAVING), 'overlay'),
     'Public OSM apron/taxiways and AIP schematic D paving · visual only',
   )!;
   paving.userData.chartTaxiways =
     'D/D1/D2: schematic chart position and bounded visual joins, not surveyed paving or an operational graph';
 }
 
-/** Tyre marks, mown grass, shallow water and the glow of streets, which the ground's shaders read from two pictures. */
+/**
+ * Draws the two textures that the ground's shaders read: one of tyre marks, and one of mown grass, shallow water and
+ * the glow of streets.
+ */
 function* drawGroundTexturesInSlices(
   { groundLook }: TaichungSite,
   airport: AirportSceneData,
@@ -198,8 +206,8 @@ function* drawGroundTexturesInSlices(
   lamps: readonly Point[],
 ): SlicedBuild<void> {
   yield;
-  const wear = yield* drawWearTextureInSlices({ features: airport.features, taxiways }, []);
-  if (wear) groundLook.setWearTexture(wear);
+  const wearTexture = yield* drawWearTextureInSlices({ features: airport.features, taxiways }, []);
+  if (wearTexture) groundLook.setWearTexture(wearTexture);
   yield;
   const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };
   groundLook.setSurroundingsTexture(yield* drawSurroundingsTextureInSlices({ ...airport, roads: [] }, around));

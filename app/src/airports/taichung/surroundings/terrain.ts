@@ -3,45 +3,48 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { ElevationGrid, TaichungSurroundingsData } from './data';
 import { buildLandMesh } from './land-mesh';
 import { createLandcoverLookup } from './landcover';
-import { createMeshCells, type MeshCells, onTriangles } from './mesh-cells';
+import { createMeshCells, interpolateOnTriangles, type MeshCells } from './mesh-cells';
 
 export type TaichungTerrain = ReturnType<typeof createTaichungTerrain>;
 export type TerrainData = Pick<TaichungSurroundingsData, 'elevation' | 'horizon_elevation' | 'landcover'> & {
   meta: Pick<TaichungSurroundingsData['meta'], 'core_bounds'>;
 };
 
-/** The fine grid goes over into the far one along its border, and both into the level core. */
+/** Width of the zones in which the fine grid blends into the far one, and both blend into the level core. */
 const BLEND_M = { grids: 800, core: 400 };
 
-/** The ground from the level airfield out to the coast and the hills. Heights are metres above the scene's y = 0. */
+/**
+ * Creates the ground from the level airfield out to the coast and the hills. Heights are metres above the scene's y =
+ * 0.
+ */
 export function createTaichungTerrain({ meta, elevation, horizon_elevation, landcover }: TerrainData) {
   const core = meta.core_bounds;
   const origin = elevation.origin_amsl_m;
   const fine = prepareGrid(elevation, origin);
   const far = prepareGrid(horizon_elevation, origin);
 
-  function blended(x: number, z: number): number {
-    const fromCore = -depthInside(core, x, z);
-    if (fromCore <= 0) return 0;
+  function blendedHeight(x: number, z: number): number {
+    const distanceToCore = -depthInside(core, x, z);
+    if (distanceToCore <= 0) return 0;
     const coarse = far.height(x, z);
     const share = smoothstep(0, BLEND_M.grids, depthInside(elevation.bounds, x, z));
     const base = share > 0 ? coarse + (fine.height(x, z) - coarse) * share : coarse;
-    return base * smoothstep(0, BLEND_M.core, fromCore);
+    return base * smoothstep(0, BLEND_M.core, distanceToCore);
   }
 
-  const fineCells = createMeshCells(elevation, core, 1, blended);
+  const fineCells = createMeshCells(elevation, core, 1, blendedHeight);
   const borderPieces = Math.round(horizon_elevation.step / elevation.step);
-  const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blended);
+  const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blendedHeight);
 
-  /** Follows the triangles that are drawn, so that nothing floats above them or sinks in. */
+  /** Follows the drawn triangles, so that nothing floats above the ground or sinks into it. */
   const height: GroundHeight = (x, z) => {
     if (depthInside(core, x, z) >= 0) return 0;
     if (depthInside(elevation.bounds, x, z) >= 0) return fineCells.height(x, z);
-    return depthInside(horizon_elevation.bounds, x, z) >= 0 ? farCells.height(x, z) : blended(x, z);
+    return depthInside(horizon_elevation.bounds, x, z) >= 0 ? farCells.height(x, z) : blendedHeight(x, z);
   };
 
   const cover = createLandcoverLookup(landcover);
-  const mesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, cover }, name);
+  const buildMesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, cover }, name);
   return {
     height,
     core,
@@ -49,40 +52,42 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
     fine,
     far,
     cover,
-    /** Both build in steps. */
-    nearMesh: () => mesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
-    farMesh: () => mesh(farCells, 'Taichung coast and hills · 600m DEM'),
+    /** Builds the mesh of the fine grid in time slices. `farMesh` does the same for the coarse one. */
+    nearMesh: () => buildMesh(fineCells, 'Taichung mapped plateau · 100m DEM'),
+    farMesh: () => buildMesh(farCells, 'Taichung coast and hills · 600m DEM'),
   };
 }
 
-/** Metres to the nearest border: 0 on it, below 0 outside. */
+/** Returns the distance to the nearest border in metres. It is negative outside the bounds. */
 export const depthInside = (bounds: PlanBounds, x: number, z: number): number =>
   Math.min(x - bounds[0], bounds[1] - x, z - bounds[2], bounds[3] - z);
 
-/** Each node takes the median of its neighbourhood, which removes spikes and keeps slopes. */
+/**
+ * Returns the grid with each height replaced by the median of those around it. This removes spikes and keeps slopes.
+ */
 function prepareGrid(grid: ElevationGrid, origin: number) {
   const { columns, rows, step, bounds, heights, sea_mask: sea } = grid;
   if (heights.length !== columns * rows || sea.length !== columns * rows) throw new Error('台中地形格網不完整');
   const values = new Float32Array(columns * rows);
-  const around = new Float64Array(9);
+  const neighbours = new Float64Array(9);
   for (let row = 0, node = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, node++) {
       let count = 0;
       for (let j = Math.max(0, row - 1); j <= Math.min(rows - 1, row + 1); j++) {
         for (let i = Math.max(0, column - 1); i <= Math.min(columns - 1, column + 1); i++) {
-          around[count++] = heights[j * columns + i];
+          neighbours[count++] = heights[j * columns + i];
         }
       }
-      values[node] = (sea[node] ? 0 : around.fill(Infinity, count).sort()[count >> 1]) - origin;
+      values[node] = (sea[node] ? 0 : neighbours.fill(Infinity, count).sort()[count >> 1]) - origin;
     }
   }
 
   const height: GroundHeight = (x, z) => {
-    const across = Math.min(Math.max((x - bounds[0]) / step, 0), columns - 1);
-    const down = Math.min(Math.max((z - bounds[2]) / step, 0), rows - 1);
-    const column = Math.min(columns - 2, Math.floor(across));
-    const row = Math.min(rows - 2, Math.floor(down));
-    return onTriangles(values, row * columns + column, columns, across - column, down - row);
+    const columnPosition = Math.min(Math.max((x - bounds[0]) / step, 0), columns - 1);
+    const rowPosition = Math.min(Math.max((z - bounds[2]) / step, 0), rows - 1);
+    const column = Math.min(columns - 2, Math.floor(columnPosition));
+    const row = Math.min(rows - 2, Math.floor(rowPosition));
+    return interpolateOnTriangles(values, row * columns + column, columns, columnPosition - column, rowPosition - row);
   };
   return { grid, values, height };
 }

@@ -1,20 +1,23 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
 import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { layUphillRoad } from '../forecourt/elevated-course';
+import { planUphillRoad } from '../forecourt/elevated-course';
 import { isOnCarriageway } from '../forecourt/layout';
 import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
 import { planEntrancePlatform } from '../forecourt/platform';
-import { addInstances, createSheet, placedAt, type Sheet, toPlanPoint } from '../sheets';
+import { addInstances, createSheet, placementMatrix, type Sheet, toPlanPoint } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';
 import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
 
 /** Shares of the annex's height. */
 const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
-/** The road side's band from its outer end: wall and glass in turn. */
+/**
+ * Ends of the wall and glass panels, in turn, in the window band towards the road. Shares of its length from the outer
+ * end.
+ */
 const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
-const MULLIONS = { panes: 5, thickness: 0.09, proudM: 0.015 };
+const MULLIONS = { panes: 5, thickness: 0.09, outM: 0.015 };
 const CANOPY = {
   widthShare: 0.74,
   thickness: 0.2,
@@ -26,12 +29,15 @@ const CANOPY = {
 };
 const PIERS = { size: 0.7, leanM: 2.3, outsideM: 1.3, insetM: 4, shiftsM: [0, 0, 6, 0] };
 
-/** The lower building with its prow beyond the hall's end wall: it leans outward over a lobby and an open arcade. */
+/**
+ * Adds the annex at the hall's end wall. This lower building has a pointed front and leans outwards above a lobby and
+ * an open arcade.
+ */
 export function addAnnex(build: TerminalBuild): void {
   const { root, parameters, materials, walls } = build;
   const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = parameters;
   const [wallX, endX, half] = [parameters.length_m / 2, annexEnd(parameters), parameters.annex_width_m / 2];
-  const prow = (halfWidth: number, end: number, y: number): Point[] => [
+  const prowOutline = (halfWidth: number, end: number, y: number): Point[] => [
     [wallX, y, middle - halfWidth],
     [end, y, middle - halfWidth],
     [end + parameters.annex_point_depth_m, y, middle],
@@ -39,17 +45,17 @@ export function addAnnex(build: TerminalBuild): void {
     [wallX, y, middle + halfWidth],
   ];
   const underside = LEVELS.underside * height;
-  const upperBottom = prow(half - 1, endX, underside);
-  const upperTop = prow(half, endX + parameters.annex_upper_overhang_m, height);
-  const lowerTop = prow(half - 3, endX - parameters.annex_lower_setback_m, underside);
-  const lowerBottom = prow(half - 4, endX - parameters.annex_lower_setback_m - 1.5, clearance);
-  const upperAt = (level: number) =>
+  const upperBottom = prowOutline(half - 1, endX, underside);
+  const upperTop = prowOutline(half, endX + parameters.annex_upper_overhang_m, height);
+  const lowerTop = prowOutline(half - 3, endX - parameters.annex_lower_setback_m, underside);
+  const lowerBottom = prowOutline(half - 4, endX - parameters.annex_lower_setback_m - 1.5, clearance);
+  const upperOutline = (level: number) =>
     upperBottom.map((corner, i) => lerpPoint(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)));
-  const [sill, lintel] = [upperAt(LEVELS.sill), upperAt(LEVELS.lintel)];
+  const [sill, lintel] = [upperOutline(LEVELS.sill), upperOutline(LEVELS.lintel)];
 
   const addFace = (sheet: Sheet, bottom: Point[], top: Point[], edge: number, from = 0, to = 1) => {
-    const at = (line: Point[], t: number) => lerpPoint(line[edge], line[edge + 1], t);
-    sheet.quad(at(bottom, from), at(top, from), at(top, to), at(bottom, to));
+    const edgePoint = (line: Point[], t: number) => lerpPoint(line[edge], line[edge + 1], t);
+    sheet.quad(edgePoint(bottom, from), edgePoint(top, from), edgePoint(top, to), edgePoint(bottom, to));
   };
   const ROAD_SIDE = 3;
   for (let edge = 0; edge <= ROAD_SIDE; edge++) {
@@ -64,7 +70,7 @@ export function addAnnex(build: TerminalBuild): void {
     for (const pane of isGlass ? evenlySpaced(0, 1, MULLIONS.panes).slice(1, -1) : []) {
       const [a, b] = [sill, lintel].map((line): Point => {
         const [x, y, z] = lerpPoint(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
-        return [x, y, z + MULLIONS.proudM];
+        return [x, y, z + MULLIONS.outM];
       });
       build.members.push({ a, b, thickness: MULLIONS.thickness });
     }
@@ -72,22 +78,22 @@ export function addAnnex(build: TerminalBuild): void {
 
   const lobby = outlineLobby(parameters);
   const [apronSide, apronEnd, roadEnd, roadSide] = lobby;
-  /** Where the lobby is wider than the block above it. */
+  /** The areas where the lobby is wider than the block above it. */
   const wedges = [
     [apronSide, apronEnd, [wallX, apronEnd[1]]],
     [[wallX, roadEnd[1]], roadEnd, roadSide],
   ] satisfies Polyline[];
   const forecourt = layoutForecourt(parameters);
   const roof = createSheet(root, 'Estimated lower projecting annex roof', materials.annexRoof);
-  roof.level(upperTop.map(toPlanPoint), height);
-  for (const wedge of wedges) roof.level(wedge, clearance);
+  roof.addHorizontalFace(upperTop.map(toPlanPoint), height);
+  for (const wedge of wedges) roof.addHorizontalFace(wedge, clearance);
   roof.finish();
   const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
-  soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(toPlanPoint), underside, 'down');
-  soffit.level(lowerBottom.map(toPlanPoint), clearance, 'down');
-  for (const wedge of wedges) soffit.level(wedge, clearance, 'down');
+  soffit.addHorizontalFace([...upperBottom, ...[...lowerTop].reverse()].map(toPlanPoint), underside, 'down');
+  soffit.addHorizontalFace(lowerBottom.map(toPlanPoint), clearance, 'down');
+  for (const wedge of wedges) soffit.addHorizontalFace(wedge, clearance, 'down');
   soffit.finish();
-  addLobbyWalls(build, lobby, layUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
+  addLobbyWalls(build, lobby, planUphillRoad(parameters, forecourt, planEntrancePlatform(parameters)));
   addCanopies(build, forecourt);
   addPiers(build);
   root.userData.annexMassing = {
@@ -102,23 +108,23 @@ export function addAnnex(build: TerminalBuild): void {
   root.userData.arcade = { openingHeight: clearance, depth: parameters.annex_arcade_depth_m, estimated: true };
 }
 
-/** A row of slabs, each on one post with two braces, where that does not stand in a lane. */
+/** Adds a row of canopies, each on one post with two braces. Those whose post would stand in a lane are left out. */
 function addCanopies(
   { root, parameters, materials, members, braces }: TerminalBuild,
   forecourt: ForecourtLayout,
 ): void {
   const { canopy_depth_m: depth, canopy_height_m: height } = parameters;
   const x = annexEnd(parameters) + CANOPY.postAt * depth;
-  const lines = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
+  const canopyZ = canopyLines(parameters).filter((z) => !isOnCarriageway(forecourt, [x, z]));
   const width = (CANOPY.widthShare * parameters.annex_width_m) / parameters.canopy_count;
-  const [half, cut] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
+  const [half, corner] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
   const slab = createSheet(new Group(), '', materials.portico);
   // biome-ignore format: round the outline
-  slab.slab([[0, cut - half], [cut, -half], [depth - cut, -half], [depth, cut - half], [depth, half - cut], [depth - cut, half], [cut, half], [0, half - cut]], 0, CANOPY.thickness);
-  const places = lines.map((z) => placedAt([annexEnd(parameters), height, z]));
-  addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, places);
+  slab.slab([[0, corner - half], [corner, -half], [depth - corner, -half], [depth, corner - half], [depth, half - corner], [depth - corner, half], [corner, half], [0, half - corner]], 0, CANOPY.thickness);
+  const matrices = canopyZ.map((z) => placementMatrix([annexEnd(parameters), height, z]));
+  addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, matrices);
 
-  for (const z of lines) {
+  for (const z of canopyZ) {
     members.push({ a: [x, 0, z], b: [x, height, z], thickness: CANOPY.post });
     for (const side of [-1, 1]) {
       const tip: Point = [x, height, z + side * CANOPY.braceReach * width];
@@ -127,11 +133,11 @@ function addCanopies(
   }
 }
 
-/** They lean in to the upper block's edge on the road side. */
+/** Adds piers that lean inwards to the upper block's edge on the road side. */
 function addPiers({ root, parameters, materials }: TerminalBuild): void {
   const { size, leanM, outsideM, insetM, shiftsM } = PIERS;
   const height = LEVELS.underside * parameters.annex_height_m;
-  // The shear is in the shape: an instance's matrix would bend its normals wrongly.
+  // The shape itself is sheared, because a sheared instance matrix would distort its normals.
   const shear = new Matrix4().makeShear(0, 0, 0, -leanM / height, 0, 0);
   const shape = new BoxGeometry(size, height, size).translate(0, height / 2, 0).applyMatrix4(shear);
   const [first, last] = [
@@ -139,8 +145,8 @@ function addPiers({ root, parameters, materials }: TerminalBuild): void {
     annexEnd(parameters) - parameters.annex_point_depth_m - insetM,
   ];
   const z = parameters.annex_z_offset_m + parameters.annex_width_m / 2 + outsideM;
-  const places = shiftsM.map((shift, i) =>
-    placedAt([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
+  const matrices = shiftsM.map((shift, i) =>
+    placementMatrix([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
   );
-  addInstances(root, 'Estimated open-annex piers', shape, materials.frame, places);
+  addInstances(root, 'Estimated open-annex piers', shape, materials.frame, matrices);
 }

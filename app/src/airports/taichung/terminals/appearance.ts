@@ -1,8 +1,10 @@
-// The study frame, metres: x along the international terminal towards its forecourt, z from the apron (below zero) to
-// the road, y up. The domestic terminal lies at x below zero.
+// Terminal coordinates are metres: x runs along the international terminal towards its forecourt, z from the apron
+// (negative) to the road, and y up. The domestic terminal has negative x.
 
 import type { PlanPoint, Polyline } from '../../../core/plan';
-/** `terminal_appearance` of the airport data: estimates all, held within bounds by `appearance-checks.ts`. */
+/**
+ * `terminal_appearance` of the airport data. All values are estimates, and `appearance-checks.ts` checks their limits.
+ */
 export type TerminalAppearance = StudyPlacement & {
   status: string;
   surveyed: boolean;
@@ -26,7 +28,7 @@ export type StudyFlags = {
 
 export type ComplexRecord = StudyFlags & {
   alignment_basis: string;
-  /** Where the terminals meet: on the apron side, then on the road side. */
+  /** The line on which the terminals meet: its end on the apron side, then that on the road side. */
   join_edge_m: Polyline;
   domestic: DomesticRecord;
   domestic_extension: DomesticExtension;
@@ -34,10 +36,13 @@ export type ComplexRecord = StudyFlags & {
 
 export type DomesticRecord = {
   id: string;
-  /** Of the ridges. */
+  /** Height of the ridges. */
   height: number;
   height_status: string;
-  /** The apron side's far and near corner, then the road side's near and far one; near is the international terminal. */
+  /**
+   * Corners in this order: far and near end of the apron side, near and far end of the road side. "Near" is next to the
+   * international terminal.
+   */
   points: Polyline;
   roof_study: Record<
     'axis_degrees' | 'bays' | 'segments_per_bay' | 'eave_height_m' | 'facade_glass_bottom_m' | 'facade_glass_top_m',
@@ -52,7 +57,7 @@ export type DomesticExtension = { status: string } & Record<
 
 export type InternationalRecord = StudyFlags & { estimated_parameters: TerminalParameters };
 
-/** Lines across the roof, each given by its x on the road edge and on the apron edge. */
+/** Lines across the roof. Each is given by its x on the road edge and on the apron edge. */
 export type RoofCut = 'rear_deck' | 'roof_start' | 'roof_seam' | 'roof_end';
 
 export type TerminalParameters = Record<
@@ -69,7 +74,7 @@ export type TerminalParameters = Record<
   number
 >;
 
-/** Between the study frame and the scene. */
+/** Returns the conversions between terminal coordinates and the scene. */
 export function studyFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: StudyPlacement) {
   const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
   return {
@@ -78,14 +83,14 @@ export function studyFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: Study
       (x - tx) * cos + (z - tz) * sin,
       (z - tz) * cos - (x - tx) * sin,
     ],
-    /** Where the study's +z, from the apron to the road, points in the scene. */
+    /** Direction in the scene from the apron to the road. */
     towardsRoad: [-sin, cos] as PlanPoint,
   };
 }
 
-/** The x at which the sides of the annex end and its prow begins. */
-export const annexEnd = (p: TerminalParameters): number => p.length_m / 2 + p.annex_length_m;
+/** Returns the x at which the sides of the annex end and its pointed front begins. */
+export const annexEnd = (parameters: TerminalParameters): number => parameters.length_m / 2 + parameters.annex_length_m;
 
-/** The z of each entrance canopy, and of the bus bay before it. */
+/** Returns the z of each entrance canopy, which is also that of the bus bay in front of it. */
 export const canopyLines = ({ canopy_count: count, annex_z_offset_m, annex_width_m }: TerminalParameters): number[] =>
   Array.from({ length: count }, (_, i) => annex_z_offset_m + ((i + 0.5 - count / 2) * annex_width_m) / count);

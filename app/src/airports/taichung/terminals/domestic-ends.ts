@@ -1,7 +1,7 @@
 import { Group } from 'three';
 import { evenlySpaced, lerpPlanPoint, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { atHeight, createSheet, lowered, type Sheet } from '../sheets';
+import { atHeight, createSheet, lowerPoint, type Sheet } from '../sheets';
 import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';
 import { DOMESTIC_BASE_M, type DomesticMaterials } from './domestic-roof';
 
@@ -9,15 +9,18 @@ const SECTIONS = 16;
 const SLAB_M = 0.18;
 const PANE = { widthM: 3.2, frameM: 0.07 };
 
-/** A fifth bay, cut short, that carries the curve over the rear deck to the corner of the international roof. */
+/**
+ * Adds a partial fifth bay, which continues the roof's curve over the rear deck to the corner of the international
+ * roof.
+ */
 export function addShortRoof(
   group: Group,
-  { points: [far, apronCorner, roadCorner], height, roof_study: { bays, eave_height_m: eave } }: DomesticRecord,
-  p: TerminalParameters,
+  { points: [farCorner, apronCorner, roadCorner], height, roof_study: { bays, eave_height_m: eave } }: DomesticRecord,
+  parameters: TerminalParameters,
   materials: DomesticMaterials,
 ): void {
-  const apex: PlanPoint = [p.roof_start_road_m, p.roof_plan_width_m / 2];
-  const phase = (apex[0] - roadCorner[0]) / ((apronCorner[0] - far[0]) / bays);
+  const apex: PlanPoint = [parameters.roof_start_road_m, parameters.roof_plan_width_m / 2];
+  const phase = (apex[0] - roadCorner[0]) / ((apronCorner[0] - farCorner[0]) / bays);
   if (!(phase > 0 && phase < 1)) throw new Error('Short domestic roof must be a partial bay');
   const sections = evenlySpaced(0, 1, SECTIONS).map((t) => {
     const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * phase * t);
@@ -29,17 +32,17 @@ export function addShortRoof(
 
   const roof = createSheet(group, 'Estimated domestic short fifth roof', materials.roof);
   const walls = createSheet(group, 'Estimated domestic short roof walls', materials.wall);
-  const under = (point: Point) => lowered(point, SLAB_M);
-  const addFascia = (from: Point, to: Point) => roof.quad(under(from), from, to, under(to));
+  const underside = (point: Point) => lowerPoint(point, SLAB_M);
+  const addFascia = (from: Point, to: Point) => roof.quad(underside(from), from, to, underside(to));
   for (const [a, b] of segmentsOf(sections)) {
     roof.quad(a.road, b.road, b.front, a.front);
-    roof.quad(under(a.front), under(b.front), under(b.road), under(a.road));
+    roof.quad(underside(a.front), underside(b.front), underside(b.road), underside(a.road));
     for (const [from, to] of [
       [b.road, a.road],
       [a.front, b.front],
     ]) {
       addFascia(from, to);
-      walls.upright(under(from), under(to), p.rear_deck_height_m);
+      walls.addVerticalFace(underside(from), underside(to), parameters.rear_deck_height_m);
     }
   }
   addFascia(sections[0].road, sections[0].front);
@@ -49,11 +52,11 @@ export function addShortRoof(
     estimated: true,
     triangle: [roadCorner, apronCorner, apex],
     phase,
-    exposedFlatTriangle: [apronCorner, [p.roof_start_apron_m, -p.roof_plan_width_m / 2], apex],
+    exposedFlatTriangle: [apronCorner, [parameters.roof_start_apron_m, -parameters.roof_plan_width_m / 2], apex],
   };
 }
 
-/** The low, narrow wing with a barrel roof at the far end. It is open towards the terminal. */
+/** Adds the low, narrow wing with a barrel roof at the far end of the terminal. It is open towards the terminal. */
 export function addEndExtension(parent: Group, complex: ComplexRecord, materials: DomesticMaterials): void {
   const {
     north_x_m: outerX,
@@ -62,8 +65,11 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     eave_height_m: eave,
     ...end
   } = complex.domestic_extension;
-  const [[apronX, cornerZ], , , [roadX, otherZ]] = complex.domestic.points;
-  const inner = (z: number): PlanPoint => [apronX + ((z - cornerZ) * (roadX - apronX)) / (otherZ - cornerZ), z];
+  const [[apronX, apronCornerZ], , , [roadX, roadCornerZ]] = complex.domestic.points;
+  const innerPoint = (z: number): PlanPoint => [
+    apronX + ((z - apronCornerZ) * (roadX - apronX)) / (roadCornerZ - apronCornerZ),
+    z,
+  ];
   const group = new Group();
   group.name = 'Estimated narrow domestic end extension';
   parent.add(group);
@@ -75,25 +81,29 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     (t): Point => [outerX, eave + end.roof_rise_m * Math.sin(Math.PI * t), apronZ + (roadZ - apronZ) * t],
   );
   for (const [a, b] of segmentsOf(arch)) {
-    roof.quad(a, b, atHeight(inner(b[2]), b[1]), atHeight(inner(a[2]), a[1]));
-    wall.upright(b, a, 0);
+    roof.quad(a, b, atHeight(innerPoint(b[2]), b[1]), atHeight(innerPoint(a[2]), a[1]));
+    wall.addVerticalFace(b, a, 0);
   }
   const sides: [PlanPoint, PlanPoint][] = [
-    [[outerX, apronZ], inner(apronZ)],
-    [inner(roadZ), [outerX, roadZ]],
+    [[outerX, apronZ], innerPoint(apronZ)],
+    [innerPoint(roadZ), [outerX, roadZ]],
   ];
   for (const [from, to] of sides) {
-    const add = (sheet: Sheet, start: number, stop: number, foot: number, top: number) =>
-      sheet.upright(atHeight(lerpPlanPoint(from, to, start), top), atHeight(lerpPlanPoint(from, to, stop), top), foot);
+    const addPanel = (sheet: Sheet, start: number, stop: number, foot: number, top: number) =>
+      sheet.addVerticalFace(
+        atHeight(lerpPlanPoint(from, to, start), top),
+        atHeight(lerpPlanPoint(from, to, stop), top),
+        foot,
+      );
     const { window_bottom_m: sill, window_top_m: lintel } = end;
     const span = Math.abs(to[0] - from[0]);
     const frame = PANE.frameM / span;
-    add(wall, 0, 1, 0, sill);
-    add(wall, 0, 1, lintel, eave);
+    addPanel(wall, 0, 1, 0, sill);
+    addPanel(wall, 0, 1, lintel, eave);
     for (const [start, stop] of segmentsOf(evenlySpaced(0, 1, Math.max(1, Math.round(span / PANE.widthM))))) {
-      add(wall, start, start + frame, sill, lintel);
-      add(glazing, start + frame, stop - frame, sill, lintel);
-      add(wall, stop - frame, stop, sill, lintel);
+      addPanel(wall, start, start + frame, sill, lintel);
+      addPanel(glazing, start + frame, stop - frame, sill, lintel);
+      addPanel(wall, stop - frame, stop, sill, lintel);
     }
   }
   for (const sheet of [roof, wall, glazing]) sheet.finish();

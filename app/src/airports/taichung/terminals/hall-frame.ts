@@ -1,10 +1,10 @@
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { atHeight, lowered, toPlanPoint } from '../sheets';
+import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
 import type { RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const THICKNESS = {
   column: 0.4,
   topChord: 0.32,
@@ -18,11 +18,11 @@ const END_BAYS = 8;
 const TRUSS = { bays: 5, belowRoof: 0.6, depth: 5.5, overAnnex: 0.45, strutsAt: [1, 3, 4] };
 const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 0.7] };
 
-/** The columns of the facades, and the open truss with its ribs that carries the swept end of the roof. */
+/** Adds the columns of the facades, and the open truss with its ribs that carries the overhanging end of the roof. */
 export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofForm): void {
   const { roofPoint, underside, endWallX } = form;
-  const add = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
-  const addColumn = (top: Point, foot = 0) => add(atHeight(toPlanPoint(top), foot), top, THICKNESS.column);
+  const addMember = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
+  const addColumn = (top: Point, foot = 0) => addMember(atHeight(toPlanPoint(top), foot), top, THICKNESS.column);
 
   for (const share of evenlySpaced(0, 1, Math.ceil(parameters.length_m / parameters.column_spacing_m))) {
     for (const across of [0, 1]) addColumn(form.facadeTopAlong(share, across));
@@ -34,32 +34,32 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
   }
 
   const joints = evenlySpaced(0, 1, TRUSS.bays).map((across) => {
-    const top = lowered(roofPoint('second', 1, across), TRUSS.belowRoof);
+    const top = lowerPoint(roofPoint('second', 1, across), TRUSS.belowRoof);
     return {
       top,
       bottom: atHeight(toPlanPoint(top), Math.max(top[1] - TRUSS.depth, parameters.annex_height_m + TRUSS.overAnnex)),
     };
   });
   segmentsOf(joints).forEach(([from, to], bay) => {
-    add(from.top, to.top, THICKNESS.topChord);
-    add(from.bottom, to.bottom, THICKNESS.bottomChord);
-    if (bay % 2 === 0) add(from.bottom, to.top, THICKNESS.diagonal);
-    else add(from.top, to.bottom, THICKNESS.diagonal);
+    addMember(from.top, to.top, THICKNESS.topChord);
+    addMember(from.bottom, to.bottom, THICKNESS.bottomChord);
+    if (bay % 2 === 0) addMember(from.bottom, to.top, THICKNESS.diagonal);
+    else addMember(from.top, to.bottom, THICKNESS.diagonal);
     if (TRUSS.strutsAt.includes(bay))
-      add([endWallX, parameters.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
+      addMember([endWallX, parameters.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
   });
 
   const ribs = evenlySpaced(0, 1, parameters.width_segments).map((share) => {
     const across = 0.5 + (share - 0.5) * RIBS.share;
     const outer = roofPoint('second', 1, across);
-    const at = (outward: number): Point => {
+    const ribPoint = (outward: number): Point => {
       const x = endWallX + (outer[0] - endWallX) * outward;
       return [x, underside(x, across) - RIBS.innerDrop, outer[2]];
     };
-    add(at(0), lowered(outer, RIBS.outerDrop), THICKNESS.rib);
-    return at;
+    addMember(ribPoint(0), lowerPoint(outer, RIBS.outerDrop), THICKNESS.rib);
+    return ribPoint;
   });
   for (const outward of RIBS.purlinsAt) {
-    for (const [from, to] of segmentsOf(ribs)) add(from(outward), to(outward), THICKNESS.purlin);
+    for (const [from, to] of segmentsOf(ribs)) addMember(from(outward), to(outward), THICKNESS.purlin);
   }
 }

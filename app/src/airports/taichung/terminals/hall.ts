@@ -1,13 +1,13 @@
 import { BufferGeometry, Float32BufferAttribute } from 'three';
 import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addMesh, atHeight, createSheet, lowered } from '../sheets';
+import { addMesh, atHeight, createSheet, lowerPoint } from '../sheets';
 import { FACADE_SHARE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
 export const REAR_END_WALL = 'Rear flat-roof end wall';
 
-/** From the ground up; each band ends at its height. */
+/** The bands of the facades from the ground up. `top` is the height at which a band ends. */
 const BANDS = [
   { kind: 'wall', top: 3 },
   { kind: 'glazing', top: 5 },
@@ -17,11 +17,11 @@ const BANDS = [
 ] as const;
 const PART_OF_TEXTURE = 0.46;
 
-/** The two sheets of the roof, with their underside and the edge round them. */
+/** Adds both parts of the roof, with their underside and the fascia around them. */
 export function addRoof({ root, parameters, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
   const [positions, uvs, index]: number[][] = [[], [], []];
   const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
-  const under = (point: Point) => lowered(point, parameters.roof_shell_thickness_m);
+  const underside = (point: Point) => lowerPoint(point, parameters.roof_shell_thickness_m);
   const across = evenlySpaced(0, 1, parameters.width_segments);
   for (const { part, steps, firstU } of parts) {
     const rows = evenlySpaced(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
@@ -33,13 +33,13 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
         if (i === steps || j === parameters.width_segments) return;
         const ahead = corner + across.length;
         index.push(corner, corner + 1, ahead + 1, corner, ahead + 1, ahead);
-        shell.quad(under(point), under(rows[i + 1][j]), under(rows[i + 1][j + 1]), under(row[j + 1]));
+        shell.quad(underside(point), underside(rows[i + 1][j]), underside(rows[i + 1][j + 1]), underside(row[j + 1]));
       });
     });
     const between = rows.slice(1, -1);
     const back = [...between.map((row) => row[0]), ...rows[steps]].reverse();
     for (const [a, b] of edgesOf([...rows[0], ...between.map((row) => row.at(-1)!), ...back]))
-      shell.quad(a, under(a), under(b), b);
+      shell.quad(a, underside(a), underside(b), b);
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
@@ -49,35 +49,35 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
   shell.finish();
 }
 
-/** Both long facades, both end walls, and the glass in the step between the roof's parts. */
+/** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
 export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
   const { facadeTop, roofPoint } = form;
-  function addBanded(from: Point, to: Point, foot = 0): void {
+  function addBandedWall(from: Point, to: Point, foot = 0): void {
     for (const { kind, top } of BANDS) {
       if (top <= foot) continue;
-      const cap = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
-      if (Math.min(from[1], to[1]) > foot) walls[kind].upright(cap(from), cap(to), foot);
+      const clampToTop = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
+      if (Math.min(from[1], to[1]) > foot) walls[kind].addVerticalFace(clampToTop(from), clampToTop(to), foot);
       foot = top;
     }
   }
 
   for (const { part, steps } of form.parts) {
     for (const [from, to] of segmentsOf(evenlySpaced(0, 1, steps))) {
-      addBanded(facadeTop(part, from, 0), facadeTop(part, to, 0));
-      addBanded(facadeTop(part, to, 1), facadeTop(part, from, 1));
+      addBandedWall(facadeTop(part, from, 0), facadeTop(part, to, 0));
+      addBandedWall(facadeTop(part, to, 1), facadeTop(part, from, 1));
     }
   }
   const across = evenlySpaced(0, 1, parameters.width_segments);
-  const above = (share: number) => lowered(roofPoint('first', 1, share), parameters.roof_shell_thickness_m);
+  const upperEdge = (share: number) => lowerPoint(roofPoint('first', 1, share), parameters.roof_shell_thickness_m);
   for (const [from, to] of segmentsOf(across)) {
-    addBanded(facadeTop('first', 0, to), facadeTop('first', 0, from), parameters.rear_deck_height_m);
-    walls.glazing.quad(roofPoint('second', 0, from), above(from), above(to), roofPoint('second', 0, to));
+    addBandedWall(facadeTop('first', 0, to), facadeTop('first', 0, from), parameters.rear_deck_height_m);
+    walls.glazing.quad(roofPoint('second', 0, from), upperEdge(from), upperEdge(to), roofPoint('second', 0, to));
   }
 
-  for (const [from, to] of segmentsOf(across)) addBanded(form.endWallTop(from), form.endWallTop(to));
+  for (const [from, to] of segmentsOf(across)) addBandedWall(form.endWallTop(from), form.endWallTop(to));
 }
 
-/** The low flat roof between the hall and the domestic terminal. */
+/** Adds the low flat roof between the hall and the domestic terminal. */
 export function addRearDeck({ root, parameters, materials, walls }: TerminalBuild): void {
   const half = parameters.roof_plan_width_m / 2;
   const facade = FACADE_SHARE * half;
@@ -88,18 +88,18 @@ export function addRearDeck({ root, parameters, materials, walls }: TerminalBuil
     [parameters.rear_deck_road_m, half],
   ];
   const deck = createSheet(root, 'Exposed lower flat roof', materials.rearDeck);
-  deck.level(outline, parameters.rear_deck_height_m);
+  deck.addHorizontalFace(outline, parameters.rear_deck_height_m);
   deck.finish();
   const [apron, , road, rear] = edgesOf(outline.map((corner) => atHeight(corner, parameters.rear_deck_height_m)));
-  walls.wall.upright(...apron, 0);
-  walls.wall.upright(...road, 0);
-  // The deck is wider than the hall.
+  walls.wall.addVerticalFace(...apron, 0);
+  walls.wall.addVerticalFace(...road, 0);
+  // Closes the deck where it is wider than the hall.
   for (const [x, from, to] of [
     [parameters.roof_start_apron_m, -half, -facade],
     [parameters.roof_start_road_m, facade, half],
   ])
-    walls.wall.upright([x, parameters.rear_deck_height_m, from], [x, parameters.rear_deck_height_m, to], 0);
+    walls.wall.addVerticalFace([x, parameters.rear_deck_height_m, from], [x, parameters.rear_deck_height_m, to], 0);
   const endWall = createSheet(root, REAR_END_WALL, materials.wall);
-  endWall.upright(...rear, 0);
+  endWall.addVerticalFace(...rear, 0);
   endWall.finish();
 }

@@ -5,7 +5,7 @@ import { buildTerminalForecourt } from '../forecourt/layout';
 import { paintForecourtMarkings } from '../forecourt/markings';
 import { buildEntrancePlatform } from '../forecourt/platform';
 import { buildForecourtRamps } from '../forecourt/ramps';
-import { takeInventory } from '../inventory';
+import { createDisposer } from '../inventory';
 import { addMembers, createSheet } from '../sheets';
 import { addAnnex } from './annex';
 import type { InternationalRecord } from './appearance';
@@ -20,20 +20,24 @@ export type InternationalTerminalStudy = BuildResult<typeof buildInternationalTe
 
 const PANEL_M = { width: 2.4, height: 1.3 };
 
-/** The international terminal with its forecourt and its roads, in the study frame. */
+/** Builds the international terminal with its forecourt and its roads, in terminal coordinates. */
 export function* buildInternationalTerminalInSlices(record: InternationalRecord) {
   checkInternational(record);
-  const p = record.estimated_parameters;
+  const parameters = record.estimated_parameters;
   const root = new Group();
   root.name = 'International terminal · unlocated appearance study';
   const materials = createTerminalMaterials();
   yield;
-  const sheet = (key: keyof TerminalBuild['walls']) =>
+  const createWallSheet = (key: keyof TerminalBuild['walls']) =>
     createSheet(root, `Estimated international ${key}`, materials[key]);
-  const walls = { wall: sheet('wall'), glazing: sheet('glazing'), annexGlazing: sheet('annexGlazing') };
-  const build: TerminalBuild = { root, parameters: p, materials, walls, members: [], braces: [] };
+  const walls = {
+    wall: createWallSheet('wall'),
+    glazing: createWallSheet('glazing'),
+    annexGlazing: createWallSheet('annexGlazing'),
+  };
+  const build: TerminalBuild = { root, parameters, materials, walls, members: [], braces: [] };
 
-  const form = createRoofForm(p);
+  const form = createRoofForm(parameters);
   addRoof(build, form);
   yield;
   addFacades(build, form);
@@ -41,7 +45,7 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
   yield;
   addAnnex(build);
   const [wall] = Object.values(walls).map((faces) => faces.finish());
-  layPanels(wall);
+  setPanelUvs(wall);
   addHallFrame(build, form);
   yield;
 
@@ -79,10 +83,10 @@ export function* buildInternationalTerminalInSlices(record: InternationalRecord)
       recessedEndWallX: form.endWallX,
     },
   });
-  return { root, materials, records, dispose: takeInventory(root, Object.values(materials)) };
+  return { root, materials, records, dispose: createDisposer(root, Object.values(materials)) };
 }
 
-function layPanels({ geometry }: Mesh): void {
+function setPanelUvs({ geometry }: Mesh): void {
   const { position, uv } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {
     uv.setXY(i, (position.getX(i) + position.getZ(i)) / PANEL_M.width, position.getY(i) / PANEL_M.height);

@@ -3,25 +3,32 @@ import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-sha
 import { PARAPET } from '../forecourt/elevated-entry';
 import { BOTH_SIDES, type LaneSection, laneEdge } from '../forecourt/lanes';
 import { SLAB_M } from '../forecourt/platform';
-import { atHeight, lowered, toPlanPoint } from '../sheets';
+import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
 import { annexEnd, type TerminalParameters } from './appearance';
 import type { TerminalBuild } from './terminal-build';
 
-const LOBBY = { narrowerM: 4, plinthShare: 0.25 };
+const LOBBY = { insetM: 4, plinthShare: 0.25 };
 
-/** From the hall's end wall round the glazed room under the annex and back; beyond it begins the arcade. */
-export function outlineLobby(p: TerminalParameters): PlanPoint[] {
-  const { annex_z_offset_m: middle } = p;
-  const [wallX, arcadeX, half] = [p.length_m / 2, annexEnd(p) - p.annex_arcade_depth_m, p.annex_width_m / 2];
+/**
+ * Returns the outline of the glazed lobby below the annex. It starts and ends at the hall's end wall, and the arcade
+ * lies beyond it.
+ */
+export function outlineLobby(parameters: TerminalParameters): PlanPoint[] {
+  const { annex_z_offset_m: middle } = parameters;
+  const [wallX, arcadeX, half] = [
+    parameters.length_m / 2,
+    annexEnd(parameters) - parameters.annex_arcade_depth_m,
+    parameters.annex_width_m / 2,
+  ];
   return [
     [wallX, middle - half],
-    [arcadeX, middle - half + LOBBY.narrowerM],
-    [arcadeX, middle + half - LOBBY.narrowerM],
+    [arcadeX, middle - half + LOBBY.insetM],
+    [arcadeX, middle + half - LOBBY.insetM],
     [wallX, middle + half],
   ];
 }
 
-/** Its walls, with a passage for the road to the upper floor. */
+/** Adds the lobby's walls, with an opening for the road to the upper floor. */
 export function addLobbyWalls(
   { parameters, walls }: TerminalBuild,
   outline: Polyline,
@@ -29,26 +36,28 @@ export function addLobbyWalls(
 ): void {
   const clearance = parameters.annex_clearance_m;
   const plinth = LOBBY.plinthShare * clearance;
-  /** Where the deck's underside ends on each side, and where that line comes in and goes out. */
-  const edges = BOTH_SIDES.map((side) => {
-    const line = road.map((section) => lowered(laneEdge(section, side, PARAPET.thickness), SLAB_M));
-    return { side, line, gates: segmentsOf(outline).map(([from, to]) => findCrossing(line, planLine(from, to))) };
+  /** The lower edge of the road's deck on each side, and the points at which it crosses the lobby's walls. */
+  const deckEdges = BOTH_SIDES.map((side) => {
+    const line = road.map((section) => lowerPoint(laneEdge(section, side, PARAPET.thickness), SLAB_M));
+    return { side, line, crossings: segmentsOf(outline).map(([from, to]) => findCrossing(line, planLine(from, to))) };
   });
 
   segmentsOf(outline).forEach(([from, to], wall) => {
-    walls.wall.upright(atHeight(from, plinth), atHeight(to, plinth), 0);
-    const gates = edges.flatMap(({ gates }) => gates[wall] ?? []).sort((one, other) => one.along - other.along);
-    segmentsOf([from, ...gates.map(({ point }) => toPlanPoint(point)), to]).forEach(([a, b], piece) => {
-      const top = piece === 1 ? gates[0].point[1] : clearance;
-      walls.glazing.upright(atHeight(a, top), atHeight(b, top), plinth);
+    walls.wall.addVerticalFace(atHeight(from, plinth), atHeight(to, plinth), 0);
+    const crossings = deckEdges
+      .flatMap(({ crossings }) => crossings[wall] ?? [])
+      .sort((one, other) => one.along - other.along);
+    segmentsOf([from, ...crossings.map(({ point }) => toPlanPoint(point)), to]).forEach(([a, b], piece) => {
+      const top = piece === 1 ? crossings[0].point[1] : clearance;
+      walls.glazing.addVerticalFace(atHeight(a, top), atHeight(b, top), plinth);
     });
   });
-  for (const { side, line, gates } of edges) {
-    const [entry, exit] = gates.filter((gate) => gate !== undefined);
+  for (const { side, line, crossings } of deckEdges) {
+    const [entry, exit] = crossings.filter((gate) => gate !== undefined);
     if (!exit) continue;
-    const beside = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
-    for (const [a, b] of segmentsOf(side === 1 ? beside : beside.reverse()))
-      walls.wall.upright(
+    const openingEdge = [entry.point, ...line.slice(entry.step, exit.step), exit.point];
+    for (const [a, b] of segmentsOf(side === 1 ? openingEdge : openingEdge.reverse()))
+      walls.wall.addVerticalFace(
         atHeight(toPlanPoint(a), clearance),
         atHeight(toPlanPoint(b), clearance),
         Math.min(a[1], b[1]),

@@ -11,7 +11,7 @@ import { buildDomesticCurvedRoof } from './domestic-roof';
 const BASE_M = 0.05;
 const HEIGHT_M = { min: 3, max: 40 };
 
-/** A terminal of which no more is known than its outline and, perhaps, its height. */
+/** Builds a plain volume for a terminal of which only the outline and perhaps the height are known. */
 export function buildTerminalMassing(
   group: Group,
   terminal: SceneFeature,
@@ -37,10 +37,10 @@ export function buildTerminalMassing(
   }
   addRoof(BASE_M + height);
   const shapes = createMergedShapes(group);
-  const turn = signedArea(points);
+  const ringArea = signedArea(points);
   for (const edge of edgesOf(points)) {
-    const hidden = terminals.find((other) => other !== terminal && hasEdge(other, edge))?.height ?? 0;
-    if (hidden < height) addWall(shapes, edge, turn, BASE_M + hidden, BASE_M + height, materials.wall);
+    const sharedHeight = terminals.find((other) => other !== terminal && hasEdge(other, edge))?.height ?? 0;
+    if (sharedHeight < height) addWall(shapes, edge, ringArea, BASE_M + sharedHeight, BASE_M + height, materials.wall);
   }
   shapes.finish();
 }

@@ -1,5 +1,5 @@
 import { type DataTexture, RepeatWrapping } from 'three';
-import { matte, paintedTexture } from '../site';
+import { createPixelTexture, createPlainMaterial } from '../site';
 
 export type TerminalMaterials = ReturnType<typeof createTerminalMaterials>;
 
@@ -8,18 +8,18 @@ const PANEL_GREYS = [180, 195, 207, 220, 230];
 
 export function createTerminalMaterials() {
   const materials = {
-    roof: matte(0xb8c2c7, ROUGHNESS),
-    wall: matte(0x707679, ROUGHNESS),
-    glazing: matte(0x26333a, 0.32),
-    frame: matte(0x4f565b, ROUGHNESS),
-    portico: matte(0xc4c8c6, ROUGHNESS),
-    annexRoof: matte(0x8c8c82, ROUGHNESS),
-    annexGlazing: matte(0x94b7bc, ROUGHNESS),
-    road: matte(0x44494c, ROUGHNESS),
-    paving: matte(0xb4b3a9, ROUGHNESS),
-    island: matte(0x74856c, ROUGHNESS),
-    rearDeck: matte(0x858986, 0.95),
-    forecourtPaint: matte(0xffffff),
+    roof: createPlainMaterial(0xb8c2c7, ROUGHNESS),
+    wall: createPlainMaterial(0x707679, ROUGHNESS),
+    glazing: createPlainMaterial(0x26333a, 0.32),
+    frame: createPlainMaterial(0x4f565b, ROUGHNESS),
+    portico: createPlainMaterial(0xc4c8c6, ROUGHNESS),
+    annexRoof: createPlainMaterial(0x8c8c82, ROUGHNESS),
+    annexGlazing: createPlainMaterial(0x94b7bc, ROUGHNESS),
+    road: createPlainMaterial(0x44494c, ROUGHNESS),
+    paving: createPlainMaterial(0xb4b3a9, ROUGHNESS),
+    island: createPlainMaterial(0x74856c, ROUGHNESS),
+    rearDeck: createPlainMaterial(0x858986, 0.95),
+    forecourtPaint: createPlainMaterial(0xffffff),
   };
   materials.forecourtPaint.vertexColors = true;
   materials.roof.map = computeTexture(256, 128, roofPixel);
@@ -28,7 +28,10 @@ export function createTerminalMaterials() {
   return materials;
 }
 
-/** Seams along the whole roof, and a patchwork of panels on its second part, which lies in the right half. */
+/**
+ * Returns a pixel of the roof's texture: seams on the whole roof, and a patchwork of panels on its second part, which
+ * uses the right half of the texture.
+ */
 function roofPixel(column: number, row: number): number[] {
   const isPatched = row > 34 && column > 180 + (128 - row) * 0.25;
   const panel = (Math.floor(column / 9) * 13 + Math.floor(row / 8) * 7) % PANEL_GREYS.length;
@@ -44,5 +47,5 @@ function computeTexture(
   const data = new Uint8Array(width * height * 4).fill(255);
   for (let pixel = 0; pixel < width * height; pixel++)
     data.set(pixelAt(pixel % width, Math.floor(pixel / width)), pixel * 4);
-  return paintedTexture({ data, width, height });
+  return createPixelTexture({ data, width, height });
 }

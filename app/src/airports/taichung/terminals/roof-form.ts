@@ -2,72 +2,79 @@ import { MathUtils } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { RoofCut, TerminalParameters } from './appearance';
 
-/** The first part runs from the start cut to the seam, the second, a step lower, from there to the swept end. */
+/** The roof has two parts. The first ends at the seam, where the second continues a step lower to the swept end. */
 export type RoofPart = 'first' | 'second';
 export type RoofForm = ReturnType<typeof createRoofForm>;
 
-/** The facades stand at this share of the roof's width. */
+/** Distance between the facades, as a share of the roof's width. */
 export const FACADE_SHARE = 0.96;
-const INTO_SHELL_M = 0.03;
+const SHELL_OVERLAP_M = 0.03;
 
 /**
- * The shape of the international terminal's roof and of what lies under it. `t` runs along a part from 0 to 1,
- * `across` from the apron edge (0) to the road edge (1).
+ * Returns the shape of the international terminal's roof, and of the walls below it. `t` runs along a part of the roof
+ * from 0 to 1, `across` from the apron edge (0) to the road edge (1).
  */
-export function createRoofForm(p: TerminalParameters) {
-  const { roof_shell_thickness_m: shell, roof_crown_v: crown, roof_split_ratio: split } = p;
-  const endWallX = p.length_m / 2;
-  const cut = (line: RoofCut, across: number) => MathUtils.lerp(p[`${line}_apron_m`], p[`${line}_road_m`], across);
-  const narrowed = (across: number) => 0.5 + (across - 0.5) * FACADE_SHARE;
+export function createRoofForm(parameters: TerminalParameters) {
+  const { roof_shell_thickness_m: shell, roof_crown_v: crown, roof_split_ratio: split } = parameters;
+  const endWallX = parameters.length_m / 2;
+  const cutX = (line: RoofCut, across: number) =>
+    MathUtils.lerp(parameters[`${line}_apron_m`], parameters[`${line}_road_m`], across);
+  const facadeAcross = (across: number) => 0.5 + (across - 0.5) * FACADE_SHARE;
 
   function internationalRoofPoint(part: RoofPart, t: number, across: number): Point {
     const isFirst = part === 'first';
     const x = MathUtils.lerp(
-      cut(isFirst ? 'roof_start' : 'roof_seam', across),
-      cut(isFirst ? 'roof_seam' : 'roof_end', across),
+      cutX(isFirst ? 'roof_start' : 'roof_seam', across),
+      cutX(isFirst ? 'roof_seam' : 'roof_end', across),
       t,
     );
-    const base = p.eave_height_m + (isFirst ? 0 : p.roof_longitudinal_rise_m - p.roof_seam_drop_m);
-    const crownRise = p.roof_rise_m * (isFirst ? 0.62 + 0.38 * Math.sin((Math.PI * t) / 2) : 1 + 0.08 * t);
+    const base =
+      parameters.eave_height_m + (isFirst ? 0 : parameters.roof_longitudinal_rise_m - parameters.roof_seam_drop_m);
+    const crownRise = parameters.roof_rise_m * (isFirst ? 0.62 + 0.38 * Math.sin((Math.PI * t) / 2) : 1 + 0.08 * t);
     const arch = Math.sin((Math.PI / 2) * (across <= crown ? across / crown : (1 - across) / (1 - crown)));
-    const y = base + p.roof_longitudinal_rise_m * t + crownRise * arch + p.roof_airside_lift_m * (1 - across);
-    return [x, y, (across - 0.5) * p.roof_plan_width_m];
+    const y =
+      base + parameters.roof_longitudinal_rise_m * t + crownRise * arch + parameters.roof_airside_lift_m * (1 - across);
+    return [x, y, (across - 0.5) * parameters.roof_plan_width_m];
   }
 
-  /** The top of the facades: they bend back to the end wall while the roof sweeps on. */
+  /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
     const [x, , z] = internationalRoofPoint(part, t, across);
-    const back = part === 'second' ? (cut('roof_end', across) - endWallX) * t ** 4 : 0;
-    return [x - back, internationalRoofPoint(part, t, narrowed(across))[1] - shell + INTO_SHELL_M, z * FACADE_SHARE];
+    const back = part === 'second' ? (cutX('roof_end', across) - endWallX) * t ** 4 : 0;
+    return [
+      x - back,
+      internationalRoofPoint(part, t, facadeAcross(across))[1] - shell + SHELL_OVERLAP_M,
+      z * FACADE_SHARE,
+    ];
   }
 
-  /** The height of the second part's underside. */
+  /** Returns the height of the underside of the roof's second part. */
   function underside(x: number, across: number): number {
-    const t = MathUtils.inverseLerp(cut('roof_seam', across), cut('roof_end', across), x);
+    const t = MathUtils.inverseLerp(cutX('roof_seam', across), cutX('roof_end', across), x);
     return internationalRoofPoint('second', MathUtils.clamp(t, 0, 1), across)[1] - shell;
   }
 
-  const firstSteps = Math.round(p.length_segments * split);
+  const firstSteps = Math.round(parameters.length_segments * split);
   return {
     endWallX,
     parts: [
       { part: 'first', steps: firstSteps, firstU: 0.02 },
-      { part: 'second', steps: p.length_segments - firstSteps, firstU: 0.52 },
+      { part: 'second', steps: parameters.length_segments - firstSteps, firstU: 0.52 },
     ] as const,
     roofPoint: internationalRoofPoint,
     facadeTop,
     underside,
-    /** By a share of the whole roof. */
+    /** Returns a point on the top of a facade, at a share of the whole roof's length. */
     facadeTopAlong: (share: number, across: number): Point =>
       share <= split
         ? facadeTop('first', share / split, across)
         : facadeTop('second', (share - split) / (1 - split), across),
     endWallTop: (across: number): Point => [
       endWallX,
-      underside(endWallX, narrowed(across)),
+      underside(endWallX, facadeAcross(across)),
       facadeTop('second', 1, across)[2],
     ],
     /** Whether the end wall stands on the annex's roof at this z. */
-    isOverAnnex: (z: number) => Math.abs(z - p.annex_z_offset_m) <= p.annex_width_m / 2,
+    isOverAnnex: (z: number) => Math.abs(z - parameters.annex_z_offset_m) <= parameters.annex_width_m / 2,
   };
 }

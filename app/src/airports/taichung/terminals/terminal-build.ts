@@ -3,14 +3,15 @@ import type { FrameMember, Sheet } from '../sheets';
 import type { TerminalParameters } from './appearance';
 import type { TerminalMaterials } from './materials';
 
-/** The international terminal under construction, in the study frame. */
+/** The unfinished international terminal, in terminal coordinates. */
 export type TerminalBuild = {
   root: Group;
   parameters: TerminalParameters;
   materials: TerminalMaterials;
-  /** All upright faces of one material end as one mesh. */
+  /** Vertical faces, which are merged into one mesh for each material. */
   walls: Record<'wall' | 'glazing' | 'annexGlazing', Sheet>;
-  /** Dark bars, and the pale braces of the canopies. */
+  /** Dark bars of the frame. */
   members: FrameMember[];
+  /** Pale braces of the canopies. */
   braces: FrameMember[];
 };

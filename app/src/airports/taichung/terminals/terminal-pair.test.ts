@@ -18,8 +18,8 @@ const materials = createTaichungMaterials(createGroundLook({ countryside: 0, axi
 const { international, complex } = TERMINAL_APPEARANCE;
 const PARAMETERS = 'international.estimated_parameters';
 
-/** The shipped record with other values at some paths. */
-function changed(changes: Record<string, unknown>): TerminalAppearance {
+/** Returns the shipped record with other values at some paths. */
+function changeRecord(changes: Record<string, unknown>): TerminalAppearance {
   const record = structuredClone(TERMINAL_APPEARANCE);
   for (const [path, value] of Object.entries(changes)) {
     const names = path.split('.');
@@ -32,8 +32,8 @@ function changed(changes: Record<string, unknown>): TerminalAppearance {
   return record;
 }
 
-/** The first face that a ray meets from its front. */
-const seen = (object: Object3D, from: [number, number, number], towards: [number, number, number]) =>
+/** Returns the first face that a ray hits from its front. */
+const firstHit = (object: Object3D, from: [number, number, number], towards: [number, number, number]) =>
   new Raycaster(new Vector3(...from), new Vector3(...towards)).intersectObject(object)[0];
 
 test.each<[Record<string, unknown>, string]>([
@@ -59,13 +59,13 @@ test.each<[Record<string, unknown>, string]>([
   [{ [`${PARAMETERS}.elevated_entry_height_m`]: 5 }, 'Invalid estimated entrance ramp levels'],
   [{ 'complex.domestic.height': 10 }, 'Domestic roof requires explicit bounded model estimates'],
   [{ 'complex.domestic.points.0.0': -225 }, 'Short domestic roof must be a partial bay'],
-])('%j is refused', (changes, message) => {
-  expect(() => placeTerminalAppearance(changed(changes))).toThrow(message);
+])('rejects a record changed by %j', (changes, message) => {
+  expect(() => placeTerminalAppearance(changeRecord(changes))).toThrow(message);
 });
 
-test('every part of the pair faces the one who looks at it', () => {
+test('every face of the terminals is visible from outside', () => {
   const { root, setDomesticVisible } = assembleTerminalComplex(international, complex);
-  const looks: [Parameters<typeof seen>[1], Parameters<typeof seen>[2], string][] = [
+  const looks: [Parameters<typeof firstHit>[1], Parameters<typeof firstHit>[2], string][] = [
     [[1, 4, -60], [0, 0, 1], 'international glazing'],
     [[1, 7, 30], [0, 0, -1], 'international wall'],
     [[1, 50, 1], [0, -1, 0], 'broad curved roof'],
@@ -81,7 +81,7 @@ test('every part of the pair faces the one who looks at it', () => {
     [[195, 1, -15], [0, -1, 0], 'forecourt carriageway'],
   ];
   for (const [from, towards, name] of looks)
-    expect(seen(root, from, towards)?.object.name, `from ${from}`).toContain(name);
+    expect(firstHit(root, from, towards)?.object.name, `from ${from}`).toContain(name);
 
   const endWall = root.getObjectByName('Rear flat-roof end wall')!;
   expect(endWall.visible).toBe(false);
@@ -96,11 +96,11 @@ test('a bay boundary that crosses a forked outline twice gets two clerestories',
     { ...complex.domestic, points, roof_study: { ...complex.domestic.roof_study, bays: 2 } },
     materials,
   );
-  const xAt = (z: number) => seen(roof, [21, 12.5, z], [-1, 0, 0]).point.x;
+  const xAt = (z: number) => firstHit(roof, [21, 12.5, z], [-1, 0, 0]).point.x;
   expect([5, 15, 25].map(xAt)).toEqual([20, 10, 20].map((x) => expect.closeTo(x)));
 });
 
-test('of two plain terminals that share an edge only the higher draws a wall there, above the other', () => {
+test('where two plain terminals share an edge, only the higher one has a wall there, above the roof of the other', () => {
   const block = (x: number, height: number): SceneFeature => ({
     id: `${x}`,
     kind: 'terminal',
@@ -117,8 +117,8 @@ test('of two plain terminals that share an edge only the higher draws a wall the
     return group.children[1] as Mesh;
   });
   expect(low.geometry.index!.count).toBe(3 * 6);
-  expect(seen(high, [5, 4, 5], [1, 0, 0]).point.x).toBe(10);
-  expect(seen(high, [5, 2, 5], [1, 0, 0])).toBeUndefined();
+  expect(firstHit(high, [5, 4, 5], [1, 0, 0]).point.x).toBe(10);
+  expect(firstHit(high, [5, 2, 5], [1, 0, 0])).toBeUndefined();
   expect(() => buildTerminalMassing(new Group(), block(0, 2.9), [], materials)).toThrow(
     '航廈量體必須標示有效模型估計高度',
   );

@@ -2,9 +2,9 @@ import { Box3, Group } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
 import type { VisualDescription } from '../../../scene/contracts/scene-model';
-import { takeInventory } from '../inventory';
+import { createDisposer } from '../inventory';
 import { atHeight, toPlanPoint } from '../sheets';
-import { matte, tagFeature } from '../site';
+import { createPlainMaterial, tagFeature } from '../site';
 import { type ComplexRecord, type InternationalRecord, studyFrame, type TerminalAppearance } from './appearance';
 import { checkComplex, checkPlacement } from './appearance-checks';
 import { addEndExtension, addShortRoof } from './domestic-ends';
@@ -15,7 +15,7 @@ import { buildInternationalTerminalInSlices } from './international';
 export type TerminalComplexStudy = BuildResult<typeof assembleTerminalComplexInSlices>;
 export type PlacedTerminalStudy = BuildResult<typeof placeTerminalAppearanceInSlices>;
 
-/** What belongs to the roads' layer besides the surfaces on the ground. */
+/** Names of meshes that belong to the roads, although they do not lie on the ground. */
 const ROAD_STRUCTURES = new Set([
   'Estimated elevated entrance platform',
   'Estimated entrance platform parapet',
@@ -29,13 +29,13 @@ const ROAD_STRUCTURES = new Set([
 const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及道路為模型估計。';
 const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
 
-/** Both terminals side by side, in the study frame. */
+/** Builds both terminals side by side, in terminal coordinates. */
 export function* assembleTerminalComplexInSlices(internationalRecord: InternationalRecord, complex: ComplexRecord) {
   checkComplex(complex, internationalRecord);
   const international = yield* buildInternationalTerminalInSlices(internationalRecord);
   const materials = {
-    roof: matte(0x94a8b4, 0.85),
-    wall: matte(0x53616a, 0.85),
+    roof: createPlainMaterial(0x94a8b4, 0.85),
+    wall: createPlainMaterial(0x53616a, 0.85),
     glazing: international.materials.glazing,
   };
   const domesticRoot = buildDomesticCurvedRoof(complex.domestic, materials);
@@ -49,12 +49,12 @@ export function* assembleTerminalComplexInSlices(internationalRecord: Internatio
   root.userData = { ...internationalRoot.userData, assembled: true };
   root.add(internationalRoot, domesticRoot);
 
-  function setDomesticVisible(shown: unknown): void {
-    domesticRoot.visible = Boolean(shown);
-    internationalRoot.getObjectByName(REAR_END_WALL)!.visible = !shown;
+  function setDomesticVisible(isShown: unknown): void {
+    domesticRoot.visible = Boolean(isShown);
+    internationalRoot.getObjectByName(REAR_END_WALL)!.visible = !isShown;
   }
   setDomesticVisible(true);
-  const releaseDomestic = takeInventory(domesticRoot);
+  const releaseDomestic = createDisposer(domesticRoot);
   function dispose(): void {
     releaseDomestic();
     international.dispose();
@@ -62,7 +62,10 @@ export function* assembleTerminalComplexInSlices(internationalRecord: Internatio
   return { root, internationalRoot, domesticRoot, records, setDomesticVisible, dispose };
 }
 
-/** The pair in its place in the scene, with its roads apart. Throws when the record is outside its bounds. */
+/**
+ * Places both terminals in the scene, with their roads in a group of their own. Throws if the record exceeds its
+ * limits.
+ */
 export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance) {
   checkPlacement(appearance);
   const study = yield* assembleTerminalComplexInSlices(appearance.international, appearance.complex);
@@ -96,8 +99,8 @@ export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance)
       accuracy: `約略定位・非實測。依 ${appearance.source_date}來源快照的航廈共用邊與長軸落位，保留原外觀比例；牆線、樓高與道路高差尚待校準，不作滑行或碰撞依據。`,
     } satisfies VisualDescription;
   }
-  const frame = studyFrame(appearance);
-  const groundHoles = study.records.groundHoles.map((ring) => ring.map(frame.toScene));
-  const toScene = (point: Point): Point => atHeight(frame.toScene(toPlanPoint(point)), point[1]);
+  const coordinates = studyFrame(appearance);
+  const groundHoles = study.records.groundHoles.map((ring) => ring.map(coordinates.toScene));
+  const toScene = (point: Point): Point => atHeight(coordinates.toScene(toPlanPoint(point)), point[1]);
   return { root, roads, features, groundHoles, study, toScene };
 }

@@ -1,7 +1,7 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
 import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, type Quad, sheetGeometry } from '../../kit/profiles';
+import { BOTH_SIDES, type Quad, smoothGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -12,18 +12,18 @@ import {
   type LandmarkPlan,
 } from './kit';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const HALL_HEIGHT_M = 9;
 const PASSAGE = { halfWidth: 8, paving: [14, 0.25], pavingY: 0.2, lightWall: [0.3, 8], lightWallY: 4.5 } as const;
-const ROOF = { lengthShare: 0.92, depthShare: 0.94, eaves: 10, rise: 17, swell: 0.12, stepsX: 20, stepsZ: 24 };
+const ROOF = { lengthShare: 0.92, depthShare: 0.94, eaves: 10, rise: 17, undulation: 0.12, stepsX: 20, stepsZ: 24 };
 const RIBS = { spacing: 12, lift: 0.15, radius: 0.18, pieces: 20 };
 const BRACING = { bands: 8, lift: 0.24, radius: 0.18, pieces: 20 };
 const EDGE_TUBES = { out: 0.05, lift: 0, radius: 0.22, pieces: 40 };
 
-/** A place on a roof: at a share of its length, and `across` metres from its middle line. */
-type Wave = (share: number, across: number, lift?: number) => Point;
+/** Returns a point on a roof, at a share of the roof's length and `across` metres from its centre line. */
+type RoofPoint = (share: number, across: number, lift?: number) => Point;
 
-/** Two halls under wave roofs, with the public passage between them; x runs along the site's long side. */
+/** Builds two halls with wave-shaped roofs, and the public passage between them. x runs along the site's long side. */
 export function buildExhibitionCentre(
   group: Object3D,
   { points, center }: LandmarkPlan,
@@ -38,35 +38,38 @@ export function buildExhibitionCentre(
     const hall = side < 0 ? clipAlong(points, -Infinity, inner) : clipAlong(points, inner, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
     addLandmarkBox(group, palette.warm, ...PASSAGE.lightWall, depth, inner, PASSAGE.lightWallY, z);
-    const wave: Wave = (share, across, lift = 0) => {
-      const swell = 1 - ROOF.swell + ROOF.swell * Math.cos((2 * Math.PI * across) / depth);
-      const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * swell + lift;
+    const roofPoint: RoofPoint = (share, across, lift = 0) => {
+      const undulation = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
+      const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * undulation + lift;
       return [MathUtils.lerp(Math.min(inner, outer), Math.max(inner, outer), share), y, z + across];
     };
-    addRoof(group, wave, depth / 2, palette);
+    addRoof(group, roofPoint, depth / 2, palette);
   }
   addLandmarkBox(group, palette.stone, ...PASSAGE.paving, depth, x, PASSAGE.pavingY, z);
 }
 
-function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cyan }: LandmarkPalette): void {
+function addRoof(group: Object3D, roofPoint: RoofPoint, half: number, { silver, steel, cyan }: LandmarkPalette): void {
   const quads = segmentsOf(evenlySpaced(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
     segmentsOf(evenlySpaced(0, 1, ROOF.stepsX)).map(
-      ([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)],
+      ([a, b]): Quad => [roofPoint(a, far), roofPoint(b, far), roofPoint(b, near), roofPoint(a, near)],
     ),
   );
-  addLandmarkShape(group, silver, sheetGeometry(quads));
+  addLandmarkShape(group, silver, smoothGeometry(quads));
 
-  /** A tube over the whole arch, which drifts across from one place to another. */
+  /**
+   * Adds a tube that follows the roof's arch from one end to the other. `from` and `to` are the distances of its ends
+   * from the roof's centre line.
+   */
   function addTube(
     material: Material,
     from: number,
     to: number,
     tube: { lift: number; radius: number; pieces: number },
   ): void {
-    const course = evenlySpaced(0, 1, tube.pieces).map((share) =>
-      wave(share, MathUtils.lerp(from, to, share), tube.lift),
+    const centreLine = evenlySpaced(0, 1, tube.pieces).map((share) =>
+      roofPoint(share, MathUtils.lerp(from, to, share), tube.lift),
     );
-    for (const [a, b] of segmentsOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
+    for (const [a, b] of segmentsOf(centreLine)) addLandmarkStrut(group, material, a, b, tube.radius);
   }
   for (const across of range(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
   segmentsOf(evenlySpaced(-half, half, BRACING.bands)).forEach(([near, far], band) => {

@@ -16,7 +16,7 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { addSolid } from '../../kit/meshes';
 
-/** What a model is built on; its own origin lies at `center`, on the ground. */
+/** The outlines that a model is built on. The model's origin is at `center`, on the ground. */
 export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonly { points: Polyline }[] };
 
 const UP = new Vector3(0, 1, 0);
@@ -29,7 +29,7 @@ const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStan
 export type LandmarkPalette = ReturnType<typeof landmarkPalette>;
 
 export function landmarkPalette() {
-  function lamp(color: number, emissive: number) {
+  function createLampMaterial(color: number, emissive: number) {
     const material = createLandmarkMaterial(color);
     material.setValues({ emissive, emissiveIntensity: 0 });
     return material;
@@ -37,7 +37,7 @@ export function landmarkPalette() {
   return {
     stone: createLandmarkMaterial(0xdbded9),
     steel: createLandmarkMaterial(0x8d9d9f, 0.35),
-    glass: Object.assign(lamp(0x8aa8b1, 0x6e93ab), {
+    glass: Object.assign(createLampMaterial(0x8aa8b1, 0x6e93ab), {
       roughness: 0.32,
       metalness: 0.06,
       name: 'Blue-grey architectural glazing',
@@ -50,16 +50,16 @@ export function landmarkPalette() {
     darkGreen: createLandmarkMaterial(0x365c4d),
     ochre: createLandmarkMaterial(0xbda07a),
     silver: createLandmarkMaterial(0xc9d1d2, 0.36),
-    warm: lamp(0xddd3bd, 0xffd99d),
-    cyan: lamp(0xc3d8dc, 0x55c8ec),
-    purple: lamp(0xc6c4d9, 0xa996ec),
+    warm: createLampMaterial(0xddd3bd, 0xffd99d),
+    cyan: createLampMaterial(0xc3d8dc, 0x55c8ec),
+    purple: createLampMaterial(0xc6c4d9, 0xa996ec),
   };
 }
 
 export const addLandmarkShape = (group: Object3D, material: Material, shape: BufferGeometry): Mesh =>
   addSolid(group, '', shape, material);
 
-/** Centred at (x, y, z); without them it stands on the origin. */
+/** Adds a box centred at (x, y, z). By default it stands on the ground at the model's origin. */
 export function addLandmarkBox(
   group: Object3D,
   material: Material,
@@ -74,17 +74,20 @@ export function addLandmarkBox(
 }
 
 export function addLandmarkStrut(group: Object3D, material: Material, from: Point, to: Point, radius = 0.3): Mesh {
-  const along = new Vector3(...to).sub(new Vector3(...from));
+  const axis = new Vector3(...to).sub(new Vector3(...from));
   const strut = addLandmarkShape(group, material, UNIT_STRUT);
-  strut.scale.set(radius, along.length(), radius);
-  strut.position.set(...from).addScaledVector(along, 0.5);
-  strut.quaternion.setFromUnitVectors(UP, along.normalize());
+  strut.scale.set(radius, axis.length(), radius);
+  strut.position.set(...from).addScaledVector(axis, 0.5);
+  strut.quaternion.setFromUnitVectors(UP, axis.normalize());
   return strut;
 }
 
 export const relativeTo = ([cx, cz]: PlanPoint, ring: Polyline): PlanPoint[] => ring.map(([x, z]) => [x - cx, z - cz]);
 
-/** The ring and its holes, taken relative to `centre`, from `base` up by `depth`. */
+/**
+ * Adds a solid that rises by `depth` from the height `base`. The ring and its holes are converted to coordinates
+ * relative to `centre`.
+ */
 export function addLandmarkPrism(
   group: Object3D,
   material: Material,
@@ -103,9 +106,9 @@ export function extentsOf(points: Polyline) {
   return { minX, maxX, minZ, maxZ, spanX: maxX - minX, spanZ: maxZ - minZ };
 }
 
-/** The frame of the smallest rectangle round a footprint, with x along its long side. */
+/** Returns the smallest rectangle around a footprint, with x along its long side. */
 export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
-  const turnedBy =
+  const createRotation =
     (angle: number) =>
     (point: PlanPoint): PlanPoint => {
       const [x, z] = [point[0] - center[0], point[1] - center[1]];
@@ -114,25 +117,25 @@ export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'cente
   let best = { angle: 0, area: Infinity };
   for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
     if (Math.hypot(bx - ax, bz - az) < MIN_EDGE_M) continue;
-    const along = Math.atan2(bz - az, bx - ax);
-    const { spanX, spanZ } = extentsOf(points.map(turnedBy(along)));
+    const edgeAngle = Math.atan2(bz - az, bx - ax);
+    const { spanX, spanZ } = extentsOf(points.map(createRotation(edgeAngle)));
     if (spanX * spanZ >= best.area - SAME_AREA_M2) continue;
-    best = { angle: spanX < spanZ ? along + Math.PI / 2 : along, area: spanX * spanZ };
+    best = { angle: spanX < spanZ ? edgeAngle + Math.PI / 2 : edgeAngle, area: spanX * spanZ };
   }
   const angle = best.angle - Math.PI * Math.floor(best.angle / Math.PI + 0.5);
-  const toLocal = turnedBy(angle);
+  const toLocal = createRotation(angle);
   return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
 }
 
-/** Replaces the group's own meshes by one for each material. */
+/** Merges the meshes directly in the group into one for each material. */
 export function mergeChildrenByMaterial(group: Object3D): void {
   const meshes = group.children.filter((child): child is Mesh<BufferGeometry, Material> => child instanceof Mesh);
-  for (const alike of groupBy(meshes, ({ material }) => material.uuid).values()) {
-    const shapes = alike.map((mesh) => {
+  for (const sameMaterialMeshes of groupBy(meshes, ({ material }) => material.uuid).values()) {
+    const shapes = sameMaterialMeshes.map((mesh) => {
       mesh.updateMatrix();
       mesh.removeFromParent();
       return keepPositionAndNormal(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
     });
-    addLandmarkShape(group, alike[0].material, mergeAndDispose(shapes));
+    addLandmarkShape(group, sameMaterialMeshes[0].material, mergeAndDispose(shapes));
   }
 }

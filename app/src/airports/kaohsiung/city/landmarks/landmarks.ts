@@ -24,17 +24,20 @@ import { buildKaohsiungStation } from './station';
 export type KaohsiungLandmarks = { root: Group; features: SceneFeature[]; lighting(state: CityLightingState): void };
 
 type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & { groups: Pick<SceneModel['groups'], 'buildings'> };
-/** A turned model is built along the long side of its site. */
-type Modelling = { build(group: Object3D, plan: LandmarkPlan, palette: LandmarkPalette): void; isTurned: boolean };
+/** How a landmark is built. If `isTurned` is set, the model's x axis lies along the long side of its site. */
+type LandmarkBuilder = {
+  build(group: Object3D, plan: LandmarkPlan, palette: LandmarkPalette): void;
+  isTurned: boolean;
+};
 
 const MODELS = {
   sky85: { build: build85SkyTower, isTurned: true },
   station: { build: buildKaohsiungStation, isTurned: false },
   music: { build: buildMusicCentre, isTurned: false },
   exhibition: { build: buildExhibitionCentre, isTurned: true },
-} satisfies Record<KaohsiungLandmark['landmark_type'], Modelling>;
+} satisfies Record<KaohsiungLandmark['landmark_type'], LandmarkBuilder>;
 const OFFICE_WINDOWS = { windowUse: 1, range: [8500, 16_000], strength: 1.3 } as const;
-const FULL_GLOW = { warm: 1.7, cyan: 0.9, purple: 0.75, glass: 0.008 };
+const NIGHT_GLOW = { warm: 1.7, cyan: 0.9, purple: 0.75, glass: 0.008 };
 
 export const kaohsiungLandmarkSources: SourceLink[] = kaohsiungLandmarkData.features.map(({ name, source_url }) => ({
   title: `${name} · 建築外觀參考`,
@@ -42,11 +45,14 @@ export const kaohsiungLandmarkSources: SourceLink[] = kaohsiungLandmarkData.feat
   date: `${kaohsiungLandmarkData.osm_base} 圖資`,
 }));
 
-/** Where no white block may stand. */
+/** Returns the footprints of all landmarks, on which no plain buildings are drawn. */
 export const landmarkFootprints = (): Polyline[] =>
   kaohsiungLandmarkData.features.flatMap(({ points, parts }) => [points, ...parts.map((part) => part.points)]);
 
-/** The 85 Sky Tower, the station, the music centre and the exhibition centre, as features of the model. */
+/**
+ * Builds the 85 Sky Tower, the station, the music centre and the exhibition centre, and adds them to the model's
+ * features.
+ */
 export function* buildKaohsiungLandmarksInSlices(
   model: LandmarkModel,
   terrainHeight: GroundHeight = () => 0,
@@ -70,7 +76,7 @@ export function* buildKaohsiungLandmarksInSlices(
     const { build, isTurned } = MODELS[type];
     build(
       group,
-      isTurned ? turnToSite(group, record) : record,
+      isTurned ? alignToSite(group, record) : record,
       type === 'sky85' ? { ...palette, glass: windowBays } : palette,
     );
     yield;
@@ -85,16 +91,16 @@ export function* buildKaohsiungLandmarksInSlices(
   function lighting(state: CityLightingState): void {
     const { street, darkness, obstruction } = state;
     lightWindows(state);
-    palette.warm.emissiveIntensity = street * FULL_GLOW.warm;
-    palette.glass.emissiveIntensity = street * FULL_GLOW.glass;
-    palette.cyan.emissiveIntensity = darkness * obstruction * FULL_GLOW.cyan;
-    palette.purple.emissiveIntensity = darkness * obstruction * FULL_GLOW.purple;
+    palette.warm.emissiveIntensity = street * NIGHT_GLOW.warm;
+    palette.glass.emissiveIntensity = street * NIGHT_GLOW.glass;
+    palette.cyan.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.cyan;
+    palette.purple.emissiveIntensity = darkness * obstruction * NIGHT_GLOW.purple;
   }
   return { root, features, lighting };
 }
 
-/** Turns the group, and gives the site as it lies inside it. */
-function turnToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
+/** Turns the group along the long side of the site, and returns the site's outlines in the group's coordinates. */
+function alignToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
   const { rotationY, toLocal } = orientLandmarkPlan(record);
   group.rotation.y = group.userData.planRotationRadians = rotationY;
   const parts = record.parts.map(({ points }) => ({ points: points.map(toLocal) }));

@@ -4,19 +4,22 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { quadCorners, triangleGeometry } from '../../kit/meshes';
 import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
 
-// Metres from the site's centre, by eye.
+// Metres from the site's centre, estimated by eye.
 const ORIGIN: PlanPoint = [0, 0];
 const BASE_M = 7;
 const TOWERS = [
   { x: -25, z: -25, height: 62, radius: 27 },
   { x: 37, z: 25, height: 36, radius: 32 },
 ];
-/** Cores and stepped blocks reach the ground, since the mapped base is narrower than what it carries. */
+/**
+ * The size of a tower's core, as a share of the tower's. The core reaches the ground, because the tower is wider than
+ * the mapped base below it.
+ */
 const CORE_SHARE = 0.85;
 const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
 const LATTICE = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
-const STEPS = { count: 4, x: -35, z: 45, pitch: 12, radii: [18, 14], height: 8, rise: 1.6 } as const;
-const REEF = { height: 9, pitchX: 24, pitchZ: 25, radii: [16, 15], plateY: 10, rise: 2, thickness: 0.5 } as const;
+const STEPPED_BLOCKS = { count: 4, x: -35, z: 45, pitch: 12, radii: [18, 14], height: 8, rise: 1.6 } as const;
+const WATERFRONT = { height: 9, pitchX: 24, pitchZ: 25, radii: [16, 15], plateY: 10, rise: 2, thickness: 0.5 } as const;
 
 function hexagon(x: number, y: number, radiusX: number, radiusY: number, turn = 0): PlanPoint[] {
   return Array.from({ length: 6 }, (_, i) => {
@@ -25,7 +28,10 @@ function hexagon(x: number, y: number, radiusX: number, radiusY: number, turn = 
   });
 }
 
-/** The high and the low tower on their base, the stepped blocks beside them, and the reef across the water. */
+/**
+ * Builds the high and the low tower on their base, the stepped blocks beside them, and the low buildings under
+ * hexagonal roofs across the water.
+ */
 export function buildMusicCentre(
   group: Object3D,
   { points, center, parts }: LandmarkPlan,
@@ -38,17 +44,24 @@ export function buildMusicCentre(
     addLandmarkPrism(group, stone, hexagon(x, z, core, TIERS.depthShare * core), ORIGIN, TIERS.foot);
     buildHoneycombTower(group, { ...palette, glass: musicGlass }, x, z, height, radius);
   }
-  for (let step = 0; step < STEPS.count; step++) {
-    const block = hexagon(STEPS.x + STEPS.pitch * step, STEPS.z, ...STEPS.radii);
-    addLandmarkPrism(group, stone, block, ORIGIN, BASE_M + STEPS.height + STEPS.rise * step);
+  for (let step = 0; step < STEPPED_BLOCKS.count; step++) {
+    const block = hexagon(STEPPED_BLOCKS.x + STEPPED_BLOCKS.pitch * step, STEPPED_BLOCKS.z, ...STEPPED_BLOCKS.radii);
+    addLandmarkPrism(group, stone, block, ORIGIN, BASE_M + STEPPED_BLOCKS.height + STEPPED_BLOCKS.rise * step);
   }
   for (const part of parts) {
-    addLandmarkPrism(group, stone, part.points, center, REEF.height);
+    addLandmarkPrism(group, stone, part.points, center, WATERFRONT.height);
     const [x, z] = meanPoint(relativeTo(center, part.points));
     for (const row of [-0.5, 0.5]) {
       for (const column of [0, 1, 2]) {
-        const plate = hexagon(x + (column - 1) * REEF.pitchX, z + row * REEF.pitchZ, ...REEF.radii);
-        addLandmarkPrism(group, purple, plate, ORIGIN, REEF.thickness, REEF.plateY + REEF.rise * column);
+        const plate = hexagon(x + (column - 1) * WATERFRONT.pitchX, z + row * WATERFRONT.pitchZ, ...WATERFRONT.radii);
+        addLandmarkPrism(
+          group,
+          purple,
+          plate,
+          ORIGIN,
+          WATERFRONT.thickness,
+          WATERFRONT.plateY + WATERFRONT.rise * column,
+        );
       }
     }
   }
@@ -62,24 +75,24 @@ function buildHoneycombTower(
   height: number,
   radius: number,
 ): void {
-  const tall = height / TIERS.count;
+  const tierHeight = height / TIERS.count;
   const strips: Point[] = [];
   for (let tier = 0; tier < TIERS.count; tier++) {
     const ring = hexagon(x + TIERS.shift * tier, z - TIERS.shift * tier, radius, TIERS.depthShare * radius);
-    const foot = TIERS.foot + tier * tall;
-    addLandmarkPrism(group, glass, ring, ORIGIN, tall, foot);
-    for (const [from, to] of edgesOf(ring)) strips.push(...latticeOn(planLine(from, to), foot, tall));
+    const foot = TIERS.foot + tier * tierHeight;
+    addLandmarkPrism(group, glass, ring, ORIGIN, tierHeight, foot);
+    for (const [from, to] of edgesOf(ring)) strips.push(...honeycombCorners(planLine(from, to), foot, tierHeight));
   }
   addLandmarkShape(group, cyan, triangleGeometry(strips));
 }
 
-/** The corners of flat strips that draw a honeycomb just outside one side of a tier. */
-function latticeOn({ length, toWorld }: PlanLine, foot: number, tall: number): Point[] {
+/** Returns the corners of flat strips that draw a honeycomb pattern just outside one wall of a tier. */
+function honeycombCorners({ length, toWorld }: PlanLine, foot: number, tierHeight: number): Point[] {
   const { cell, out, halfStrip, halfWidthShare, halfHeightShare, endShare } = LATTICE;
-  const cellsIn = (metres: number) => Math.max(2, Math.round(metres / cell));
-  const [rows, pitch] = [cellsIn(tall), length / cellsIn(length)];
-  const rowHeight = tall / rows;
-  function onWall([along, y]: PlanPoint): Point {
+  const countCells = (metres: number) => Math.max(2, Math.round(metres / cell));
+  const [rows, pitch] = [countCells(tierHeight), length / countCells(length)];
+  const rowHeight = tierHeight / rows;
+  function wallPoint([along, y]: PlanPoint): Point {
     const [x, z] = toWorld(along, -out);
     return [x, y, z];
   }
@@ -91,8 +104,9 @@ function latticeOn({ length, toWorld }: PlanLine, foot: number, tall: number): P
         hexagon(along, y, halfWidthShare * pitch, halfHeightShare * rowHeight, Math.PI / 6),
       )) {
         const edge = planLine(from, to);
-        const at = (share: number, side: number) => onWall(edge.toWorld(share * edge.length, side * halfStrip));
-        corners.push(...quadCorners(at(0, -1), at(0, 1), at(1, 1), at(1, -1)));
+        const stripCorner = (share: number, side: number) =>
+          wallPoint(edge.toWorld(share * edge.length, side * halfStrip));
+        corners.push(...quadCorners(stripCorner(0, -1), stripCorner(0, 1), stripCorner(1, 1), stripCorner(1, -1)));
       }
     }
   }

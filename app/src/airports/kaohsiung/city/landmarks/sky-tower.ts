@@ -9,7 +9,10 @@ const STOREY_M = 4.1;
 const LEG_X_M = 26;
 const MAST = { foot: 356, tip: 378, radius: 0.7 };
 
-/** Two legs with a void between them carry the sky lobby and the central shaft; x runs along the site's long side. */
+/**
+ * Builds the tower: two legs with a void between them carry the sky lobby and the central shaft. x runs along the
+ * site's long side.
+ */
 export function build85SkyTower(group: Object3D, { points, center }: LandmarkPlan, palette: LandmarkPalette): void {
   const { stone, steel, glass, cyan } = palette;
   const box = (material: Material, size: Point, centre: Point) => addLandmarkBox(group, material, ...size, ...centre);

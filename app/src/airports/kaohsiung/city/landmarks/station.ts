@@ -12,9 +12,9 @@ import {
   relativeTo,
 } from './kit';
 
-// Metres, by eye.
+// Metres, estimated by eye.
 const CANOPY = { underside: 14, slab: 1.5, garden: 0.32, rimY: 15.95, rimRadius: 0.23 };
-const PILLAR_GRID = { firstX: 20, stepX: 38, firstZ: 18, stepZ: 37, fromFarEdge: 10 };
+const PILLAR_GRID = { firstX: 20, stepX: 38, firstZ: 18, stepZ: 37, farEdgeGap: 10 };
 const TRUNK = { top: 10, radius: 0.65, fork: 9 };
 const BRANCHES = {
   radius: 0.25,
@@ -26,7 +26,9 @@ const BRANCHES = {
 };
 const LAMP = { y: 13.65, radii: [5, 0.3, 2.5] } as const;
 
-/** The planted canopy with its light wells, on pillars that branch like calyxes, and the old station before it. */
+/**
+ * Builds the planted canopy with its light wells, the branching pillars that carry it, and the old station in front.
+ */
 export function buildKaohsiungStation(
   group: Object3D,
   { points, center, parts }: LandmarkPlan,
@@ -38,15 +40,15 @@ export function buildKaohsiungStation(
   for (const [[ax, az], [bx, bz]] of stationLightWells.flatMap((well) => edgesOf(relativeTo(center, well)))) {
     addLandmarkStrut(group, palette.steel, [ax, rimY, az], [bx, rimY, bz], rimRadius);
   }
-  for (const place of relativeTo(center, pillarPlaces(points))) addPillar(group, place, palette);
+  for (const position of relativeTo(center, listPillarPositions(points))) addPillar(group, position, palette);
   for (const part of parts) addOldStation(group, relativeTo(center, part.points), palette);
 }
 
-function pillarPlaces(canopy: Polyline): PlanPoint[] {
+function listPillarPositions(canopy: Polyline): PlanPoint[] {
   const { minX, maxX, minZ, maxZ } = extentsOf(canopy);
-  const { firstX, stepX, firstZ, stepZ, fromFarEdge } = PILLAR_GRID;
-  return range(minX + firstX, maxX - fromFarEdge, stepX)
-    .flatMap((x) => range(minZ + firstZ, maxZ - fromFarEdge, stepZ).map((z): PlanPoint => [x, z]))
+  const { firstX, stepX, firstZ, stepZ, farEdgeGap } = PILLAR_GRID;
+  return range(minX + firstX, maxX - farEdgeGap, stepX)
+    .flatMap((x) => range(minZ + firstZ, maxZ - farEdgeGap, stepZ).map((z): PlanPoint => [x, z]))
     .filter(([x, z]) => pointInPolygonSet([[canopy, ...stationLightWells]], x, z));
 }
 
@@ -58,7 +60,7 @@ function addPillar(group: Object3D, [x, z]: PlanPoint, { stone, warm }: Landmark
   addLandmarkShape(group, warm, new SphereGeometry(1, 10, 6).scale(...LAMP.radii).translate(x, LAMP.y, z));
 }
 
-/** Walls, wide eaves, a middle block and its pyramid roof. */
+/** Builds the walls, the wide eaves, and the central block with its pyramid roof. */
 function addOldStation(group: Object3D, outline: Polyline, { ochre, darkGreen, stone }: LandmarkPalette): void {
   const [x, z] = boundsCentre(outline);
   addLandmarkPrism(group, ochre, outline, [0, 0], 8);
