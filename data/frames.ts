@@ -8,7 +8,10 @@ export type AirportFrame = {
   bearing: number;
 };
 
-/** Every position that the app ships for an airport, in data or in code, is measured in this frame. */
+/**
+ * The coordinate frame of each airport's scene. All positions of the airport are in metres of this frame, in data as in
+ * code.
+ */
 export const FRAMES: Record<AirportCode, AirportFrame> = {
   RCTP: { coordinate_frame: 'legacy-equirectangular-v1', origin: { lat: 25.077, lon: 121.232 }, bearing: 53 },
   RCSS: { coordinate_frame: 'legacy-equirectangular-v1', origin: { lat: 25.06972222, lon: 121.5525 }, bearing: 90 },
@@ -20,7 +23,7 @@ export const FRAMES: Record<AirportCode, AirportFrame> = {
   },
 };
 
-/** Turns map positions [longitude, latitude] into scene metres [x, z] of an airport, unrounded. */
+/** Converts [longitude, latitude] into an airport's scene metres [x, z], unrounded. */
 export type Projector = (position: readonly number[]) => PlanPoint;
 
 export function projectorOf(icao: AirportCode): Projector {
@@ -29,9 +32,9 @@ export function projectorOf(icao: AirportCode): Projector {
 }
 
 const METRES_PER_DEGREE = 111_320;
-const CORRECTIONS = 4; // each leaves a hundredth of the error; enough for the millimetre at the horizon
+const CORRECTIONS = 4; // each reduces the error to a hundredth: enough for a millimetre at the horizon
 
-/** Turns scene metres of an airport back into [longitude, latitude]. */
+/** Returns the inverse of the projector, from scene metres to [longitude, latitude]. */
 export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => [number, number] {
   const { origin, bearing, coordinate_frame } = FRAMES[icao];
   const sin = Math.sin((bearing * Math.PI) / 180);

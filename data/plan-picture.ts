@@ -9,7 +9,8 @@ import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from './lib/sources';
 import { taipeiLandmarkSites } from './taipei/landmark-sites';
 
-// npx tsx data/plan-picture.ts RCTP out.png [minX maxX minZ maxZ] [pixels per metre]: an airport's data from above.
+// npx tsx data/plan-picture.ts RCTP out.png [minX maxX minZ maxZ] [pixels per metre]: draws an airport's data from
+// above.
 type View = { bounds: readonly [number, number, number, number]; scale: number };
 
 const KIND_COLOURS: Record<string, string> = {
@@ -20,7 +21,7 @@ const KIND_COLOURS: Record<string, string> = {
   hangar: '#b9a7cf',
 };
 
-const LABELLED_SCALE = 0.2; // pixels a metre: a whole city has no room for names
+const LABELLED_SCALE = 0.2; // minimum pixels per metre for names
 const UNNAMED = new Set(['building', 'plaza', 'landmark', 'metro_exit', 'road']);
 
 async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Buffer> {

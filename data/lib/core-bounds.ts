@@ -1,20 +1,20 @@
 import { midpoint, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 /**
- * The part of Taoyuan's scene that the airport's own data covers: ground, roads, land cover. The surroundings file
- * begins where it ends.
+ * The part of Taoyuan's scene whose ground, roads and land cover are in the airport's own data. The surroundings file
+ * covers everything outside it.
  */
 export const TAOYUAN_CORE: PlanBounds = [-4800, 4800, -3400, 3400];
 
-/** How far beyond it a place lies; inside less than 0. */
+/** Distance in metres from the core rectangle, measured along x or z. Negative inside it. */
 export function outsideCore([x, z]: PlanPoint): number {
   const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
   return Math.max(minX - x, x - maxX, minZ - z, z - maxZ);
 }
 
-/** Roads of both files meet there. */
+/** Whether a point lies on the border, where the roads of both files meet. */
 export const isOnCoreBorder = (point: PlanPoint): boolean => Math.abs(outsideCore(point)) < 0.01;
 
-/** The pieces of a line inside a rectangle and those outside it; neighbours share their point on the border. */
+/** Splits a line where it crosses the border of a rectangle. Adjacent pieces share the point on the border. */
 export function splitLine(line: Polyline, bounds: PlanBounds) {
   const pieces = { inside: [] as Polyline[], outside: [] as Polyline[] };
   let current: { inside: boolean; points: PlanPoint[] } | null = null;

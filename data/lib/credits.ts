@@ -8,7 +8,7 @@ const LICENCE_NAMES: Record<string, string> = {
   'Public domain': '公眾領域',
 };
 
-/** The sources of some records as the sources dialog lists them. */
+/** Returns the sources of the given records in the form that the sources dialog lists. */
 export function sourceLinks(...records: string[]): SourceLink[] {
   return sourcesOf(...records).map(({ credit, licence, url = '', date }) => ({
     title: `${credit}（${LICENCE_NAMES[licence] ?? licence}）`,
@@ -17,7 +17,7 @@ export function sourceLinks(...records: string[]): SourceLink[] {
   }));
 }
 
-/** The date of a record's first source, such as "2021 年 10 月". */
+/** Returns the date of a record's first source in Chinese, such as "2021 年 10 月". */
 export function stateOf(record: string): string {
   return inWords(sourcesOf(record)[0].date);
 }

@@ -3,7 +3,9 @@ import { roundPoint } from './plan';
 
 const PROBE_M = 1;
 
-/** What is left of a line outside the places that `isCovered` names, to the metre. */
+/**
+ * Returns the pieces of a line for which `isCovered` is false. Tests a point every metre, so the ends are exact to 1 m.
+ */
 export function piecesOutside(line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] {
   let piece = isCovered(line[0]) ? undefined : [line[0]];
   const pieces = piece ? [piece] : [];
@@ -20,7 +22,10 @@ export function piecesOutside(line: Polyline, isCovered: (point: PlanPoint) => b
   return pieces.filter((points) => points.length > 1);
 }
 
-/** A line in two that share the point so many metres along it; the second is empty when the line is no longer. */
+/**
+ * Cuts a line in two at the given distance from its start. Both parts share that point. The second is empty if the line
+ * is too short.
+ */
 export function cutLine(line: Polyline, metres: number): [PlanPoint[], PlanPoint[]] {
   let left = metres;
   for (let i = 1; i < line.length; i++) {

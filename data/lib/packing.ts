@@ -1,16 +1,19 @@
 import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readRecord } from './records';
 
-// How shapes and grids lie in a packed record. Like things stand together and numbers are differences from their
-// neighbours, since that is what compresses.
+// Encodes shapes and grids for packed records. Values of one kind are stored together, each as its difference from the
+// previous one, because that compresses best.
 
-/** A line, a single point, or the outline of an area without a closing repeat. */
+/** A line, a single point, or an area's ring, which does not repeat its first point. */
 export type Shape = { points: Polyline; holes?: readonly Polyline[] };
 
-/** `fields`: a column for each field beside the geometry, null where a shape lacks it. */
+/**
+ * `fields` has one column for each property besides the geometry, with null where a shape lacks it. `sizes` are the
+ * lengths of the four streams in bytes.
+ */
 type ShapesContent = { count: number; stepsPerUnit: number; fields: Record<string, unknown[]>; sizes: number[] };
 
-/** `stepsPerUnit`: 100 keeps metres to the centimetre. */
+/** Coordinates are rounded to 1 / `stepsPerUnit`: 100 keeps metres to the centimetre. */
 export function packShapes(shapes: readonly Shape[], stepsPerUnit: number): [ShapesContent, Buffer] {
   const fields: ShapesContent['fields'] = {};
   const [counts, starts, across, down]: number[][] = [[], [], [], []];
@@ -68,12 +71,12 @@ export function readShapes<Row extends Shape>(name: string): Row[] {
   return unpackShapes(content, body);
 }
 
-/** An area as polygons are written elsewhere: its outline, then its holes. */
+/** Returns an area as a polygon: its outline, followed by its holes. */
 export function ringsOf({ points, holes = [] }: Shape): Polyline[] {
   return [points, ...holes];
 }
 
-/** Each cell as its difference from the plane through the three before it. */
+/** Stores each cell as its difference from a prediction made from its three neighbours above and to the left. */
 export function packGrid(cells: Int16Array, columns: number): Buffer {
   return packIntegers(Array.from(cells, (value, index) => value - expectedCell(cells, index, columns)));
 }
@@ -91,7 +94,7 @@ function expectedCell(cells: Int16Array, index: number, columns: number): number
   return cells[index - 1] + cells[index - columns] - cells[index - columns - 1];
 }
 
-/** Seven bits to a byte, the sign in the lowest bit. */
+/** Encodes integers of either sign in 7 bits a byte (zigzag and varint), so that small ones take a single byte. */
 function packIntegers(values: readonly number[]): Buffer {
   const bytes: number[] = [];
   for (const value of values) {

@@ -9,7 +9,7 @@ import {
   withoutClosingPoint,
 } from '../../app/src/core/plan';
 
-/** Centimetres: the exactness of everything that is written. */
+/** Rounds to centimetres, the precision of all written data. */
 export function round2(value: number): number {
   return Math.round(value * 100) / 100 + 0; // + 0 turns -0 into 0
 }
@@ -18,16 +18,17 @@ export function roundPoint([x, z]: readonly number[]): PlanPoint {
   return [round2(x), round2(z)];
 }
 
-/** Drops the points of a line that lie nearer than `tolerance` to the line through the kept ones. */
+/** Removes points that lie closer than `tolerance` to the simplified line. */
 export function simplifyLine(line: Polyline, tolerance: number): Polyline {
   const points = line.map(([x, y]) => ({ x, y }));
   return simplify(points, tolerance, true).map(({ x, y }) => [x, y]);
 }
 
-/** As `simplifyLine` for a ring without closing repeat; null when less than a triangle is left. */
+/** Like `simplifyLine`, for a ring. Returns null if fewer than three points remain. */
 export function simplifyRing(ring: Polyline, tolerance: number): Polyline | null {
   if (ring.length < 3) return null;
-  // The corner farthest from the first holds the ring open while each half is thinned.
+  // Simplifies two halves, split at the corner farthest from the first: a single pass could collapse the ring to a
+  // line.
   let opposite = 1;
   for (let index = 2; index < ring.length; index++) {
     if (distance(ring[0], ring[index]) > distance(ring[0], ring[opposite])) opposite = index;
@@ -38,7 +39,7 @@ export function simplifyRing(ring: Polyline, tolerance: number): Polyline | null
   return thinned.length < 3 ? null : thinned;
 }
 
-/** The surface within half the width of a line: flat ends, rounded bends. */
+/** Returns the area within half the width of a line, with flat ends and rounded bends. */
 export function widenLine(line: Polyline, width: number): PolygonSet {
   const half = width / 2;
   const pieces: Polyline[][] = [];
@@ -70,8 +71,9 @@ function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
 }
 
 /**
- * The clipping library gives up on some nearly parallel edges. Many shapes are then united in halves, whose rounded
- * results no longer hold the trouble; two shapes are moved to a coarser grid.
+ * Returns the union of polygons. polygon-clipping throws on some nearly parallel edges. In that case two halves are
+ * united separately first, because their rounded results usually no longer have such edges. Two polygons that fail are
+ * snapped to a coarser grid.
  */
 export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
@@ -97,7 +99,7 @@ export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
 }
 
 type Shape = readonly Polyline[] | PolygonSet;
-/** As the library wants it; it changes nothing that it is given. */
+/** Input of polygon-clipping. Its types are mutable, but it does not modify them. */
 type Clipped = Polygon | MultiPolygon;
 type ClippingStep = (first: Clipped, ...others: Clipped[]) => MultiPolygon;
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
@@ -122,7 +124,7 @@ function snap<Shape>(shape: Shape, grid: number): Shape {
 
 const CRUMB_M2 = 0.5;
 
-/** Rounded to centimetres, without closing repeats, crumbs and pinholes. */
+/** Rounds to centimetres, and removes closing points as well as polygons and holes below the minimum area. */
 function fromClipping(result: MultiPolygon): PolygonSet {
   return result
     .map((polygon) =>

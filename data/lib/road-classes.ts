@@ -3,8 +3,7 @@ import type { CityRoad } from './city-map';
 type Carriageway = { lanes: number; width: number };
 type RoadClass = { both: Carriageway; oneWay?: Carriageway; ramp?: Carriageway };
 
-// Carriageways in metres by class, for one line that carries both directions, one direction, or a ramp: the map has
-// no widths.
+// Estimated width in metres and number of lanes for each class, because the map has neither. `ramp` is for slip roads.
 const CLASSES: Record<string, RoadClass> = {
   motorway: { both: { lanes: 3, width: 12 }, ramp: { lanes: 1, width: 6.5 } },
   trunk: { both: { lanes: 4, width: 15 }, oneWay: { lanes: 2, width: 9 }, ramp: { lanes: 1, width: 6 } },
@@ -20,7 +19,9 @@ const CLASSES: Record<string, RoadClass> = {
 };
 const SERVICE_WIDTHS: Record<string, number> = { alley: 3.5, driveway: 4, parking_aisle: 5.5 };
 
-/** The class names that the scenes read, with width and lanes; null for what is not a road that exists. */
+/**
+ * Returns the road class as the scenes know it, with width and lanes. Returns null for lines that are no usable road.
+ */
 export function classifyRoad(
   road: Pick<CityRoad, 'kind' | 'ramp' | 'oneway' | 'service'>,
 ): { kind: string; width: number; lanes: number } | null {

@@ -6,23 +6,24 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { REPOSITORY } from './sources';
 
 /**
- * One part of the generated data. `inputs` names every file or folder, from the repository's root, on which its
- * result depends; `SHARED_INPUTS` count for every step.
+ * Generates one part of the data. `inputs` lists every file and folder, from the repository's root, that affects the
+ * result. `SHARED_INPUTS` are added for every step.
  */
 export type DataStep = {
   name: string;
   inputs: readonly string[];
-  /** Names of the steps whose files it reads; they stand before it in the list. */
+  /** Names of the steps whose files this one reads. They must precede it in the list. */
   after?: readonly string[];
   run(output: StepOutput): void | Promise<void>;
 };
 
 export type StepOutput = {
-  /** A file served under /static/, for example `data/taoyuan-surroundings.json`. */
+  /** Writes a file that is served below /static/, for example `data/taoyuan-surroundings.json`. */
   staticFile(path: string, content: Content): void;
   /**
-   * A file of an airport's map package, or of the one that all airports share; `apiPath` is the request path that it
-   * answers, for example `/api/bus`. A package that needs a certain revision of the app names it with one of its files.
+   * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
+   * that the file answers, for example `/api/bus`. If a package needs a certain revision of the app, one of its files
+   * passes `engineRevision`.
    */
   packageFile(
     icao: PackageName,
@@ -31,12 +32,12 @@ export type StepOutput = {
     content: Content,
     more?: Pick<WrittenFile, 'engineRevision' | 'audio'>,
   ): void;
-  /** A file below build/host/, which only the desktop host and later steps read. */
+  /** Writes a file below build/host/, which only the desktop host and later steps read. */
   hostFile(path: string, content: Content): void;
-  /** A result worth reading in the terminal. */
+  /** Adds a result to the step's line in the terminal. */
   note(text: string): void;
 };
-/** Text and bytes are written as they stand, anything else as compact JSON in ASCII. */
+/** Strings and bytes are written unchanged, everything else as compact ASCII JSON. */
 export type Content = unknown;
 
 export type PackageName = AirportCode | 'VEHICLES';
@@ -47,7 +48,7 @@ type WrittenFile = {
   icao?: PackageName;
   apiPath?: string;
   engineRevision?: string;
-  /** Lists the file among the package's sounds; `resource` is the static path that it stands for. */
+  /** Lists the file among the package's sounds. `resource` is the static path that it replaces. */
   audio?: { id: string; resource?: string; mime: string };
 };
 type StepRecord = { inputs: string; files: WrittenFile[] };
@@ -56,7 +57,7 @@ const SHARED_INPUTS = ['data/lib', 'data/frames.ts', 'app/src/core/plan.ts'];
 export const HOST_FILES = 'build/host';
 const RECORDS = 'build/data-steps';
 
-// The contract that the pages expect of each package.
+// The format version that the pages expect of each package.
 const RENDERER_CONTRACTS: Record<PackageName, string> = {
   RCTP: 'airport-scene-v3',
   RCSS: 'airport-scene-v2',
@@ -65,21 +66,25 @@ const RENDERER_CONTRACTS: Record<PackageName, string> = {
   VEHICLES: 'airport-vehicles-v1',
 };
 
-/** What a step is made with: where, the digest of its inputs, and whom to tell what it notes. */
+/** `root` is the folder that contains build/, `inputs` the hash of the step's input files. */
 export type StepTask = { root: string; inputs: string; note(text: string): void };
 
 export type RunOptions = {
   root?: string;
   force?: boolean;
-  /** Names of the steps to look at; the others keep what they made last. */
+  /** Names of the steps to run. The others keep their current files. */
   only?: readonly string[];
   log?: (line: string) => void;
-  /** How many steps are made side by side, and by whom; otherwise one after the other in this process. */
+  /** Maximum number of steps that run in parallel. Defaults to 1. */
   atOnce?: number;
+  /** Runs one step. Defaults to `makeStep`, which runs it in this process. */
   make?: (step: DataStep, task: StepTask) => Promise<void>;
 };
 
-/** Runs the steps whose inputs changed. One that fails leaves all that it wrote before as it was, and stops no other. */
+/**
+ * Runs the steps whose inputs changed. If one fails, its previous files stay, and steps that don't depend on it still
+ * run.
+ */
 export async function runSteps(steps: readonly DataStep[], options: RunOptions = {}): Promise<void> {
   const { root = REPOSITORY, force = false, only = [], log = () => {}, atOnce = 1, make = makeStep } = options;
   const wanted = steps.filter(({ name }) => !only.length || only.includes(name));
@@ -98,7 +103,7 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
     root,
     steps.flatMap(({ name }) => readRecord(root, name) ?? []),
   );
-  // a step whose forerunner failed ends with the same error
+  // steps that depend on a failed one reject with the same error
   const errors = [...new Set(outcomes.flatMap((end) => (end.status === 'rejected' ? [end.reason as Error] : [])))];
   if (errors.length > 1) throw new AggregateError(errors, errors.map(({ message }) => message).join('\n'));
   if (errors.length) throw errors[0];
@@ -124,7 +129,7 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
   }
 }
 
-/** Lets so many pieces of work go on at once; the others wait in the order in which they came. */
+/** Limits how many async functions run at the same time. The others wait in the order of the calls. */
 function createTurns(max: number) {
   const waiting: (() => void)[] = [];
   let busy = 0;
@@ -141,7 +146,7 @@ function createTurns(max: number) {
   };
 }
 
-/** Runs a step and writes its files once all are there. */
+/** Runs a step. Writes its files only after it has finished, and deletes those that it no longer makes. */
 export async function makeStep(step: DataStep, { root, inputs, note }: StepTask): Promise<void> {
   const { output, contents, files } = collectOutput(note);
   await step.run(output);
@@ -171,7 +176,7 @@ function collectOutput(note: (text: string) => void) {
   return { output, contents, files };
 }
 
-/** Lists each package's files for the installer; the version follows from their content. */
+/** Writes each package's manifest, which lists its files for the installer. The version is a hash of the content. */
 function writeManifests(root: string, records: readonly StepRecord[]): void {
   const packaged = records.flatMap((record) => record.files).filter((file) => file.icao);
   for (const icao of new Set(packaged.map((file) => file.icao!))) {
@@ -199,14 +204,17 @@ function toText(content: unknown): string | Uint8Array {
   return typeof content === 'string' || content instanceof Uint8Array ? content : toAsciiJson(content);
 }
 
-/** A browser reads such a file in half the time: one Chinese name makes it keep the whole text in twice the room. */
+/**
+ * Escapes all non-ASCII characters. Browsers parse such JSON twice as fast, because a single Chinese character makes
+ * them store the whole text with two bytes a character.
+ */
 export const toAsciiJson = (content: unknown): string =>
   JSON.stringify(content).replace(
     /[\u0080-\uffff]/g,
     (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
-/** A reader never meets half a file: it is written beside its place and moved there when complete. */
+/** Writes to a temporary file and renames it, so that no process ever reads a partial file. */
 function writeWhole(path: string, content: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });
   const draft = `${path}.${process.pid}.part`;
@@ -214,14 +222,15 @@ function writeWhole(path: string, content: string | Buffer): void {
     writeFileSync(draft, content);
     renameSync(draft, path);
   } finally {
-    rmSync(draft, { force: true }); // on a full disk a part is left
+    rmSync(draft, { force: true }); // removes a partial file, for example when the disk is full
   }
 }
 
 async function digestInputs(inputs: readonly string[]): Promise<string> {
   const hash = createHash('sha256');
   for (const path of inputs.flatMap((input) => listFiles(join(REPOSITORY, input))).sort()) {
-    hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path)); // a slow disk holds up nothing else
+    // async, so that a slow disk does not block the process
+    hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path));
   }
   return hash.digest('hex');
 }
@@ -236,7 +245,7 @@ function readRecord(root: string, name: string): StepRecord | null {
   try {
     return JSON.parse(readFileSync(recordPath(root, name), 'utf8')) as StepRecord;
   } catch {
-    return null; // it is not there, or cut off: the step is made again
+    return null; // missing or incomplete: the step runs again
   }
 }
 
