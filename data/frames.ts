@@ -32,7 +32,7 @@ export function projectorOf(icao: AirportCode): Projector {
 }
 
 const METRES_PER_DEGREE = 111_320;
-const CORRECTIONS = 4; // each reduces the error to a hundredth: enough for a millimetre at the horizon
+const CORRECTION_ROUNDS = 4; // each reduces the error to a hundredth: enough for a millimetre at the horizon
 
 /** Returns the inverse of the projector, from scene metres to [longitude, latitude]. */
 export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => [number, number] {
@@ -40,17 +40,17 @@ export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => 
   const sin = Math.sin((bearing * Math.PI) / 180);
   const cos = Math.cos((bearing * Math.PI) / 180);
   const metresPerLongitude = METRES_PER_DEGREE * Math.cos((origin.lat * Math.PI) / 180);
-  const moved = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
+  const offsetPosition = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
     longitude + (x * sin + z * cos) / metresPerLongitude,
     latitude + (x * cos - z * sin) / METRES_PER_DEGREE,
   ];
   const project = projectorOf(icao);
-  const corrections = coordinate_frame === 'legacy-equirectangular-v1' ? 0 : CORRECTIONS;
+  const corrections = coordinate_frame === 'legacy-equirectangular-v1' ? 0 : CORRECTION_ROUNDS;
   return ([x, z]) => {
-    let position = moved([origin.lon, origin.lat], x, z);
+    let position = offsetPosition([origin.lon, origin.lat], x, z);
     for (let round = 0; round < corrections; round++) {
-      const reached = project(position);
-      position = moved(position, x - reached[0], z - reached[1]);
+      const projected = project(position);
+      position = offsetPosition(position, x - projected[0], z - projected[1]);
     }
     return position;
   };

@@ -1,14 +1,14 @@
 import { Worker } from 'node:worker_threads';
-import { makeStep } from './lib/steps';
+import { runStep } from './lib/steps';
 import type { StepReply, StepRequest } from './step-processes';
 import { steps } from './steps';
 
 // Child process of step-processes.ts: runs steps on request, one at a time, and exits when the parent disconnects.
-process.on('message', async ({ name, root, inputs }: StepRequest) => {
+process.on('message', async ({ name, root, inputHash }: StepRequest) => {
   const reply: StepReply = { notes: [] };
   try {
     const step = steps.find((one) => one.name === name)!;
-    await makeStep(step, { root, inputs, note: (text) => reply.notes.push(text) });
+    await runStep(step, { root, inputHash, note: (text) => reply.notes.push(text) });
   } catch (error) {
     reply.error = error;
   }
@@ -17,7 +17,7 @@ process.on('message', async ({ name, root, inputs }: StepRequest) => {
 
 // Ends this process when the parent is killed. Runs in a worker thread, because a step can block the main thread for
 // minutes.
-const endWithParent = `
+const watchParent = `
   const parent = ${process.argv[2]};
   setInterval(() => {
     try {
@@ -25,4 +25,4 @@ const endWithParent = `
     } catch {}
     process.kill(process.pid, 'SIGKILL');
   }, 500);`;
-new Worker(endWithParent, { eval: true, execArgv: [] }).unref();
+new Worker(watchParent, { eval: true, execArgv: [] }).unref();

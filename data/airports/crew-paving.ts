@@ -1,7 +1,7 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
-import { common, grow, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { simplifyRing } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
@@ -46,26 +46,26 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
     );
   const inUse = parked.filter(({ gate }) => gate.status !== 'planned');
   const around = (metres: number) =>
-    merge(
+    unionPolygons(
       inUse.map((gate) => [groundAround(gate, metres)]),
       yards,
     );
   const lines = leadIns.filter(({ status }) => status !== 'planned');
-  const ways = smoothed(ribbons(lines.map(({ points }) => ({ points, width: LANE.leadInM }))));
-  const reach = merge(lines.map(({ points }) => [squareAround(points.at(-1)!, LANE.reachM)]));
-  const shouldered = ribbons(taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })));
-  const lanes = common(shouldered, reach);
-  const region = merge(around(FROM_STANDS_M), reach);
-  const worked = common(merge(aprons, around(0), ways, lanes, outlines(FRONTS)), region);
-  const closed = grow(smoothed(grow(smoothed(worked), CLOSED_M)), OVERLAP_M - CLOSED_M);
+  const ways = smoothed(bufferLines(lines.map(({ points }) => ({ points, width: LANE.leadInM }))));
+  const reach = unionPolygons(lines.map(({ points }) => [squareAround(points.at(-1)!, LANE.reachM)]));
+  const shouldered = bufferLines(taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })));
+  const lanes = intersectPolygons(shouldered, reach);
+  const region = unionPolygons(around(FROM_STANDS_M), reach);
+  const worked = intersectPolygons(unionPolygons(aprons, around(0), ways, lanes, outlines(FRONTS)), region);
+  const closed = offsetPolygons(smoothed(offsetPolygons(smoothed(worked), CLOSED_M)), OVERLAP_M - CLOSED_M);
   const runways = features.flatMap(({ kind, points, width }) =>
     kind === 'runway' ? [{ points: points!, width: width! + 2 * FROM_RUNWAY_M }] : [],
   );
-  const wanted = without(closed, outlines(BUILDINGS), ribbons(runways));
+  const wanted = subtractPolygons(closed, outlines(BUILDINGS), bufferLines(runways));
   // What lies behind a terminal is not the apron's.
   const airside = wanted.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
-  const added = without(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > CRUMB_M2);
-  return smoothed(grow(added, OVERLAP_M));
+  const added = subtractPolygons(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > CRUMB_M2);
+  return smoothed(offsetPolygons(added, OVERLAP_M));
 }
 
 /** Every corner that is left out spares the next offset a fan of new ones. */

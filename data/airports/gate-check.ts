@@ -14,7 +14,7 @@ import {
   resample,
 } from '../../app/src/core/plan';
 import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { widenLine } from '../lib/plan';
+import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
 import { FILLED_GAP } from './pavements';
 import { crossing } from './taxi-network';
@@ -148,7 +148,7 @@ function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   const tubes = data.bridges
     .filter(isEnclosed)
     .flatMap(({ id, points, width, height, base_height: base }) =>
-      widenLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
+      bufferLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
     );
   return [...lounges, ...tubes];
 }

@@ -8,9 +8,9 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
-import { splitLine } from '../lib/core-bounds';
-import { piecesOutside } from '../lib/lines';
-import { grow } from '../lib/offset';
+import { splitLineAtBounds } from '../lib/core-bounds';
+import { uncoveredPieces } from '../lib/lines';
+import { offsetPolygons } from '../lib/offset';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
@@ -22,7 +22,7 @@ const MIN_DRIVE_M = 12; // less is left over behind a building
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
   return readNearRoads(icao).flatMap((mapped) => {
     const road = classifyRoad(mapped)!;
-    return splitLine(mapped.points, bounds).inside.map((piece, index) => ({
+    return splitLineAtBounds(mapped.points, bounds).inside.map((piece, index) => ({
       id: index ? `${mapped.id}:${index}` : mapped.id,
       points: piece,
       highway: road.kind,
@@ -39,13 +39,13 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
 
 /** The map leads some drives through buildings, as if on their ground floor; they end before the walls. */
 export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
-  const walled = grow(buildings, FROM_WALL_M);
+  const walled = offsetPolygons(buildings, FROM_WALL_M);
   const index = indexRings(walled.map(([outline]) => outline));
   const isWalled = ([x, z]: PlanPoint) =>
     index.search(x, z, x, z).some((found) => pointInPolygonSet([walled[found]], x, z));
   return roads.flatMap((road) => {
     if (road.highway !== 'service' || road.elevations) return [road];
-    const pieces = piecesOutside(road.points, isWalled);
+    const pieces = uncoveredPieces(road.points, isWalled);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
       .filter((points) => polylineLength(points) > MIN_DRIVE_M)

@@ -1,7 +1,7 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
-import { common, grow, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
 
@@ -35,24 +35,24 @@ const OVERLAP_M = 0.3; // so that no line of grass shines through between a gap 
  * given apart, as those have a darker surface.
  */
 export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
-  const taxi = ribbons(lines);
-  const apron = merge(
+  const taxi = bufferLines(lines);
+  const apron = unionPolygons(
     aprons,
     parked.map((gate) => [groundBelow(gate)]),
   );
-  const ways = ribbons(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
-  const paved = merge(apron, ways, taxi, hangars);
-  const closed = grow(grow(paved, NARROWEST_TURF_M / 2), -NARROWEST_TURF_M / 2);
+  const ways = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
+  const paved = unionPolygons(apron, ways, taxi, hangars);
+  const closed = offsetPolygons(offsetPolygons(paved, NARROWEST_TURF_M / 2), -NARROWEST_TURF_M / 2);
   const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
-    common(grow(shape, OVERLAP_M * 2), surface).length > 0;
+    intersectPolygons(offsetPolygons(shape, OVERLAP_M * 2), surface).length > 0;
 
   const amongTaxiways = islandsOf(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
   const besideApron = islandsOf(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
-  const standing = merge(apron, ways);
-  const gaps = without(merge(closed, ...besideApron), aprons, hangars, taxi, ...amongTaxiways);
+  const standing = unionPolygons(apron, ways);
+  const gaps = subtractPolygons(unionPolygons(closed, ...besideApron), aprons, hangars, taxi, ...amongTaxiways);
   return {
     aprons: tidy(gaps).filter((gap) => isBeside(standing)([gap])),
-    taxiways: tidy(merge(...amongTaxiways)),
+    taxiways: tidy(unionPolygons(...amongTaxiways)),
   };
 }
 
@@ -62,7 +62,7 @@ function islandsOf(surface: PolygonSet, largestM2: number): PolygonSet[] {
 }
 
 function tidy(gaps: PolygonSet): PolygonSet {
-  return grow(grow(gaps, -HAIR_M), HAIR_M + OVERLAP_M).filter((gap) => areaOf([gap]) > CRUMB_M2);
+  return offsetPolygons(offsetPolygons(gaps, -HAIR_M), HAIR_M + OVERLAP_M).filter((gap) => areaOf([gap]) > CRUMB_M2);
 }
 
 const areaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
@@ -100,6 +100,6 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
       ],
     ];
     // cut in two through the hole
-    return [half(-far, x), half(x, far)].flatMap((side) => withoutHoles(common([polygon], side)));
+    return [half(-far, x), half(x, far)].flatMap((side) => withoutHoles(intersectPolygons([polygon], side)));
   });
 }

@@ -8,7 +8,7 @@ import {
   withoutClosingPoint,
 } from '../../app/src/core/plan';
 import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
-import { merge, without } from '../lib/offset';
+import { subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
@@ -22,7 +22,7 @@ export function readRivers(icao: AirportCode): PolygonSet {
   const areas = readNearWaterAreas(icao).filter(
     ({ kind, points }) => kind === 'river' || courses.some((place) => pointInPolygon(points, ...place)),
   );
-  return merge(areas.map(ringsOf))
+  return unionPolygons(areas.map(ringsOf))
     .map((rings) => rings.map(thin).filter((ring) => ring !== null))
     .filter(([outline]) => outline && Math.abs(signedArea(outline)) > MIN_AREA_M2);
 }
@@ -31,5 +31,5 @@ const thin = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TO
 
 /** The dry ground inside a rectangle. */
 export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {
-  return without(rectangle(bounds), water);
+  return subtractPolygons(rectangle(bounds), water);
 }

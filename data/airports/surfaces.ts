@@ -1,7 +1,7 @@
 import Flatbush from 'flatbush';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { common, merge } from '../lib/offset';
+import { intersectPolygons, unionPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 
 /** A strip to be paved: a straight piece of a line with its width. */
@@ -76,7 +76,7 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
           ],
         ],
       ];
-      surface.push(...common(merge(found.map((ring) => [rings[ring]])), tile));
+      surface.push(...intersectPolygons(unionPolygons(found.map((ring) => [rings[ring]])), tile));
     }
   }
   return surface;

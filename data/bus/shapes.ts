@@ -9,7 +9,7 @@ import {
 } from '../../app/src/core/plan';
 import { moveAsRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
-import { oncePer } from '../lib/once';
+import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
 import { createStreetSearch, type StreetSearch, type WayEnd } from '../streets/street-search';
@@ -42,7 +42,7 @@ type Waypoint = { place: PlanPoint; sequence?: number; atAirport?: true };
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
   // Many lines drive the same way.
-  const driveAlong = oncePer((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
+  const driveAlong = memoize((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
     const mapped = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));

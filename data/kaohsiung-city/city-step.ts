@@ -3,7 +3,7 @@ import { facts } from '../../app/src/airports/kaohsiung/facts';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { PROMOTED_WAYS } from '../airports/kaohsiung/roads';
-import { cityRecord } from '../lib/city-map';
+import { cityRecordPath } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
@@ -17,7 +17,7 @@ import { planCityElevation, planCityGround, planHorizon, TERRAIN_RECORDS } from 
 import { planCityRoads, planRoadPatch } from './roads';
 import { furtherTowerOutlines } from './towers';
 
-const CREDITED = [cityRecord(ICAO, 'buildings.pack'), cityRecord(ICAO, 'doors.pack'), 'island/land.pack'];
+const CREDITED = [cityRecordPath(ICAO, 'buildings.pack'), cityRecordPath(ICAO, 'doors.pack'), 'island/land.pack'];
 
 /** The city round Kaohsiung's airport, its hills and its horizon. */
 export const kaohsiungCityStep: DataStep = {

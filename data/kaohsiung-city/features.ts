@@ -9,8 +9,8 @@ import {
 } from '../../app/src/core/plan';
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
-import { cityRecord, readCityBuildings, readCityLand, readCityTracks } from '../lib/city-map';
-import { common, ribbons, without } from '../lib/offset';
+import { cityRecordPath, readCityBuildings, readCityLand, readCityTracks } from '../lib/city-map';
+import { bufferLines, intersectPolygons, subtractPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
@@ -55,7 +55,7 @@ export const planCityFeatures = once((): ContextFeature[] => {
   );
   const inBowl = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
   const pitch = inBowl.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
-  if (!pitch) throw new Error(`data/records/${cityRecord(ICAO, 'land.pack')} has lost the stadium's pitch`);
+  if (!pitch) throw new Error(`data/records/${cityRecordPath(ICAO, 'land.pack')} has lost the stadium's pitch`);
 
   const places = PLACES.map(([mapId, kind, height, id, name]): ContextFeature => {
     const { points } = outlineOf(mapId);
@@ -88,10 +88,10 @@ function besideStreets(field: Polyline): Polyline {
   const near = readKaohsiungRoads().filter(
     ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
   );
-  const streets = ribbons(
+  const streets = bufferLines(
     near.map(({ points, width }) => ({ points, width: Math.max(width, STADIUM.narrowestRoadM) + STADIUM.vergeM })),
   );
-  const left = without([[field]], streets).map(([outline]) => outline);
+  const left = subtractPolygons([[field]], streets).map(([outline]) => outline);
   return left.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
 }
 
@@ -105,7 +105,7 @@ function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'p
   const width = (Math.max(...across) - first) / count;
   const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((at) => {
     const band = lotCorners({ center: [x + axis[0] * at, z + axis[1] * at], along: axis, width, depth: reachM });
-    return common([[points]], [[band]]).map(([outline]) => outline);
+    return intersectPolygons([[points]], [[band]]).map(([outline]) => outline);
   });
   const portals = points.flatMap((from, side) => {
     const next = (side + 1) % points.length;

@@ -8,10 +8,10 @@ import { readGrounds } from '../airports/grounds';
 import { readAirportWater, readStreams } from '../airports/kaohsiung/water';
 import { readCityLand, readCityWaterAreas } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
-import { common, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyLine, simplifyRing } from '../lib/plan';
-import { createGroundHeights } from '../lib/terrain';
+import { createHeightLookup } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
 import { readCoast, rectangle } from '../surroundings/land-and-water';
 import { CITY_BOUNDS, coarse, fromAirport, ICAO, isInCity } from './extent';
@@ -34,32 +34,34 @@ export function planCityGround(): CityGround {
   const land = readCoast(CITY_BOUNDS, EXACT_M.coast, ICAO);
   const streams = readStreams().map(({ points, width }) => ({ points: simplifyLine(points, EXACT_M.areas), width }));
   const lakes = visibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
-  const inland = thin(common(merge(lakes, ribbons(streams)), frame), 1);
-  const water = merge(without(frame, land), inland);
+  const inland = thin(intersectPolygons(unionPolygons(lakes, bufferLines(streams)), frame), 1);
+  const water = unionPolygons(subtractPolygons(frame, land), inland);
   const green = visibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
   const yards = readCityLand(ICAO).filter(({ use, points }) => YARD_USES.has(use) && isInCity(points));
   return {
     landSurface: shorten(land),
-    waterSurface: shorten(without(water, readAirportWater())), // the airport draws its own
-    greenSurface: shorten(without(common(merge(green), land), water, [[readGrounds(ICAO)]])),
-    yardSurface: shorten(thin(merge(yards.map(ringsOf)), EXACT_M.yards)),
+    waterSurface: shorten(subtractPolygons(water, readAirportWater())), // the airport draws its own
+    greenSurface: shorten(
+      subtractPolygons(intersectPolygons(unionPolygons(green), land), water, [[readGrounds(ICAO)]]),
+    ),
+    yardSurface: shorten(thin(unionPolygons(yards.map(ringsOf)), EXACT_M.yards)),
   };
 }
 
 export function planCityElevation(): KaohsiungCityElevation {
-  const heightAt = createGroundHeights(ICAO);
+  const heightAt = createHeightLookup(ICAO);
   const [{ title, url, date }] = sourceLinks(TERRAIN_RECORDS[0]);
   const description = { airport_elevation: Math.round(heightAt([0, 0])), source: url };
   return { ...sampleGrid(CITY_BOUNDS, STEP_M.city, heightAt, description), credit: title, sampled_at: date! };
 }
 
 export function planHorizon({ airport_elevation, source }: KaohsiungCityElevation): KaohsiungHorizonData {
-  const heightAt = createGroundHeights(ICAO, ['rckh-300m']);
+  const heightAt = createHeightLookup(ICAO, ['rckh-300m']);
   const land = readCoast(HORIZON, EXACT_M.horizon, ICAO);
   const city = rectangle(CITY_BOUNDS);
   return {
-    landSurface: shorten(without(land, city)),
-    waterSurface: shorten(without(rectangle(HORIZON), land, city)),
+    landSurface: shorten(subtractPolygons(land, city)),
+    waterSurface: shorten(subtractPolygons(rectangle(HORIZON), land, city)),
     elevation: sampleGrid(HORIZON, STEP_M.horizon, (point) => Math.round(heightAt(point)), {
       airport_elevation,
       source,

@@ -8,7 +8,7 @@ import {
   readAirportRoads,
   readKaohsiungRoads,
 } from '../airports/kaohsiung/roads';
-import { splitLine } from '../lib/core-bounds';
+import { splitLineAtBounds } from '../lib/core-bounds';
 import { once } from '../lib/once';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 import { CITY_BOUNDS, coarse, fromAirport, isInCity } from './extent';
@@ -45,7 +45,7 @@ export function planCityRoads(): RoadSegment[] {
   const { roads, lesserBridges } = chooseCityRoads();
   const isJunction = createJunctionTest([...roads, ...lesserBridges]);
   return roads.flatMap((road) =>
-    splitLine(road.points, CITY_BOUNDS).inside.map((piece, index) =>
+    splitLineAtBounds(road.points, CITY_BOUNDS).inside.map((piece, index) =>
       toSegment({ ...road, points: thinBetween(piece, isJunction) }, index),
     ),
   );

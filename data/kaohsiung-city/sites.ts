@@ -1,8 +1,8 @@
-import { cityRecord, type Landmark, readLandmarks } from '../lib/city-map';
+import { cityRecordPath, type Landmark, readLandmarks } from '../lib/city-map';
 import { once } from '../lib/once';
 import { ICAO } from './extent';
 
-export const LANDMARKS_RECORD = cityRecord(ICAO, 'landmarks.json');
+export const LANDMARKS_RECORD = cityRecordPath(ICAO, 'landmarks.json');
 export const readSites = once(() => readLandmarks(ICAO));
 
 /** The picked outline of a mapped way or relation. */

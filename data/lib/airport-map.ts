@@ -14,21 +14,21 @@ export type AirfieldShape = Shape & { id: string; kind: string; ref?: string };
 export type NearBuilding = Shape & { id: string; name?: string; height?: number };
 
 /** Path of a map record below data/records, as `sourcesOf` takes it. */
-export function mapRecord(icao: AirportCode, file: string): string {
+export function mapRecordPath(icao: AirportCode, file: string): string {
   return `map/${icao.toLowerCase()}/${file}`;
 }
 
 export function readAirfield(icao: AirportCode): { areas: AirfieldShape[]; lines: AirfieldShape[] } {
-  return readRecord<ReturnType<typeof readAirfield>>(mapRecord(icao, 'airfield.json')).content;
+  return readRecord<ReturnType<typeof readAirfield>>(mapRecordPath(icao, 'airfield.json')).content;
 }
 
-const packed =
+const layerReader =
   <Row extends Shape>(layer: string) =>
   (icao: AirportCode) =>
-    readShapes<Row>(mapRecord(icao, `${layer}.pack`));
+    readShapes<Row>(mapRecordPath(icao, `${layer}.pack`));
 
-export const readNearBuildings = packed<NearBuilding>('buildings');
-export const readNearRoads = packed<CityRoad & { id: string }>('roads');
-export const readNearWaterAreas = packed<CityWater>('water-areas');
-export const readNearWaterLines = packed<CityWater>('water-lines');
-export const readNearLand = packed<CityLand>('land');
+export const readNearBuildings = layerReader<NearBuilding>('buildings');
+export const readNearRoads = layerReader<CityRoad & { id: string }>('roads');
+export const readNearWaterAreas = layerReader<CityWater>('water-areas');
+export const readNearWaterLines = layerReader<CityWater>('water-lines');
+export const readNearLand = layerReader<CityLand>('land');

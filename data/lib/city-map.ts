@@ -76,36 +76,40 @@ export type GolfArea = Shape & Mapped & { kind: 'course' | 'fairway' | 'green' |
 export type SurveyedBuilding = Shape & { height: number };
 
 /** Path of a city record below data/records, as `sourcesOf` takes it. */
-export function cityRecord(icao: AirportCode, layer: string): string {
+export function cityRecordPath(icao: AirportCode, layer: string): string {
   return `city/${icao.toLowerCase()}/${layer}`;
 }
 
-const packed =
+const layerReader =
   <Row extends Shape>(layer: string) =>
   (icao: AirportCode) =>
-    readShapes<Row>(cityRecord(icao, `${layer}.pack`));
-const plain = <Row>(icao: AirportCode, layer: string) => readRecord<Row[]>(cityRecord(icao, `${layer}.json`)).content;
+    readShapes<Row>(cityRecordPath(icao, `${layer}.pack`));
+const readJsonLayer = <Row>(icao: AirportCode, layer: string) =>
+  readRecord<Row[]>(cityRecordPath(icao, `${layer}.json`)).content;
 
 /** Contains no underground buildings. */
-export const readCityBuildings = packed<CityBuilding>('buildings');
-export const readCityRoads = packed<CityRoad>('roads');
-export const readCityPaths = packed<CityRoad>('paths');
-export const readCityTracks = packed<CityTrack>('tracks');
-export const readCityWaterAreas = packed<CityWater>('water-areas');
-export const readCityWaterLines = packed<CityWater>('water-lines');
+export const readCityBuildings = layerReader<CityBuilding>('buildings');
+export const readCityRoads = layerReader<CityRoad>('roads');
+export const readCityPaths = layerReader<CityRoad>('paths');
+export const readCityTracks = layerReader<CityTrack>('tracks');
+export const readCityWaterAreas = layerReader<CityWater>('water-areas');
+export const readCityWaterLines = layerReader<CityWater>('water-lines');
 /** Sorted from the largest to the smallest area: the order in which to draw them. */
-export const readCityLand = packed<CityLand>('land');
+export const readCityLand = layerReader<CityLand>('land');
 
 export function readDoors(icao: AirportCode): Door[] {
-  return packed<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({ point: points[0], floors }));
+  return layerReader<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({
+    point: points[0],
+    floors,
+  }));
 }
 
-export const readLandmarks = (icao: 'RCSS' | 'RCKH') => plain<Landmark>(icao, 'landmarks');
+export const readLandmarks = (icao: 'RCSS' | 'RCKH') => readJsonLayer<Landmark>(icao, 'landmarks');
 /** Buildings with at least 24 floors or 85 m, the tallest first. */
-export const readKaohsiungTowers = () => plain<Tower>('RCKH', 'towers');
-export const readTaipeiRiverBridges = () => plain<RiverBridge>('RCSS', 'river-bridges');
-export const readTaichungGolfCourse = () => plain<GolfArea>('RCMQ', 'golf');
+export const readKaohsiungTowers = () => readJsonLayer<Tower>('RCKH', 'towers');
+export const readTaipeiRiverBridges = () => readJsonLayer<RiverBridge>('RCSS', 'river-bridges');
+export const readTaichungGolfCourse = () => readJsonLayer<GolfArea>('RCMQ', 'golf');
 /**
  * The city's own survey of about 2015, which covers the north of the centre. Adjacent houses often form one outline.
  */
-export const readTaipeiSurveyedBuildings = () => packed<SurveyedBuilding>('surveyed-buildings')('RCSS');
+export const readTaipeiSurveyedBuildings = () => layerReader<SurveyedBuilding>('surveyed-buildings')('RCSS');

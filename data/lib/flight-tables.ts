@@ -48,17 +48,17 @@ export type RecordedFlight = {
 export type RunwayEndPlace = { name: string; latitude: number; longitude: number };
 export type LongestRunway = { airport: string; elevationM: number; ends: [RunwayEndPlace, RunwayEndPlace] };
 
-const table =
+const tableReader =
   <Row>(name: string, folder = 'flights') =>
   () =>
     readRecord<Row[]>(`${folder}/${name}.json`).content;
 
-export const readDestinations = table<Destination>('destinations');
-export const readAirlines = table<Airline>('airlines');
-export const readKnownAircraft = table<KnownAircraft>('aircraft');
-export const readDomesticFlights = table<DomesticFlight>('domestic');
-export const readInternationalWeek = table<WeeklyFlight>('international-week');
-export const readLongestRunways = table<LongestRunway>('runways');
+export const readDestinations = tableReader<Destination>('destinations');
+export const readAirlines = tableReader<Airline>('airlines');
+export const readKnownAircraft = tableReader<KnownAircraft>('aircraft');
+export const readDomesticFlights = tableReader<DomesticFlight>('domestic');
+export const readInternationalWeek = tableReader<WeeklyFlight>('international-week');
+export const readLongestRunways = tableReader<LongestRunway>('runways');
 
 /**
  * Returns the rows of all four boards on a day. Taoyuan's board was only recorded on the Tuesday and serves for both
@@ -66,5 +66,5 @@ export const readLongestRunways = table<LongestRunway>('runways');
  */
 export const readBoards = (day: 'monday' | 'tuesday'): RecordedFlight[] =>
   ['tuesday-rctp', `${day}-rcss`, `${day}-rckh`, `${day}-rcmq`].flatMap((name) =>
-    table<RecordedFlight>(name, 'boards')(),
+    tableReader<RecordedFlight>(name, 'boards')(),
   );

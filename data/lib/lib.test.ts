@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { splitLine } from './core-bounds';
+import { splitLineAtBounds } from './core-bounds';
 import { type DataStep, runSteps } from './steps';
 
 const folder = mkdtempSync(join(tmpdir(), 'map-data-'));
@@ -49,13 +49,13 @@ test('steps go on side by side, each after those that it reads, and one that fai
     },
   });
   const steps = [step('rails'), step('roads'), step('buses', ['roads']), step('trains', ['rails'])];
-  await expect(runSteps(steps, { root: folder, atOnce: 2 })).rejects.toThrow('roads: a road is broken');
+  await expect(runSteps(steps, { root: folder, maxParallel: 2 })).rejects.toThrow('roads: a road is broken');
   const others = story.filter((line) => line !== 'roads begins'); // either of the first two may be ready sooner
   expect(others).toEqual(['rails begins', 'rails ends', 'trains begins', 'trains ends']);
 });
 
 test('a line that leaves a rectangle and returns shares its border points with both sides', () => {
-  const { inside, outside } = splitLine(
+  const { inside, outside } = splitLineAtBounds(
     [
       [0, 0],
       [20, 0],

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { REPOSITORY } from './sources';
 
 /** Reads a file that a step has written, by its path from the repository's root. */
-export function readMade(path: string): Buffer {
+export function readGeneratedFile(path: string): Buffer {
   try {
     return readFileSync(join(REPOSITORY, path));
   } catch (cause) {

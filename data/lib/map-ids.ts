@@ -5,9 +5,9 @@
 export function mapId(positions: readonly (readonly number[])[]): string {
   const longitudes = positions.map((position) => position[0]);
   const latitudes = positions.map((position) => position[1]);
-  return `m${middle(longitudes)}-${middle(latitudes)}`;
+  return `m${centreOf(longitudes)}-${centreOf(latitudes)}`;
 }
 
-function middle(values: readonly number[]): number {
+function centreOf(values: readonly number[]): number {
   return Math.round(((Math.min(...values) + Math.max(...values)) / 2) * 1e5);
 }

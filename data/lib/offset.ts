@@ -16,7 +16,7 @@ const ARC_TOLERANCE = 8; // maximum distance in centimetres between a rounded co
 const MITRE_LIMIT = 2; // a required argument, which has no effect on round corners
 
 /** Offsets polygons by `metres` with rounded corners: outwards, or inwards if negative. */
-export function grow(polygons: PolygonSet, metres: number): PolygonSet {
+export function offsetPolygons(polygons: PolygonSet, metres: number): PolygonSet {
   const rings = toPaths(polygons);
   const grown = Clipper.inflatePaths(
     rings,
@@ -26,11 +26,11 @@ export function grow(polygons: PolygonSet, metres: number): PolygonSet {
     MITRE_LIMIT,
     ARC_TOLERANCE,
   );
-  return combine(ClipType.Union, grown, []);
+  return clipPolygons(ClipType.Union, grown, []);
 }
 
 /** Returns the union of strips along lines, with flat ends and rounded bends. */
-export function ribbons(lines: readonly { points: Polyline; width: number }[]): PolygonSet {
+export function bufferLines(lines: readonly { points: Polyline; width: number }[]): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     Clipper.inflatePaths(
       [toPath(points)],
@@ -41,24 +41,24 @@ export function ribbons(lines: readonly { points: Polyline; width: number }[]): 
       ARC_TOLERANCE,
     ),
   );
-  return combine(ClipType.Union, strips, []);
+  return clipPolygons(ClipType.Union, strips, []);
 }
 
 /** Returns the union of polygons that may overlap. */
-export function merge(...sets: PolygonSet[]): PolygonSet {
-  return combine(ClipType.Union, sets.flatMap(toPaths), []);
+export function unionPolygons(...sets: PolygonSet[]): PolygonSet {
+  return clipPolygons(ClipType.Union, sets.flatMap(toPaths), []);
 }
 
 /** Returns the difference: `from` without the area of all others. */
-export function without(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
-  return combine(ClipType.Difference, toPaths(from), others.flatMap(toPaths));
+export function subtractPolygons(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
+  return clipPolygons(ClipType.Difference, toPaths(from), others.flatMap(toPaths));
 }
 
-export function common(left: PolygonSet, right: PolygonSet): PolygonSet {
-  return combine(ClipType.Intersection, toPaths(left), toPaths(right));
+export function intersectPolygons(left: PolygonSet, right: PolygonSet): PolygonSet {
+  return clipPolygons(ClipType.Intersection, toPaths(left), toPaths(right));
 }
 
-function combine(type: ClipType, subject: Paths64, clip: Paths64): PolygonSet {
+function clipPolygons(type: ClipType, subject: Paths64, clip: Paths64): PolygonSet {
   const tree = new PolyTree64();
   Clipper.booleanOpWithPolyTree(type, subject, clip, tree, FillRule.NonZero);
   const polygons: Polyline[][] = [];

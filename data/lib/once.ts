@@ -3,15 +3,15 @@
  * exception.
  */
 export function once<Value>(make: () => Value): () => Value {
-  const made = oncePer<null, Value>(make);
-  return () => made(null);
+  const cached = memoize<null, Value>(make);
+  return () => cached(null);
 }
 
 /** Like `once`, with one stored value for each key. */
-export function oncePer<Key, Value>(make: (key: Key) => Value): (key: Key) => Value {
-  const known = new Map<Key, Value>();
+export function memoize<Key, Value>(make: (key: Key) => Value): (key: Key) => Value {
+  const cache = new Map<Key, Value>();
   return (key) => {
-    if (!known.has(key)) known.set(key, make(key));
-    return known.get(key) as Value;
+    if (!cache.has(key)) cache.set(key, make(key));
+    return cache.get(key) as Value;
   };
 }

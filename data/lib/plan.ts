@@ -33,14 +33,14 @@ export function simplifyRing(ring: Polyline, tolerance: number): Polyline | null
   for (let index = 2; index < ring.length; index++) {
     if (distance(ring[0], ring[index]) > distance(ring[0], ring[opposite])) opposite = index;
   }
-  const there = simplifyLine(ring.slice(0, opposite + 1), tolerance);
-  const back = simplifyLine([...ring.slice(opposite), ring[0]], tolerance);
-  const thinned = [...there, ...back.slice(1, -1)];
-  return thinned.length < 3 ? null : thinned;
+  const firstHalf = simplifyLine(ring.slice(0, opposite + 1), tolerance);
+  const secondHalf = simplifyLine([...ring.slice(opposite), ring[0]], tolerance);
+  const simplified = [...firstHalf, ...secondHalf.slice(1, -1)];
+  return simplified.length < 3 ? null : simplified;
 }
 
 /** Returns the area within half the width of a line, with flat ends and rounded bends. */
-export function widenLine(line: Polyline, width: number): PolygonSet {
+export function bufferLine(line: Polyline, width: number): PolygonSet {
   const half = width / 2;
   const pieces: Polyline[][] = [];
   for (let index = 1; index < line.length; index++) {
@@ -79,8 +79,8 @@ export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
   if (polygons.length === 1) return clip(polygonClipping.union, polygons);
   try {
-    const [first, ...others] = polygons as readonly Clipped[];
-    return fromClipping(polygonClipping.union(first, ...others));
+    const [first, ...others] = polygons as readonly ClippingInput[];
+    return cleanPolygons(polygonClipping.union(first, ...others));
   } catch {
     if (polygons.length === 2) return clip(polygonClipping.union, polygons);
     const half = polygons.length >> 1;
@@ -100,16 +100,18 @@ export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
 
 type Shape = readonly Polyline[] | PolygonSet;
 /** Input of polygon-clipping. Its types are mutable, but it does not modify them. */
-type Clipped = Polygon | MultiPolygon;
-type ClippingStep = (first: Clipped, ...others: Clipped[]) => MultiPolygon;
+type ClippingInput = Polygon | MultiPolygon;
+type ClippingOperation = (first: ClippingInput, ...others: ClippingInput[]) => MultiPolygon;
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
 
-function clip(step: ClippingStep, shapes: readonly Shape[]): PolygonSet {
+function clip(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
   let failure: unknown;
   for (const grid of [0, ...COARSER_GRIDS_M]) {
-    const [first, ...others] = (grid ? shapes.map((shape) => snap(shape, grid)) : shapes) as readonly Clipped[];
+    const [first, ...others] = (
+      grid ? shapes.map((shape) => snapToGrid(shape, grid)) : shapes
+    ) as readonly ClippingInput[];
     try {
-      return fromClipping(step(first, ...others));
+      return cleanPolygons(operation(first, ...others));
     } catch (cause) {
       failure = cause;
     }
@@ -117,25 +119,25 @@ function clip(step: ClippingStep, shapes: readonly Shape[]): PolygonSet {
   throw new Error('Map shapes cannot be clipped against each other', { cause: failure });
 }
 
-function snap<Shape>(shape: Shape, grid: number): Shape {
+function snapToGrid<Shape>(shape: Shape, grid: number): Shape {
   if (typeof shape === 'number') return (Math.round(shape / grid) * grid) as Shape;
-  return (shape as unknown[]).map((part) => snap(part, grid)) as Shape;
+  return (shape as unknown[]).map((part) => snapToGrid(part, grid)) as Shape;
 }
 
-const CRUMB_M2 = 0.5;
+const MIN_AREA_M2 = 0.5;
 
 /** Rounds to centimetres, and removes closing points as well as polygons and holes below the minimum area. */
-function fromClipping(result: MultiPolygon): PolygonSet {
+function cleanPolygons(result: MultiPolygon): PolygonSet {
   return result
     .map((polygon) =>
       polygon
-        .map((ring) => dropRepeats(withoutClosingPoint(ring.map(roundPoint))))
-        .filter((ring) => ring.length >= 3 && Math.abs(signedArea(ring)) >= CRUMB_M2),
+        .map((ring) => dropRepeatedPoints(withoutClosingPoint(ring.map(roundPoint))))
+        .filter((ring) => ring.length >= 3 && Math.abs(signedArea(ring)) >= MIN_AREA_M2),
     )
     .filter((polygon) => polygon.length);
 }
 
-function dropRepeats(ring: Polyline): Polyline {
+function dropRepeatedPoints(ring: Polyline): Polyline {
   return ring.filter(([x, z], index) => {
     const [beforeX, beforeZ] = ring[(index || ring.length) - 1];
     return x !== beforeX || z !== beforeZ;

@@ -2,7 +2,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { centroid } from '../../app/src/core/plan';
 import type { AirportAreas } from '../../app/src/journeys/transit/responses';
 import { unprojectorOf } from '../frames';
-import { cityRecord, readCityBuildings } from '../lib/city-map';
+import { cityRecordPath, readCityBuildings } from '../lib/city-map';
 import { RECORDS } from '../lib/records';
 import { roundLonLat } from '../rail/lon-lat';
 
@@ -21,7 +21,7 @@ export function terminalAreas(): AirportAreas {
     const latitudeFirst = (point: readonly number[]) => roundLonLat(toMap(point)).reverse() as [number, number];
     const outlines = Object.entries(TERMINALS[airport]).map(([id, name]) => {
       const building = buildings.find((other) => other.name === name);
-      if (!building) throw new Error(`${RECORDS}/${cityRecord(airport, 'buildings')} lacks the terminal ${name}`);
+      if (!building) throw new Error(`${RECORDS}/${cityRecordPath(airport, 'buildings')} lacks the terminal ${name}`);
       return { id, ring: building.points };
     });
     return {

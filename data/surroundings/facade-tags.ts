@@ -3,7 +3,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { pointInPolygon } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { readBuildings } from '../airports/mapped-buildings';
-import { mapRecord } from '../lib/airport-map';
+import { mapRecordPath } from '../lib/airport-map';
 import { readCityBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
@@ -30,7 +30,7 @@ export function buildFacadeTags(icao: AirportCode): {
       ...(/變電所/.test(name) && { power: 'substation' }),
     };
   }
-  const file = mapRecord(icao, 'buildings.pack');
+  const file = mapRecordPath(icao, 'buildings.pack');
   const digest = createHash('sha256').update(readRecord(file).body).digest('hex');
   return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${RECORDS}/${file}`]: digest }, tags };
 }

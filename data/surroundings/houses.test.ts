@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
-import { intersect, widenLine } from '../lib/plan';
+import { bufferLine, intersect } from '../lib/plan';
 import { housesAtDoors } from './houses';
 import { leaveRoomForHouses } from './street-room';
 
@@ -32,7 +32,7 @@ test('a row of house numbers becomes one terrace behind its street; floors make 
   expect(houses[0].height).toBeCloseTo(39.6);
   for (const { point } of doors.slice(0, -1))
     expect(houses.some(({ points }) => pointInPolygon(points, ...point))).toBe(true);
-  for (const { points } of houses) expect(intersect([[points]], widenLine(STREET, 6))).toEqual([]);
+  for (const { points } of houses) expect(intersect([[points]], bufferLine(STREET, 6))).toEqual([]);
 });
 
 test('a street that houses narrow still tells how wide it usually is, as its lamps ask for that', () => {

@@ -11,7 +11,7 @@ import {
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import { readCoastOutlines } from '../lib/island-map';
 import { ringsOf } from '../lib/packing';
-import { intersect, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';
+import { bufferLine, intersect, roundPoint, simplifyLine, simplifyRing, unite } from '../lib/plan';
 import type { LandPatch } from './land-use';
 
 const ICAO = 'RCTP';
@@ -53,7 +53,7 @@ export function readInlandWater(bounds: PlanBounds): PolygonSet {
   }
   for (const { kind, level, points } of readCityWaterLines(ICAO)) {
     const width = STREAM_WIDTHS[kind];
-    if (width && level !== 'tunnel') waters.push(...widenLine(simplifyLine(points, 2), width));
+    if (width && level !== 'tunnel') waters.push(...bufferLine(simplifyLine(points, 2), width));
   }
   // The bends of widened streams have more corners than anybody sees.
   const united = unite(waters).map((rings) => rings.map((ring) => thin(ring, 1)).filter((ring) => ring !== null));

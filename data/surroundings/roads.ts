@@ -3,7 +3,7 @@ import { type PlanBounds, type PlanPoint, type Polyline, polylineLength } from '
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
-import { splitLine } from '../lib/core-bounds';
+import { splitLineAtBounds } from '../lib/core-bounds';
 import { simplifyLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 
@@ -38,8 +38,8 @@ export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds:
   const visible = lines.filter(({ road }) => road.level !== 'tunnel');
   const isJunction = createJunctionTest(visible);
   return visible.flatMap(({ road, kind, width, number, points }) => {
-    const pieces = splitLine(points, bounds)
-      .inside.flatMap((piece) => splitLine(piece, core).outside)
+    const pieces = splitLineAtBounds(points, bounds)
+      .inside.flatMap((piece) => splitLineAtBounds(piece, core).outside)
       .map((piece) => thinBetween(piece, isJunction))
       .filter((piece) => polylineLength(piece) > MIN_LENGTH_M);
     return pieces.map((piece, index) => ({

@@ -11,7 +11,7 @@ import {
   segmentsOf,
 } from '../../app/src/core/plan';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { piecesOutside } from '../lib/lines';
+import { uncoveredPieces } from '../lib/lines';
 
 const STEP_M = 1.5;
 const GUTTER_M = 0.8; // what may stand over the edge of a road, as the map is no more exact than that
@@ -66,7 +66,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
     const usualWidth = road.width ?? DEFAULT_ROAD_WIDTH_M;
     const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
     if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
-    const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
+    const pieces = uncoveredPieces(road.points, (point) => isBuiltOver(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
       .filter((points) => polylineLength(points) > MIN_REST_M)

@@ -1,7 +1,7 @@
 import { facts } from '../../app/src/airports/taoyuan/facts';
 import { measureFromBridges, rampLength } from '../../app/src/scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { isOnCoreBorder, outsideCore, TAOYUAN_CORE } from '../lib/core-bounds';
+import { distanceOutsideCore, isOnCoreBorder, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readFarRoads } from './far-roads';
 import { addRampFeet } from './ramp-feet';
 import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
@@ -36,7 +36,7 @@ function levelBorderBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const ground = roads.filter(({ bridge }) => !bridge);
   const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
   return roads.map((road) => {
-    if (!road.bridge || !road.points.some((point) => outsideCore(point) < RAMP_M)) return road;
+    if (!road.bridge || !road.points.some((point) => distanceOutsideCore(point) < RAMP_M)) return road;
     const distanceAt = measureFromBridges([...ground, road]);
     return atBorder.some((point) => distanceAt(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
   });

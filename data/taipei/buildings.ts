@@ -16,7 +16,7 @@ import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildi
 import { withoutHoles } from '../airports/pavements';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
-import { grow, ribbons, without } from '../lib/offset';
+import { bufferLines, offsetPolygons, subtractPolygons } from '../lib/offset';
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
@@ -89,7 +89,7 @@ export function taipeiBuildings(keptFree: PolygonSet, streets: readonly RoadSegm
   const skyline = SKYLINE_SITES.flatMap(outlinesOf).map(({ points }) => points);
   const hotel = grandHotelOutline();
   const modelled = [...sites.flatMap(({ rings }) => rings), ...skyline, hotel, ...BACKDROP_PLOTS];
-  const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => grow([[ring]], -TOUCHING_M))]);
+  const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => offsetPolygons([[ring]], -TOUCHING_M))]);
   const standing = [...mapped, ...unmapped].filter(
     (building) => replaced.has(building.id) || !(taken.meets(building) || LEFT_OUT.has(building.id)),
   );
@@ -114,8 +114,8 @@ function besideStreets(boxes: readonly MappedBuilding[], streets: readonly RoadS
     boxes.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
       const near = new Set(index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found].street));
-      return withoutHoles(without([[points]], ribbons([...near])))
-        .filter((ring) => grow([[ring]], -NARROWEST_M / 2).length > 0)
+      return withoutHoles(subtractPolygons([[points]], bufferLines([...near])))
+        .filter((ring) => offsetPolygons([[ring]], -NARROWEST_M / 2).length > 0)
         .map((ring, piece) => ({ id: piece ? `${id}-${piece}` : id, points: ring, ...(height && { height }) }));
     }),
   );

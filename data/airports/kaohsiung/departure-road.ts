@@ -1,7 +1,7 @@
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import { nearestPointOnPolyline, type Polyline, polylineLength } from '../../../app/src/core/plan';
-import { cityRecord, readCityPaths } from '../../lib/city-map';
+import { cityRecordPath, readCityPaths } from '../../lib/city-map';
 import { round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
 import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
@@ -46,7 +46,7 @@ function elevate({ ways, width, points: count, levels }: Profile): ElevatedRoadP
     const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];
     return mapped.slice(Math.min(i, 1)); // each begins where the one before it ends
   });
-  if (points.length !== count) throw new Error(`${cityRecord('RCKH', 'roads.pack')} has another way ${ways}`);
+  if (points.length !== count) throw new Error(`${cityRecordPath('RCKH', 'roads.pack')} has another way ${ways}`);
   const along = (point: number) => polylineLength(points.slice(0, point + 1));
   const stations = levels.map(([point]) => along(point));
   const heights = levels.map(([, height]) => height);
@@ -70,7 +70,7 @@ function heightAt(stations: readonly number[], heights: readonly number[], along
 /** The mapped footbridge from the domestic terminal to the international hall; its floor climbs with the road. */
 export function coveredLink(): { linkPoints: Polyline; linkHeights: number[] } {
   const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
-  if (!mapped) throw new Error(`${cityRecord('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
+  if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
   const { points, elevations_m: heights } = correctRampElevations(elevate(PROFILES[0]));
   const stations = points.map((_, point) => polylineLength(points.slice(0, point + 1)));
   const beside = mapped.points.slice(0, -1);

@@ -1,7 +1,7 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { distance, lerpPlanPoint, type PolygonSet } from '../../../app/src/core/plan';
-import { grow, merge, ribbons, without } from '../../lib/offset';
+import { bufferLines, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
 import { coveredLink, departurePaths } from './departure-road';
@@ -28,14 +28,14 @@ const FORECOURTS: PolygonSet = [
 export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
   const roads = readAirportRoads().filter(isLandside);
   const ways = new Set(roads.map(({ way }) => way));
-  const walls = REAR_ANNEXES.map((ring) => grow([[ring]], WALL_FOOT_M));
-  const asphalt = without(grow(grow(ribbons(roads), CORNER_M), -CORNER_M), ...walls);
+  const walls = REAR_ANNEXES.map((ring) => offsetPolygons([[ring]], WALL_FOOT_M));
+  const asphalt = subtractPolygons(offsetPolygons(offsetPolygons(bufferLines(roads), CORNER_M), -CORNER_M), ...walls);
   // No kerb or line runs across the mouth of another road, or of a ramp.
   const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));
   const joining = readKaohsiungRoads().filter(
     ({ way, level, points }) => !ways.has(way) && !level && points.some((point) => junctions.has(String(point))),
   );
-  const mouths = grow(ribbons([...joining, ...rampFeet()]), CURB_M * 2);
+  const mouths = offsetPolygons(bufferLines([...joining, ...rampFeet()]), CURB_M * 2);
   const others = readAirportRoads().filter(({ way }) => !ways.has(way));
   const buildings = features.flatMap(({ kind, type, points }) =>
     points && kind !== 'runway' && type !== 'surface' ? [points] : [],
@@ -48,8 +48,17 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
     roads: roads.map(toLandsideRoad),
     ...fillCarParks(roads, buildings),
     asphalt: closed(asphalt),
-    edges: closed(without(grow(asphalt, EDGE_LINE.to), grow(asphalt, EDGE_LINE.from), mouths)),
-    curbs: closed(without(merge(grow(asphalt, CURB_M), FORECOURTS), asphalt, mouths, ribbons(others))),
+    edges: closed(
+      subtractPolygons(offsetPolygons(asphalt, EDGE_LINE.to), offsetPolygons(asphalt, EDGE_LINE.from), mouths),
+    ),
+    curbs: closed(
+      subtractPolygons(
+        unionPolygons(offsetPolygons(asphalt, CURB_M), FORECOURTS),
+        asphalt,
+        mouths,
+        bufferLines(others),
+      ),
+    ),
     ...coveredLink(),
   };
 }

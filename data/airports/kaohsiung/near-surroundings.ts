@@ -16,7 +16,7 @@ import {
 } from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
-import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
+import { type CityBuilding, cityRecordPath, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
@@ -31,7 +31,7 @@ import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiu
 
 type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
 
-const RECORD = cityRecord('RCKH', 'buildings.pack');
+const RECORD = cityRecordPath('RCKH', 'buildings.pack');
 const ROAD_BAND_M = 180;
 const AREA_M2 = { min: 12, max: 60_000 };
 const HEIGHT_M = { unknown: 9, underViaduct: 6, level: 3.2 };

@@ -1,6 +1,6 @@
 import { type Polyline, resample } from '../../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../../lib/city-map';
-import { common } from '../../lib/offset';
+import { intersectPolygons } from '../../lib/offset';
 import { once } from '../../lib/once';
 import { rectangle } from '../../surroundings/land-and-water';
 import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
@@ -10,7 +10,7 @@ import { MODEL_WINDOW } from './extent';
 const STREAM_WIDTHS_M: Record<string, number> = { river: 24, canal: 10 }; // estimates
 
 /** The water inside the airport's window; the city has all beyond it. */
-export const readAirportWater = once(() => common(readRivers('RCKH'), rectangle(MODEL_WINDOW)));
+export const readAirportWater = once(() => intersectPolygons(readRivers('RCKH'), rectangle(MODEL_WINDOW)));
 
 /** The middle lines of the streams that lie open. */
 export const readStreams = once(() =>

@@ -9,12 +9,12 @@ import {
 } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
-import { cityRecord } from '../../lib/city-map';
+import { cityRecordPath } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { mapId } from '../../lib/map-ids';
-import { common, grow, ribbons, without } from '../../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
 import { roundPoint, simplifyRing } from '../../lib/plan';
-import { createGroundHeights } from '../../lib/terrain';
+import { createHeightLookup } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
@@ -41,12 +41,12 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
   const runways = features.flatMap(({ kind, points = [], width = 0 }) =>
     kind === 'runway' ? [{ points, width }] : [],
   );
-  const notForCars: PolygonSet = grow(
-    [...ribbons([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
+  const notForCars: PolygonSet = offsetPolygons(
+    [...bufferLines([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
     ROAD_MARGIN_M,
   );
   const citySources = sourceLinks(
-    ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecord('RCSS', layer)),
+    ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecordPath('RCSS', layer)),
   );
   const streets = taipeiStreets(notForCars);
   // What stands on the airport's grounds is among its features.
@@ -84,7 +84,7 @@ const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121
 
 /** The parks of the plain: a lawn is flat between its corners and would float over a hill. None lies under paving or new towers. */
 function taipeiParks(): { id: string; points: Polyline }[] {
-  const heightAt = createGroundHeights('RCSS');
+  const heightAt = createHeightLookup('RCSS');
   const taken: PolygonSet = [
     ...civicSquares.flatMap((square) => square.paving),
     ...BACKDROP_PLOTS.map((plot) => [plot]),
@@ -95,8 +95,8 @@ function taipeiParks(): { id: string; points: Polyline }[] {
       const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
-      const isTaken = common([[points]], taken).length > 0;
-      return (isTaken ? withoutHoles(without([[points]], taken)) : [points])
+      const isTaken = intersectPolygons([[points]], taken).length > 0;
+      return (isTaken ? withoutHoles(subtractPolygons([[points]], taken)) : [points])
         .filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2)
         .map((lawn) => ({ id, points: lawn }));
     });

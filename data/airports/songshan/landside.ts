@@ -10,7 +10,7 @@ import {
 } from '../../../app/src/core/plan';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { common, merge, ribbons, without } from '../../lib/offset';
+import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 import { withoutHoles } from '../pavements';
@@ -71,9 +71,9 @@ export function forecourtSurfaces(): PolygonSet {
   boxes.push(...lanes, boxRound(plaza, -1), garden, METRO_EXIT);
   // Its last piece joins that street.
   const drive = { points: domestic_drive.points.slice(0, -1) as PlanPoint[], width: domestic_drive.width };
-  return merge(
+  return unionPolygons(
     boxes.map((box) => [cornersOf(box)]),
-    ribbons([drive]),
+    bufferLines([drive]),
   );
 }
 
@@ -101,7 +101,7 @@ function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEI
     [-far, z, far, far],
   ];
   return sides.flatMap((side, index): Part[] =>
-    common([[outline]], [[cornersOf(side)]])
+    intersectPolygons([[outline]], [[cornersOf(side)]])
       .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_PART_M2)
       .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
   );
@@ -119,15 +119,15 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
       !bridge &&
       resample(points, PASSAGE.stepM).some((point) => pointInPolygonSet(outlines, ...point)),
   );
-  const corridor = ribbons(
+  const corridor = bufferLines(
     crossing.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
   );
   function openPart(part: Part): Part[] {
     const { base_height: foot = 0, height = 0, points } = part;
     const floor = foot + PASSAGE.clearM;
     return [
-      ...withoutHoles(without([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
-      ...withoutHoles(common([[points]], corridor)).map((ring) => ({
+      ...withoutHoles(subtractPolygons([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
+      ...withoutHoles(intersectPolygons([[points]], corridor)).map((ring) => ({
         ...part,
         points: ring,
         base_height: floor,
@@ -136,7 +136,7 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
     ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > MIN_PART_M2);
   }
   return {
-    ground: common(outlines, corridor).map(([outline]) => outline),
+    ground: intersectPolygons(outlines, corridor).map(([outline]) => outline),
     features: features.map((feature) =>
       feature.parts ? { ...feature, parts: (feature.parts as Part[]).flatMap(openPart) } : feature,
     ),
@@ -150,7 +150,7 @@ export function detailSongshanBuilding(feature: SceneFeature): SceneFeature {
   if (feature.kind === 'observation') return { ...feature, parts: splitAt(FINGERS_TO_Z, points, ['fingers', 'deck']) };
   if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
-  const [rest] = without([[points]], [[cornersOf([-400, 600, -100, 701])]]);
+  const [rest] = subtractPolygons([[points]], [[cornersOf([-400, 600, -100, 701])]]);
   return { ...feature, points: rest[0], center: roundPoint(centroid(rest[0])) };
 }
 const DRIVE_OFFICES = ['民用航空局第二辦公室'];

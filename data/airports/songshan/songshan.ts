@@ -1,7 +1,7 @@
 import { distance, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/plan';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
-import { grow, ribbons } from '../../lib/offset';
+import { bufferLines, offsetPolygons } from '../../lib/offset';
 import { type AirportPlan, type BuiltAirport, buildAirport, estimatedAprons } from '../build-airport';
 import { besideStop } from '../gate-geometry';
 import { type RouteType, rowOfLine, type StandRow } from '../stand-rows';
@@ -151,7 +151,7 @@ const plan: AirportPlan = {
 
 export function buildSongshanData(): BuiltAirport {
   const { data, parked } = buildAirport(plan);
-  const forecourt = grow(forecourtSurfaces(), KIOSK_M);
+  const forecourt = offsetPolygons(forecourtSurfaces(), KIOSK_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
   const amidCity = amidTaipei(data);
   const passages = openPassages(
@@ -166,8 +166,8 @@ export function buildSongshanData(): BuiltAirport {
     forecourt: SONGSHAN_FORECOURT,
     parking: [...songshanParking],
     taxiwaySurface: {
-      pavement: ribbons(data.taxiways),
-      centerlines: ribbons(data.taxiways.map(({ points }) => ({ points, width: CENTRE_LINE_M }))),
+      pavement: bufferLines(data.taxiways),
+      centerlines: bufferLines(data.taxiways.map(({ points }) => ({ points, width: CENTRE_LINE_M }))),
     },
   };
   return { data: site, parked };

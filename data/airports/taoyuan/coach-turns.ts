@@ -1,6 +1,6 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
-import { common, grow, merge, ribbons } from '../../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
@@ -26,9 +26,9 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 
 /** The corners at the kerbs' ends as they are paved: wide enough for coaches, and with round kerbs. */
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
-  const turns = ribbons(coachTurns(lanes));
-  const paved = merge(turns, common(ribbons(lanes), grow(turns, KERB_RADIUS_M)));
-  return grow(grow(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
+  const turns = bufferLines(coachTurns(lanes));
+  const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
+  return offsetPolygons(offsetPolygons(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
 }
 
 /** The map gives a lane one width throughout; a coach needs more in its corners. */

@@ -2,7 +2,7 @@ import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ApronArea, ParkingArea, StandLine, SurfaceLayout } from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { merge, without } from '../../lib/offset';
+import { subtractPolygons, unionPolygons } from '../../lib/offset';
 import { intersect, subtract, unite } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
@@ -77,7 +77,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
   // One by one: the tiles of a surface must not grow together.
   const besidePit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
-  const paved = merge(
+  const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
@@ -85,8 +85,8 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
   const roadSurface = besidePit(paveLines(streets, TAOYUAN_CORE));
   const roadsAndCorners = [
     ...roadSurface,
-    ...without(
-      merge(
+    ...subtractPolygons(
+      unionPolygons(
         PAVED_FORECOURTS.map((forecourt) => [forecourt]),
         paveCorners(streets),
       ),
@@ -97,7 +97,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
   return {
     terrain: subtract(core, cuttings),
     aprons: paved,
-    plannedAprons: without(
+    plannedAprons: subtractPolygons(
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
@@ -111,7 +111,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     ],
     roads: roadsAndCorners,
     // Where both lay at one height, asphalt and paving flickered.
-    parkingAisles: without(besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)), roadsAndCorners),
+    parkingAisles: subtractPolygons(besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)), roadsAndCorners),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
         type: LANDCOVER_TYPES[kind as keyof typeof LANDCOVER_TYPES],

@@ -19,7 +19,7 @@ import {
 } from '../../../app/src/core/plan';
 import { inScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
-import { common, grow, merge, ribbons, without } from '../../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { round2, roundPoint, simplifyRing } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
 import { CORE } from './extent';
@@ -51,28 +51,28 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
-  const houses = merge(mapped.filter(isNear).map(({ points }) => [points]));
-  const sideRoads = ribbons(plain.filter(isNear));
+  const houses = unionPolygons(mapped.filter(isNear).map(({ points }) => [points]));
+  const sideRoads = bufferLines(plain.filter(isNear));
 
   const terminal = outlineTerminalRoads(street);
   // Growing and shrinking closes the wedges where pieces meet at an angle.
-  const carriageways = fillUpTo(ribbons(drawn), 0.3);
-  const joining = ribbons([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
-  const pavement = merge(carriageways, without(joining, terminal.lanes));
-  const driven = merge(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const between = without(fillUpTo(carriageways, MEDIAN.maxWidthM / 2), carriageways);
-  const median = dropSlivers(without(between, driven), MEDIAN.narrowestM);
+  const carriageways = fillUpTo(bufferLines(drawn), 0.3);
+  const joining = bufferLines([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
+  const pavement = unionPolygons(carriageways, subtractPolygons(joining, terminal.lanes));
+  const driven = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
+  const between = subtractPolygons(fillUpTo(carriageways, MEDIAN.maxWidthM / 2), carriageways);
+  const median = dropSlivers(subtractPolygons(between, driven), MEDIAN.narrowestM);
   const sidewalks = dropSlivers(
-    without(grow(carriageways, SIDEWALK_M), driven, grow(between, 0.05), houses),
+    subtractPolygons(offsetPolygons(carriageways, SIDEWALK_M), driven, offsetPolygons(between, 0.05), houses),
     KERB_RADIUS_M / 2,
   );
-  const paving = dropSlivers(without(terminal.paved, driven, sidewalks, terminal.planted), 0.2);
+  const paving = dropSlivers(subtractPolygons(terminal.paved, driven, sidewalks, terminal.planted), 0.2);
 
-  const lots = grow(grow(ribbons(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
-  const parking = without(
-    common(lots, rectangle(CORE)),
+  const lots = offsetPolygons(offsetPolygons(bufferLines(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
+  const parking = subtractPolygons(
+    intersectPolygons(lots, rectangle(CORE)),
     driven,
-    grow(carriageways, SIDEWALK_M),
+    offsetPolygons(carriageways, SIDEWALK_M),
     between,
     houses,
     terminal.paved,
@@ -103,7 +103,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   return {
     geometry,
     landside,
-    /** No house is guessed here. */ taken: merge(parking, sidewalks, terminal.paved, terminal.lanes),
+    /** No house is guessed here. */ taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
 }
 
@@ -118,7 +118,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     layParkingLane(p, forecourt),
   ];
   const placed = (outlines: PolygonSet): PolygonSet =>
-    merge(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
+    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
   const toStreet = (end: readonly number[], width: number) => {
     const from = inScene(end);
     return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
@@ -129,10 +129,10 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
-    lanes: merge(placed([[forecourt.outer, ...forecourt.holes]]), ribbons(low)),
-    contacts: ribbons(ends.map((end) => toStreet(end, CONTACT.width))),
+    lanes: unionPolygons(placed([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
+    contacts: bufferLines(ends.map((end) => toStreet(end, CONTACT.width))),
     toParking: toStreet(toPlanPoint(parking[0].point), p.forecourt_lane_width_m),
-    paved: merge(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
+    paved: unionPolygons(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
     planted: placed(forecourt.planted.map((outline) => [outline])),
   };
 }
@@ -151,12 +151,12 @@ function smoothen({ points, oneway }: MappedRoad): Polyline {
   });
 }
 
-const fillUpTo = (surface: PolygonSet, metres: number) => grow(grow(surface, metres), -metres);
+const fillUpTo = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
 const dropSlivers = (surface: PolygonSet, narrowestM: number) =>
-  common(surface, grow(grow(surface, -narrowestM / 2), narrowestM / 2 + 0.05));
+  intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -narrowestM / 2), narrowestM / 2 + 0.05));
 const followTerrain = (surface: PolygonSet) => [
-  ...common(surface, rectangle(CORE)),
-  ...cutOnLattice(without(surface, rectangle(CORE))),
+  ...intersectPolygons(surface, rectangle(CORE)),
+  ...cutOnLattice(subtractPolygons(surface, rectangle(CORE))),
 ];
 
 /** With no more corners than show, and each ring closed. */

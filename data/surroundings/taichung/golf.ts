@@ -2,7 +2,7 @@ import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
 import { centroid, type PolygonSet, type Polyline, signedArea } from '../../../app/src/core/plan';
 import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
-import { common, merge, without } from '../../lib/offset';
+import { intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
 import { round2, roundPoint } from '../../lib/plan';
 import { MAP_SNAPSHOT, wayOf } from './extent';
@@ -29,8 +29,8 @@ export function outlineGolfCourse(): GolfCourseOutline {
   let covered: PolygonSet = [];
   for (const [kind, mapped] of Object.entries(LAYERS) as [GolfKind, string][]) {
     const own = areas.filter((area) => area.kind === mapped);
-    const surface = without(common(merge(own.map(ringsOf)), [[boundary]]), covered);
-    covered = merge(covered, surface);
+    const surface = subtractPolygons(intersectPolygons(unionPolygons(own.map(ringsOf)), [[boundary]]), covered);
+    covered = unionPolygons(covered, surface);
     pieces.push(...cutOnLattice(surface).map((rings) => ({ kind, rings: rings.map(closed) })));
     ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // our map numbers only the ponds
   }

@@ -8,9 +8,9 @@ import {
   pointInPolygonSet,
 } from '../../../app/src/core/plan';
 import { FRAMES } from '../../frames';
-import { common, grow, without } from '../../lib/offset';
+import { intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
-import { createGroundHeights } from '../../lib/terrain';
+import { createHeightLookup } from '../../lib/terrain';
 import { sampleGrid } from '../elevation';
 import { readCoast, rectangle } from '../land-and-water';
 import { indexRings } from '../land-use';
@@ -28,7 +28,7 @@ const OPEN_SEA: PlanBounds = [-100_000, 100_000, FAR[3] - 1000, 100_000];
 /** Both grids of heights, and the sea. */
 export function buildGround() {
   const coast = readCoast(FAR, COAST_EXACT_M, 'RCMQ');
-  const groundAt = createGroundHeights('RCMQ');
+  const groundAt = createHeightLookup('RCMQ');
   const isLand = (point: PlanPoint) => groundAt(point) > SURELY_LAND_M || pointInPolygonSet(coast, ...point);
   const edges = coast.flat().flatMap((ring) => edgesOf(ring));
   const shore = indexRings(edges.filter((edge) => !edge.every(isOnRim)));
@@ -44,14 +44,15 @@ export function buildGround() {
     for (let row = 0; row < rows - 1; row++) {
       for (const piece of piecesOf(row)) {
         const [minX, maxX, minZ, maxZ] = piece;
-        if (shore.search(minX, minZ, maxX, maxZ).length) coastal[cellKey(piece)] = [common(coast, rectangle(piece))];
+        if (shore.search(minX, minZ, maxX, maxZ).length)
+          coastal[cellKey(piece)] = [intersectPolygons(coast, rectangle(piece))];
         else if (!isLand([(minX + maxX) / 2, (minZ + maxZ) / 2])) sea.push(cellKey(piece));
       }
     }
     return { ...grid, sea_cells: sea, coast_cells: coastal };
   }
 
-  const sea = grow(without(rectangle(FAR), coast), UNDER_SHORE_M);
+  const sea = offsetPolygons(subtractPolygons(rectangle(FAR), coast), UNDER_SHORE_M);
   return {
     elevation: { ...buildGrid(NEAR, STEP_M.near, CORE, 1), origin_amsl_m: origin },
     horizon_elevation: buildGrid(FAR, STEP_M.far, NEAR, STEP_M.far / STEP_M.near),

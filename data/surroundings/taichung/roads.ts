@@ -1,7 +1,7 @@
 import { distance, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
-import { splitLine } from '../../lib/core-bounds';
+import { splitLineAtBounds } from '../../lib/core-bounds';
 import { classifyRoad } from '../../lib/road-classes';
 import { isInTowns, NEAR, wayOf } from './extent';
 
@@ -18,7 +18,7 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
     const way = wayOf(road.id);
     if (!known || !way || !isWanted(road)) return [];
     if (road.level === 'tunnel' && road.points.some((point) => pointInPolygon(grounds, ...point))) return [];
-    return splitLine(road.points, NEAR).inside.map((points) => {
+    return splitLineAtBounds(road.points, NEAR).inside.map((points) => {
       const piece = pieces.get(way) ?? 0;
       pieces.set(way, piece + 1);
       return {
