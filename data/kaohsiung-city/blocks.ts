@@ -6,21 +6,21 @@ import { createObstacles, createTakenLots, type Lot } from '../surroundings/obst
 
 export type Block = { lot: Lot; doors: Door[] };
 
-// Metres.
+// All in metres.
 const SEED = 10;
 const STEP = 7;
 const LONGEST = { along: 110, back: 66 };
-const OWN_GROUND = 5; // a door this near a block is that block's
-const ALLEY = 2.5; // between two blocks
+const OWN_GROUND = 5; // doors this close to a block belong to it
+const ALLEY = 2.5; // minimum gap between two blocks
 const SEED_SETBACKS = [4, 9];
 
-/** From a door, along its street and back from it. */
+/** The sides of a block, in metres from its first door: along the street, and away from it. */
 type Reach = [left: number, right: number, front: number, back: number];
 const OUTWARD = [-1, 1, -1, 1] as const;
 
 /**
- * From afar the terraces between two streets are one mass. A block begins at a door and grows to all four sides for as
- * long as there are further doors and nothing is in its way.
+ * Joins the houses between two streets into blocks, because from afar they look like one building. Each block starts as
+ * a small square at a door, and extends on all four sides as long as it reaches further doors and no obstacles.
  */
 export function blocksAtDoors(
   { doors, streets, obstacles }: HousePlan,
@@ -52,7 +52,7 @@ export function blocksAtDoors(
     const seeds = SEED_SETBACKS.map((back): Reach => [-SEED / 2, SEED / 2, back - SEED / 2, back + SEED / 2]);
     const reach = seeds.find((seed) => isFree(lotOf(seed)));
     if (!reach) return undefined;
-    const open = new Set([3, 2, 1, 0]); // the depth first, so that a block fills the room between its streets
+    const open = new Set([3, 2, 1, 0]); // depth first, so that blocks fill the space between their streets
     while (open.size > 0) {
       for (const side of open) {
         const strip: Reach = [...reach];

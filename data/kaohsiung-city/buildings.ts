@@ -37,10 +37,13 @@ import { furtherTowerOutlines, planTowers } from './towers';
 
 const FLOOR_M = 3.3;
 const EXACT_M = 1;
-/** Up to here from the airport every row of houses stands by itself; beyond, only the tall ones do. */
+/**
+ * Within this distance of the airport every row of houses is a building of its own. Beyond it only tall houses are, and
+ * the others are joined into blocks.
+ */
 const SINGLE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
-/** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
+/** Minimum footprint of drawn buildings: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
@@ -54,7 +57,10 @@ const area = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => (
 const line = (points: Polyline, clearance: number): Obstacle => ({ points, clearance, closed: false });
 const spot = (center: PlanPoint) => ({ center, along: [1, 0] as PlanPoint, width: 0, depth: 0 });
 
-/** The mapped buildings that the airport's page has nowhere else, and houses where only their numbers are known. */
+/**
+ * Returns the mapped buildings that no other part of the airport's page draws, and estimated houses where the map has
+ * only house numbers.
+ */
 export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
   const mapped = mappedBuildings(landAt);
@@ -122,7 +128,10 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   });
 }
 
-/** Where trains run: the map has no tracks yet for the youngest piece of the light rail. */
+/**
+ * Returns all railway tracks on the surface. The page's own tracks are included, because the map lacks the newest
+ * section of the light rail.
+ */
 function surfaceTracks(): { points: Polyline }[] {
   const mapped = readCityTracks(ICAO).filter(
     ({ kind, level, service }) => kind !== 'pier' && kind !== 'runway' && !level && !service,
@@ -131,7 +140,10 @@ function surfaceTracks(): { points: Polyline }[] {
   return [...mapped, ...drawn.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) }))];
 }
 
-/** An address on the first or second floor says little of a building's height. */
+/**
+ * Returns the number of floors, or 0 if unknown. An address on the first or second floor reveals little about the
+ * height.
+ */
 const storeysOf = ({ levels, floors = 0 }: CityBuilding): number => levels ?? (floors > 2 ? floors : 0);
 
 function usualType(land: string, storeys: number): string {
@@ -158,7 +170,7 @@ function record(id: string | number, points: Polyline, height: number, type: str
   };
 }
 
-/** The airport, and what the page's tables put into the city. */
+/** Returns the airport, and everything that the tables in the page's code put into the city. */
 function reservedGround(): Obstacle[] {
   return [
     area(readGrounds(ICAO), CLEARANCE_M.fence),
@@ -172,7 +184,10 @@ function reservedGround(): Obstacle[] {
   ];
 }
 
-/** Streets that are too far to be drawn still part the blocks; lanes and drives do so only where they are drawn. */
+/**
+ * Returns roads and railways as obstacles. Streets separate blocks even where they are too far away to be drawn.
+ * Service roads do so only where they are drawn.
+ */
 function roadsAndRails(): Obstacle[] {
   const { roads, lesserBridges } = chooseCityRoads();
   const drawn = [...readAirportRoads(), ...roads, ...lesserBridges];
@@ -185,7 +200,10 @@ function roadsAndRails(): Obstacle[] {
   ];
 }
 
-/** Edge by edge: the sea is one outline round the whole city. */
+/**
+ * Returns each edge of the shores as an obstacle of its own. As a whole, the sea's ring would match every search,
+ * because it surrounds the city.
+ */
 function shores({ waterSurface }: CityGround): Obstacle[] {
   const rings = [...waterSurface, ...readAirportWater()].flat();
   return rings.flatMap((ring) => ring.map((point, i) => line([ring.at(i - 1)!, point], CLEARANCE_M.shore)));

@@ -19,7 +19,7 @@ import { furtherTowerOutlines } from './towers';
 
 const CREDITED = [cityRecordPath(ICAO, 'buildings.pack'), cityRecordPath(ICAO, 'doors.pack'), 'island/land.pack'];
 
-/** The city round Kaohsiung's airport, its hills and its horizon. */
+/** Makes the city around Kaohsiung's airport, its terrain and its horizon. */
 export const kaohsiungCityStep: DataStep = {
   name: 'kaohsiung-city',
   inputs: [
@@ -62,7 +62,7 @@ export const kaohsiungCityStep: DataStep = {
         facts.roads,
       ),
       transit: kaohsiungTransit(),
-      // The grid names its own source.
+      // The elevation grid credits its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(
         ({ title }) => title !== elevation.credit,
       ),

@@ -31,10 +31,13 @@ const STADIUM = {
   vergeM: 1,
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
-/** The tracks pass Zuoying's halls from south-west to north-east; the angle is the direction across them. */
+/**
+ * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians. They run from south-west to
+ * north-east.
+ */
 const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], minPortalM: 20, squareness: 0.9 };
 
-// Heights in metres, by eye.
+// Heights in metres, estimated by eye.
 // biome-ignore format: one building a line
 const PLACES: readonly [mapId: string, kind: string, height: number, id: string | null, name: string][] = [
   [STADIUM.id, 'world-games-stadium', 33, 'KHH-WORLD-GAMES-STADIUM', '高雄國家體育場（世運主場館）'],
@@ -47,7 +50,7 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
   ['w205750125', 'museum', 14, null, '國立科學工藝博物館南館'],
 ];
 
-/** The places of the city that are more than white blocks, but have no model of their own. */
+/** Returns the buildings and fields of the city that are more than white blocks, but have no model of their own. */
 export const planCityFeatures = once((): ContextFeature[] => {
   const middle = centroid(outlineOf(STADIUM.id).points);
   const pitches = readCityLand(ICAO).filter(
@@ -83,7 +86,7 @@ export const planCityFeatures = once((): ContextFeature[] => {
   return [...places, ...fields, ...gangshanRunways(), ...stadiumRoads(middle)];
 });
 
-/** What the streets, which are drawn wider than they are mapped, leave of a field. */
+/** Returns the part of a field that is free of streets, which are drawn wider than they are mapped. */
 function besideStreets(field: Polyline): Polyline {
   const near = readKaohsiungRoads().filter(
     ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
@@ -95,7 +98,7 @@ function besideStreets(field: Polyline): Polyline {
   return left.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
 }
 
-/** Open where the tracks pass through, under a roof in strips that lie along them. */
+/** Describes a station hall with openings where the tracks pass through, and a roof in strips parallel to them. */
 function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
   const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
@@ -116,7 +119,10 @@ function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'p
   return { crossAxis, portals, strips };
 }
 
-/** The extract has no numbers for runways; that of the longer one is known. */
+/**
+ * Returns the runways of Gangshan's airfield. The map records have no ids for runways, but that of the longer one is
+ * known.
+ */
 function gangshanRunways(): ContextFeature[] {
   return readCityTracks(ICAO)
     .filter(
@@ -133,7 +139,7 @@ function gangshanRunways(): ContextFeature[] {
     }));
 }
 
-/** The small roads round the stadium, which the city's own list leaves out so far from the airport. */
+/** Returns the small roads around the stadium. `chooseCityRoads` leaves them out at this distance from the airport. */
 function stadiumRoads(middle: PlanPoint): ContextFeature[] {
   const { roads, lesserBridges } = chooseCityRoads();
   const others = [...roads, ...lesserBridges];

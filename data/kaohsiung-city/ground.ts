@@ -21,14 +21,17 @@ export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack
 const HORIZON: PlanBounds = [-95_400, 95_400, -95_400, 95_400];
 const STEP_M = { city: 120, horizon: 600 };
 const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
-/** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
+/** Minimum area of drawn ponds and parks: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 1500, perMetre: 0.7 };
 const GREEN_USES = new Set(['grass', 'wood']);
 const YARD_USES = new Set(['industrial', 'railway', 'pier']);
 
 export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' | 'greenSurface' | 'yardSurface'>;
 
-/** The sea is whatever lies beyond the coast: low land can be at its very height. */
+/**
+ * Returns land, water, green areas and yards. Everything outside the coastline is sea, because heights do not tell:
+ * some land is as low as the sea.
+ */
 export function planCityGround(): CityGround {
   const frame = rectangle(CITY_BOUNDS);
   const land = readCoast(CITY_BOUNDS, EXACT_M.coast, ICAO);
@@ -40,7 +43,7 @@ export function planCityGround(): CityGround {
   const yards = readCityLand(ICAO).filter(({ use, points }) => YARD_USES.has(use) && isInCity(points));
   return {
     landSurface: shorten(land),
-    waterSurface: shorten(subtractPolygons(water, readAirportWater())), // the airport draws its own
+    waterSurface: shorten(subtractPolygons(water, readAirportWater())), // the airport's own data has its water
     greenSurface: shorten(
       subtractPolygons(intersectPolygons(unionPolygons(green), land), water, [[readGrounds(ICAO)]]),
     ),
@@ -85,7 +88,7 @@ function thin(polygons: PolygonSet, toleranceM: number): PolygonSet {
 
 const CRUMB_M2 = 40;
 
-/** Without the crumbs that clipping leaves, and in decimetres. */
+/** Removes the tiny rings that clipping leaves, and rounds to decimetres. */
 const shorten = (polygons: PolygonSet): PolygonSet =>
   polygons
     .filter(([outline]) => isMoreThanCrumb(outline))

@@ -9,10 +9,10 @@ const MODEL_NOTE = '建築體量、立面構件、屋頂細節及燈光為外觀
 const ACCURACY = `位置與基地輪廓依 OSM；${MODEL_NOTE}`;
 
 const STATION: PlanPoint = [-4904.31, -6957.69];
-/** The map has only the western half of the canopy, which stood in 2021. */
+/** OpenStreetMap id of the station's canopy. The map has only its western half, which existed in 2021. */
 const MAPPED_CANOPY = 'w624228418';
 
-// By eye, in metres from the station's middle. The canopy's outline is rounded off from these corners.
+// Estimated by eye, in metres from the station's centre. `planLandmarks` rounds the corners.
 // biome-ignore format: one outline
 const CANOPY: PlanPoint[] = [
   [-345, -50], [-250, -52], [-150, -56], [-100, -80], [-55, -104], [10, -96], [70, -92], [125, -62], [185, -48], [205, -8],
@@ -32,7 +32,10 @@ const WELLS: [x: number, z: number, width: number, depth: number, corners: numbe
   [129, -10, 28, 18, 25],
 ];
 
-/** The old station under its wide eaves, since moved back to its place with both wings; the map has its middle only. */
+/**
+ * Outline of the old station with its wide eaves, in metres from the station's centre. It has been moved back to its
+ * original site together with both wings, while the map has only its middle part.
+ */
 // biome-ignore format: one outline
 const OLD_STATION: PlanPoint[] = [
   [-28, 112.5], [-9, 112.5], [-9, 110.5], [9, 110.5], [9, 112.5], [28, 112.5],
@@ -50,7 +53,7 @@ export function planLightWells(): Polyline[] {
   );
 }
 
-/** Cuts every corner off at a quarter of its two edges. */
+/** Rounds a ring: cuts off each corner at a quarter of its edges, and repeats that `times` times. */
 function rounded(ring: Polyline, times: number): Polyline {
   if (times === 0) return ring;
   const cut = ring.flatMap(([x, z], i) => {

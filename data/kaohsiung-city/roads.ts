@@ -13,7 +13,10 @@ import { once } from '../lib/once';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 import { CITY_BOUNDS, coarse, fromAirport, isInCity } from './extent';
 
-/** Metres from the airport up to which a class is drawn; one that is not listed is drawn everywhere. */
+/**
+ * Maximum distance from the airport at which each class of road is drawn, metres. Classes that are not listed are drawn
+ * everywhere.
+ */
 const SEEN_M: Record<string, number> = {
   tertiary: 15_000,
   unclassified: 3000,
@@ -22,7 +25,7 @@ const SEEN_M: Record<string, number> = {
   service: 1200,
 };
 
-/** The roads that the city draws, and the lesser bridges between them that its patch adds. */
+/** Returns the roads in the city's data, and small bridges between them that the page adds through its road patch. */
 export const chooseCityRoads = once((): { roads: NumberedRoad[]; lesserBridges: NumberedRoad[] } => {
   const ofAirport = new Set(readAirportRoads().map(({ way }) => way));
   const all = readKaohsiungRoads().filter(
@@ -36,7 +39,7 @@ export const chooseCityRoads = once((): { roads: NumberedRoad[]; lesserBridges: 
   const lesserBridges = all.filter(
     (road) => !isSeen(road) && isViaduct(road) && joinsTwo(road) && isInCity(road.points),
   );
-  // However small a road is that climbs to a viaduct, without it the viaduct would end in the air.
+  // Keeps even the smallest road that leads up to a viaduct. Otherwise the viaduct would end in mid-air.
   const isRaised = createRaisedTest([...seen.filter(isViaduct), ...lesserBridges]);
   return { roads: all.filter((road) => isSeen(road) || (!isViaduct(road) && isRaised(road))), lesserBridges };
 });

@@ -5,7 +5,7 @@ import { ICAO } from './extent';
 export const LANDMARKS_RECORD = cityRecordPath(ICAO, 'landmarks.json');
 export const readSites = once(() => readLandmarks(ICAO));
 
-/** The picked outline of a mapped way or relation. */
+/** Returns the outline of a landmark by its OpenStreetMap id, such as "w199139767". */
 export function outlineOf(id: string): Landmark {
   const outline = readSites().find((site) => site.id === id);
   if (!outline) throw new Error(`data/records/${LANDMARKS_RECORD} has lost ${id}`);

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 
 export type Table = {
-  /** Below app/src/airports/kaohsiung. */
+  /** Path below app/src/airports/kaohsiung. */
   file: string;
   about: string;
   imports: string;
-  /** What stands between `export const` and the equals sign. */
+  /** Name and type: the code between `export const` and the equals sign. */
   declaration: string;
   content: unknown;
 };
@@ -28,7 +28,9 @@ export function writeTable({ file, about, imports, declaration, content }: Table
   writeFileSync(join(REPOSITORY, FOLDER, file), text.join('\n'));
 }
 
-/** Records are opened down to the first list, whose rows get a line each. */
+/**
+ * Returns a value as source code. Objects are broken into lines down to the first array, whose rows get a line each.
+ */
 function print(value: unknown, indent: string): string {
   const compact = JSON.stringify(value);
   if (compact.length <= ONE_LINE || typeof value !== 'object' || value === null) return compact;

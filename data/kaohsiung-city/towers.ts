@@ -13,7 +13,7 @@ const COUNT = 152;
 const MIN_HEIGHT_M = 100;
 const FLOOR_M = 3.6;
 const FLOORS = { fewest: 18, max: 68 };
-const SKY_TOWER = 'w34170948'; // a landmark with its own model
+const SKY_TOWER = 'w34170948'; // the 85 Sky Tower, which has a model of its own
 
 // biome-ignore format: one tower a line
 const KNOWN: readonly (SkylineTower & { parts: [string] })[] = [
@@ -26,7 +26,7 @@ const KNOWN: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
 ];
 
-// How many towers of the whole skyline have each look.
+// Number of towers with each look, out of all towers including the known ones.
 const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
 const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
 // biome-ignore format: a row of colours
@@ -35,12 +35,12 @@ const FINISHES = {
   '#d2d2c9': 10, '#998172': 9, '#759397': 6, '#b29b77': 2, '#a6a9a8': 2, '#b5b1a1': 1,
 };
 
-/** The known towers, and the tallest of the others with a look that is dealt to them. */
+/** Returns the known towers, and the tallest of the others with looks that are assigned to them at random. */
 export const planTowers = once((): SkylineTower[] => {
   const taken = [SKY_TOWER, ...KNOWN.map(({ parts }) => parts[0])].map(outlineOf);
   const isOther = ({ points }: Tower) =>
     isInCity(points) &&
-    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // those stand among the airport's surroundings
+    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // these belong to the airport's surroundings
     !taken.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
@@ -64,15 +64,15 @@ export const planTowers = once((): SkylineTower[] => {
   return [...KNOWN, ...dealt].sort((a, b) => b.height - a.height);
 });
 
-/** Those that the map of buildings lacks. */
+/** Returns the outlines of towers that are missing from the mapped buildings. */
 export const furtherTowerOutlines = (): Polyline[] =>
   planTowers().flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string'));
 
-/** A mapped height may be that of the podium alone. */
+/** Returns the mapped height, or an estimate from the floors if that is too low: it may be the height of the podium. */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
   height >= MIN_HEIGHT_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
 
-/** What the known towers leave of each look, shuffled the same way on every run. */
+/** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
 function deal<Look extends string>(counts: Record<Look, number>, field: 'pattern' | 'crown' | 'finish'): Look[] {
   return (Object.keys(counts) as Look[])
     .flatMap((look) => {

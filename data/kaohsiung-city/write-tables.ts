@@ -7,8 +7,8 @@ import { planRoadPatch } from './roads';
 import { type Table, writeTable } from './table-file';
 import { planTowers } from './towers';
 
-// npx tsx data/kaohsiung-city/write-tables.ts: renews the tables that the Kaohsiung page carries in its code. Needed
-// when the map's records, or the rules for one of the tables, have changed.
+// npx tsx data/kaohsiung-city/write-tables.ts: regenerates the tables in the code of the Kaohsiung page. Run it after
+// the map's records or the rules for one of the tables have changed.
 const { data: airport } = buildKaohsiungData();
 
 const tables: Table[] = [

@@ -5,7 +5,8 @@ import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
 import { classifyRoad } from '../lib/road-classes';
 import { arcsByNode, BY_CAR, ON_FOOT, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
 
-// The map does not mark all the aprons' own roads as closed, and they are the nearest to a terminal's middle.
+// Service roads this close to an apron are left out. The map does not mark all of them as closed, and routes to a
+// terminal would end on them, because they are the nearest to its centre.
 const BY_THE_APRON_M = 10;
 const AIRFIELD_M = 3000;
 const MAIN_ROADS = ['motorway', 'trunk', 'primary', 'secondary', 'tertiary'];
@@ -13,7 +14,7 @@ const NARROW_SERVICES = ['alley', 'driveway', 'parking_aisle'];
 const FOR_CARS_ONLY: StreetKind[] = ['motorway', 'trunk', 'ramp'];
 const FOR_FEET_ONLY: StreetKind[] = ['path', 'steps'];
 
-/** The open streets and paths of an airport's city that come within a distance of the airport. */
+/** Builds the network of public streets and paths that come within `reachM` of an airport. */
 export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph {
   const aprons = readAirfield(icao).areas.filter(({ kind }) => kind === 'apron');
   const isAirside = ({ kind, points }: CityRoad) =>
@@ -73,8 +74,9 @@ function kindOf({ kind, ramp, service = '' }: CityRoad): StreetKind {
 }
 
 /**
- * Ways meet where they share a point, but on the map's grid a bridge can share one with the road below it. So the
- * inner points of bridges, tunnels and motorways are kept apart, and only a way that ends there can join them.
+ * Returns a function for the key of a way's point. Ways are connected where their keys are equal. The map's grid can
+ * put a point of a bridge exactly on the road below it, so the inner points of bridges, tunnels and motorways get keys
+ * of their own. Other ways connect to them only with their ends, and only if they are ramps or footpaths.
  */
 function createNodeKeys(ways: readonly CityRoad[]) {
   const layerOf = (way: CityRoad): string => way.level ?? (way.kind === 'motorway' ? 'motorway' : '');
@@ -95,7 +97,10 @@ function createNodeKeys(ways: readonly CityRoad[]) {
   };
 }
 
-/** Takes a use from every arc that one cannot both reach and leave from the main part of the network. */
+/**
+ * Removes `use` from all arcs outside the largest part of the network in which every node can be reached from every
+ * other one.
+ */
 function keepLargestPiece(graph: StreetGraph, use: number): void {
   const { starts, uses } = graph;
   const { first, arcs } = arcsByNode(graph);
@@ -111,7 +116,7 @@ function keepLargestPiece(graph: StreetGraph, use: number): void {
   const used = new Set(starts.filter((_, arc) => uses[arc] & use));
   let largest = new Set<number>();
   for (const seed of used) {
-    if (largest.size >= used.size) break; // what is left cannot be larger
+    if (largest.size >= used.size) break; // none of the remaining parts can be larger
     const [onwards, back] = [reachedFrom(seed, 0), reachedFrom(seed, 1)];
     const piece = new Set([...onwards].filter((node) => back.has(node)));
     for (const node of piece) used.delete(node);

@@ -2,17 +2,17 @@ import Flatbush from 'flatbush';
 import { nearestPointOnPolyline, type PlanPoint } from '../../app/src/core/plan';
 
 /**
- * Streets and paths in an airport's frame, cut into straight edges. An edge is travelled as an arc: arc 2e runs along
- * edge e from its first end, arc 2e + 1 back.
+ * Streets and paths in an airport's frame, as straight edges between nodes. Each edge is two arcs, one for each
+ * direction: arc 2e runs from the first end of edge e to the second, and arc 2e + 1 back.
  */
 export type StreetGraph = {
-  /** x and z of each node. */
+  /** x and z of node n, at 2n and 2n + 1. */
   places: Float32Array;
-  /** The node at which each arc begins. */
+  /** Start node of each arc. */
   starts: Uint32Array;
-  /** Of each edge: its place in `STREET_KINDS`. */
+  /** Kind of each edge, as an index into `STREET_KINDS`. */
   kinds: Uint8Array;
-  /** Of each arc: `ON_FOOT` and `BY_CAR`, set only within the piece of the network that hangs together. */
+  /** Who may use each arc: `ON_FOOT`, `BY_CAR` or both. Set only within the largest connected part of the network. */
   uses: Uint8Array;
 };
 
@@ -40,7 +40,7 @@ export function packGraph({ places, starts, kinds, uses }: StreetGraph): Buffer 
 }
 
 export function unpackGraph(file: Uint8Array): StreetGraph {
-  const { buffer } = new Uint8Array(file); // a copy, whose numbers are aligned
+  const { buffer } = new Uint8Array(file); // copied, because typed arrays need aligned data
   const [numbers, edges] = new Uint32Array(buffer, 0, 2);
   const places = new Float32Array(buffer, 8, numbers);
   const starts = new Uint32Array(buffer, places.byteOffset + places.byteLength, 2 * edges);
@@ -48,7 +48,7 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
   return { places, starts, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edges, 2 * edges) };
 }
 
-/** The arcs that leave node n are `arcs[first[n]]` to `arcs[first[n + 1] - 1]`. */
+/** Groups the arcs by their start node: those from node n are `arcs[first[n]]` to `arcs[first[n + 1] - 1]`. */
 export function arcsByNode({ places, starts }: StreetGraph) {
   const first = new Uint32Array(places.length / 2 + 1);
   for (const node of starts) first[node + 1]++;
@@ -61,12 +61,15 @@ export function arcsByNode({ places, starts }: StreetGraph) {
   return { first, arcs };
 }
 
-/** A place on an arc, `share` of the way along it, and how far it is from the place that was asked for. */
+/**
+ * A position on an arc near a requested point. `share` is the part of the arc before it, and `awayM` its distance from
+ * that point.
+ */
 export type Foothold = { arc: number; share: number; point: PlanPoint; awayM: number };
 
 export type Streets = ReturnType<typeof openStreets>;
 
-/** A graph with what a search needs of it. */
+/** Prepares a graph for searches: adds lengths, headings and a spatial index. */
 export function openStreets(graph: StreetGraph) {
   const { places, starts, kinds, uses } = graph;
   const pointOf = (node: number): PlanPoint => [places[2 * node], places[2 * node + 1]];
@@ -83,7 +86,7 @@ export function openStreets(graph: StreetGraph) {
   }
   index.finish();
 
-  /** The places within reach on arcs that pass a test, the nearest first. */
+  /** Returns positions within `reachM` of a point on arcs that pass `isUsable`, the nearest first. */
   function footholdsNear([x, z]: PlanPoint, reachM: number, isUsable: (arc: number) => boolean): Foothold[] {
     return index
       .search(x - reachM, z - reachM, x + reachM, z + reachM)

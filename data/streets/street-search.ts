@@ -3,24 +3,29 @@ import { popCheapest, pushByCost } from '../lib/cost-heap';
 import { type Foothold, STREET_KINDS, type Streets } from './graph';
 import type { Traveller } from './travellers';
 
-/** A foothold with what it costs to use it rather than another, in seconds. */
+/**
+ * A position where a route may start or end. `extraS` is its cost in seconds for being away from the requested point.
+ */
 export type WayEnd = Foothold & { extraS: number };
 
-/** `points` are the start, the node at the end of each arc but the last, and the goal. */
+/** `points` are the start, the nodes between the arcs, and the end. */
 export type StreetWay = { points: Polyline; arcs: number[]; seconds: number; start: WayEnd; end: WayEnd };
 
 const NEARLY_AS_NEAR_M = 25;
 const OFF_STREET_S_PER_M = 2;
-const SHARP_RAD = 2.2; // from here on a turn is a U-turn
+const SHARP_RAD = 2.2; // sharper turns count as U-turns
 const U_TURN_FACTOR = 8;
 
-/** To the right is positive: +z lies to the right of +x. */
+/** Returns the angle from one heading to another. Right turns are positive, because +z lies to the right of +x. */
 export function turnBetween(from: number, to: number): number {
   const turn = to - from;
   return turn > Math.PI ? turn - 2 * Math.PI : turn < -Math.PI ? turn + 2 * Math.PI : turn;
 }
 
-/** Finds the quickest ways of one traveller. It goes from arc to arc, so that turns can cost time. */
+/**
+ * Creates a search for the fastest routes of one kind of traveller. It goes from arc to arc instead of node to node, so
+ * that turns can cost time.
+ */
 export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Traveller) {
   const { starts, kinds, uses, lengths, headings, first, arcs, places } = streets;
   const paces = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
@@ -28,7 +33,10 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
   const secondsOf = (arc: number) => lengths[arc >> 1] * paces[kinds[arc >> 1]];
   const isUsable = (arc: number) => (uses[arc] & use) !== 0 && paces[kinds[arc >> 1]] < Infinity;
 
-  /** The nearest place where a way can begin or end, and those nearly as near. */
+  /**
+   * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m
+   * farther away.
+   */
   function endsNear(point: PlanPoint, reachM: number): WayEnd[] {
     const within = (metres: number) => streets.footholdsNear(point, metres, isUsable);
     const close = within(Math.min(reachM, 4 * NEARLY_AS_NEAR_M));
@@ -38,9 +46,12 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       .map((foothold) => ({ ...foothold, extraS: foothold.awayM * OFF_STREET_S_PER_M }));
   }
 
-  /** The quickest way to each of some goals; null for one that takes longer than `limitS`. */
+  /**
+   * Returns the fastest route to each goal, or null if it takes longer than `limitS`. Each goal is a list of possible
+   * ends.
+   */
   function waysTo(origins: readonly WayEnd[], goals: readonly (readonly WayEnd[])[], limitS = Infinity) {
-    const costs = new Float64Array(starts.length).fill(Infinity); // to the end of each arc
+    const costs = new Float64Array(starts.length).fill(Infinity); // in seconds, up to the end of each arc
     const before = new Int32Array(starts.length).fill(-1);
     const queue = [] as { arc: number; cost: number }[];
     const best = goals.map(() => ({ cost: Infinity, end: null as WayEnd | null, before: -1 }));
@@ -49,7 +60,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     goals.forEach((ends, goal) => {
       for (const end of ends) goalsOn.set(end.arc, [...(goalsOn.get(end.arc) ?? []), { goal, end }]);
     });
-    // A single goal draws the search towards it.
+    // With a single goal, the straight distance to it guides the search (A*).
     const aim = goals.length === 1 ? goals[0][0] : undefined;
     const aimM = aim ? Math.max(...goals[0].map(({ point }) => distance(point, aim.point))) : 0;
     const leftFrom = (node: number) =>
@@ -58,7 +69,10 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
           bestPace
         : 0;
 
-    /** `atStart` is the cost at the arc's beginning, also when the way joins it only at `share`. */
+    /**
+     * Updates the cost of an arc and of the goals on it. `atStart` is the cost at the arc's start, even if the route
+     * joins the arc later, at `share`.
+     */
     function enter(arc: number, atStart: number, from: number, share = 0): void {
       for (const { goal, end } of goalsOn.get(arc) ?? []) {
         const cost = atStart + secondsOf(arc) * end.share + end.extraS;

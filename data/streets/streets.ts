@@ -4,7 +4,7 @@ import { memoize } from '../lib/once';
 import { HOST_FILES } from '../lib/steps';
 import { openStreets, unpackGraph } from './graph';
 
-/** Ways are found this far round each airport. */
+/** Routes are found within this distance of each airport. */
 export const STREETS_REACH_M = 8000;
 
 export const streetsFile = (icao: AirportCode): string => `streets-${icao}.bin`;

@@ -9,11 +9,11 @@ import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
 import { planPerimeter } from './perimeter';
 
-// The builder of Taichung's scene brings its own wall.
+// Taichung is missing, because the wall is part of its scene's code.
 const WALLED: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
 const dataOf = (icao: AirportCode) => `build/packages/${icao}/airport.json`;
 
-/** Small files about the edge of each airport: its wall and what is known of the buildings around it. */
+/** Makes two small files for each airport: its perimeter wall, and what is known about the buildings around it. */
 export const airportFilesStep: DataStep = {
   name: 'airport-files',
   after: airportStepNames(...WALLED),

@@ -1,4 +1,4 @@
-/** What a building is called by its sign. The first line that fits counts. */
+/** Building types by name. The first pattern that matches wins. */
 export const TYPES_BY_NAME: readonly (readonly [RegExp, string])[] = [
   [/[宮廟祠寺殿壇]$|土地公|福德|教堂|教會|精舍|Temple|Church/, 'temple'],
   [/幼兒園|幼稚園|托兒/, 'kindergarten'],
@@ -23,7 +23,7 @@ export const TYPES_BY_NAME: readonly (readonly [RegExp, string])[] = [
   [/大樓|商業|銀行|金融|企業|公司|集團|辦公|中心/, 'office'],
 ];
 
-/** What usually stands on land of a use. */
+/** The usual building type for each land use. */
 export const TYPES_BY_LAND: Record<string, string> = {
   industrial: 'industrial',
   commercial: 'commercial',
@@ -40,7 +40,7 @@ export const TYPES_BY_LAND: Record<string, string> = {
 
 type Storeys = { fewest: number; max: number; height: number };
 
-/** Storeys and their height in metres, estimates by what is common in Taiwan. */
+/** Usual numbers of storeys in Taiwan and their height in metres, estimated. */
 export const STOREYS: Record<string, Storeys> = {
   house: { fewest: 2, max: 4, height: 3.3 },
   apartments: { fewest: 5, max: 12, height: 3.2 },
@@ -70,7 +70,7 @@ export const STOREYS: Record<string, Storeys> = {
   storage_tank: { fewest: 3, max: 5, height: 4 },
 };
 
-/** When its windows are lit: 0 like homes, 1 like offices, 2 like shops, 3 like hotels, 4 never. */
+/** When the windows are lit: 0 as in homes, 1 as in offices, 2 as in shops, 3 as in hotels, 4 never. */
 export const WINDOW_HOURS: Record<string, number> = {
   office: 1,
   commercial: 1,

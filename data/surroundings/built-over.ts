@@ -6,15 +6,16 @@ type Line = { points: Polyline };
 
 const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
 const EXACT_M = 1;
-const PASSED_M = 12; // the map is no more exact than a track or a lane is wide
+// shorter overlaps may be errors of the map, which is no more precise than the width of a track or a lane
+const PASSED_M = 12;
 const HOUSE = { maxM2: 700, fromMiddleM: 1.2 };
 
 export const isThroughRoad = (kind: string): boolean => THROUGH_ROAD.test(kind);
 
 /**
- * Buildings that would stand in the way: halls and stations that streets or tracks pass under, as they are drawn as
- * closed blocks, and houses that reach to the middle of a street, which would end there. Of a large building only the
- * outline is wrong when it does no more than that: the street goes round it.
+ * Finds buildings that would block a street or a track: halls and stations above them, because buildings are drawn as
+ * solid blocks, and houses that reach the middle of a street. A large building that only reaches the middle is kept,
+ * because just its outline is wrong there, and the street is bent around it.
  */
 export function findBuiltOver<Building extends Line>(
   buildings: readonly Building[],

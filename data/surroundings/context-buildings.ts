@@ -12,8 +12,8 @@ const PARAPET_M = 0.8;
 const LIKE_NEIGHBOURS = ['house', 'apartments', 'office', 'commercial'];
 
 /**
- * Mapped buildings with what the map leaves out, by rule: the type from name, land use and footprint, the height from
- * measured neighbours of the same size as far as the type allows it, else from the type.
+ * Estimates what the map lacks about buildings. The type follows from name, land use and footprint. The height is that
+ * of similar measured buildings nearby, within the limits of the type, or else the usual height of the type.
  */
 export function describeBuildings(
   icao: AirportCode,
@@ -56,7 +56,7 @@ function guessType({ name, points, area }: MappedBuilding, land: string): string
   return area > 500 ? 'industrial' : 'house';
 }
 
-/** 1 for a circle, 0.79 for a square. */
+/** Compares an area with that of a circle of the same perimeter: 1 for a circle, 0.79 for a square. */
 function roundness(points: Polyline, area: number): number {
   const perimeter = polylineLength([...points, points[0]]);
   return (4 * Math.PI * area) / perimeter ** 2;
@@ -64,19 +64,22 @@ function roundness(points: Polyline, area: number): number {
 
 export function heightByRule(type: string, area: number, id: string): number {
   const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
-  // Large footprints carry the taller houses of their kind.
+  // Larger footprints get more storeys.
   const share = Math.min(chance(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
   return (fewest + Math.floor(share * (max - fewest + 1))) * height + PARAPET_M;
 }
 
-/** A temple is not as high as the bank beside it: only homes and offices follow their neighbours beyond their kind. */
+/**
+ * Limits the neighbours' height to the usual range of the type: a temple is not as high as the bank beside it. Homes
+ * and offices keep it unchanged.
+ */
 function heightLike(neighbours: number, type: string): number {
   if (LIKE_NEIGHBOURS.includes(type)) return neighbours;
   const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
   return Math.min(Math.max(neighbours, fewest * height), max * height + PARAPET_M);
 }
 
-/** The mean of the measured heights of similar buildings near by, or null where there are fewer than two. */
+/** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */
 function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building: MappedBuilding) => number | null {
   const measured = buildings.filter(({ height }) => height);
   if (!measured.length) return () => null;

@@ -13,7 +13,10 @@ import { readTaoyuanBuildings } from './taoyuan-city';
 
 type Tags = Record<string, string>;
 
-/** What the names of mapped buildings tell about them, under the keys by which the scene looks buildings up. */
+/**
+ * Derives tags such as the building type from the names of mapped buildings. Their keys are the ids by which the scene
+ * looks buildings up.
+ */
 export function buildFacadeTags(icao: AirportCode): {
   airport?: AirportCode;
   sources: Tags;
@@ -35,7 +38,10 @@ export function buildFacadeTags(icao: AirportCode): {
   return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${RECORDS}/${file}`]: digest }, tags };
 }
 
-/** Round Taoyuan and in Taipei the buildings carry the map's numbers; in Taipei bare, also those of relations. */
+/**
+ * Returns all mapped buildings with the ids that their scene uses. Those around Taoyuan and in Taipei are OpenStreetMap
+ * ids, in Taipei without the letter, even for relations.
+ */
 function namedBuildings(icao: AirportCode): { id: string; name: string }[] {
   const near = readBuildings(icao);
   if (icao === 'RCTP') return [...near, ...readTaoyuanBuildings()];

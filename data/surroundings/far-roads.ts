@@ -15,12 +15,12 @@ import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import type { MappedLine } from './roads';
 
-const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
+const SAME_ROAD_M = 130; // the island's map is coarser than the airport's, so the same road can lie this far away in it
 const STEP_M = 60;
 const MIN_LENGTH_M = 400;
-const FIRST_NUMBER = 1e12; // above the numbers of the detailed roads
+const FIRST_NUMBER = 1e12; // higher than all OpenStreetMap ids of the detailed roads
 
-/** The main roads that go on where the detailed map ends, so that no motorway stops in a field. */
+/** Returns the main roads beyond the detailed map, so that no motorway ends in a field. */
 export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds): MappedLine[] {
   const project = projectorOf('RCTP');
   const main = detailed.filter(({ kind }) => /^(motorway|trunk|primary)/.test(kind));
@@ -30,7 +30,7 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
-  /** The place on a known road that lies nearest, if one is near enough to be the same road. */
+  /** Returns the nearest point on a detailed main road, or null if none is close enough to be the same road. */
   const findKnown = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
@@ -49,7 +49,10 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds
   });
 }
 
-/** The parts of a line for which `findKnown` finds nothing, each joined to what it found before and after. */
+/**
+ * Returns the parts of a line for which `findKnown` returns null, each extended to the known points before and after
+ * it.
+ */
 function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint | null): Polyline[] {
   const stretches: Polyline[] = [];
   let open: PlanPoint[] | null = null;

@@ -8,17 +8,17 @@ import { createObstacles, createTakenLots, type Lot, lotCorners, type Obstacle }
 
 export type HousePlan = {
   doors: readonly Door[];
-  /** The lines that houses face. */
+  /** The streets that houses can face. */
   streets: readonly Polyline[];
-  /** Everything that a house must not stand on, streets and mapped buildings included. */
+  /** Everything that houses must not overlap, including streets and mapped buildings. */
   obstacles: readonly Obstacle[];
-  /** The land's use; a door on industrial land is a works' hall. */
+  /** Returns the land use at a point. Doors on industrial land become factory halls. */
   landAt?(point: PlanPoint): string;
 };
 
 type HouseKind = { type: string; margin: number; narrowest: number; depth: number };
 
-// Metres, by eye from the air. `margin`: from the outermost door to the side wall.
+// In metres, estimated from aerial photographs. `margin` is the distance from the outermost door to the side wall.
 const TERRACE: HouseKind = { type: 'house', margin: 2.6, narrowest: 9, depth: 14 };
 const FLATS: HouseKind = { type: 'apartments', margin: 7, narrowest: 20, depth: 20 };
 const WORKS: HouseKind = { type: 'industrial', margin: 12, narrowest: 34, depth: 40 };
@@ -26,18 +26,18 @@ const FLATS_FROM_FLOORS = 6;
 const FLOOR_M = 3.3;
 const ROW = { longest: 70, widestGap: 11, stagger: 5 };
 const STREET_REACH_M = 250;
-const OWN_GROUND_M = 2.5; // a door this near a house is that house's
-// What is tried where a house doesn't fit: metres further from the street, and the share of its depth.
+const OWN_GROUND_M = 2.5; // doors this close to a house belong to it
+// Alternatives for a house that does not fit: additional distance from the street, and reduced depth.
 const SETBACKS_M = [0, 2, 4, 7, -2];
 const DEPTH_SHARES = [1, 0.7, 0.45];
 
-/** Houses where the map has none but house numbers stand: neighbours along a street become one row or block. */
+/** Places estimated houses where the map has only house numbers. Neighbouring doors along a street share one house. */
 export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: HousePlan): ContextBuilding[] {
   const fixed = createObstacles(obstacles);
   const outlines = createObstacles(
     obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: OWN_GROUND_M })),
   );
-  // Tall houses choose their ground first.
+  // Tall houses are placed first.
   const open = doors
     .filter(({ point }) => outlines.isFree({ center: point, along: [1, 0], width: 0, depth: 0 }))
     .sort((left, right) => (right.floors ?? 0) - (left.floors ?? 0));
@@ -63,7 +63,9 @@ export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: 
   }
   return houses;
 
-  /** The doors still without a house, measured along a street and back from it. */
+  /**
+   * Returns the doors without a house near a point: `side` is their distance along the street, and `back` away from it.
+   */
   function around([x, z]: PlanPoint, [ux, uz]: PlanPoint, reach: number) {
     return index
       .search(x - reach, z - reach, x + reach, z + reach, (at) => !housed[at])
@@ -73,7 +75,7 @@ export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: 
       });
   }
 
-  /** How far the row of a door runs to either side of it. */
+  /** Returns how far the row of houses with a door extends along the street, in metres on both sides of the door. */
   function findRow(door: Door, along: PlanPoint): [number, number] {
     const sides = around(door.point, along, ROW.longest)
       .filter(({ at, back }) => Math.abs(back) < ROW.stagger && isTall(open[at]) === isTall(door))
@@ -93,7 +95,7 @@ export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: 
       const width = Math.max(to - from + 2 * kind.margin * share, kind.narrowest * share);
       const depth = kind.depth * share;
       for (const setback of SETBACKS_M) {
-        const back = depth / 4 + setback; // house numbers stand in the front half
+        const back = depth / 4 + setback; // house numbers are in the front half of a house
         const lot: Lot = { center: offsetPoint(door, along, middle, back), along, width, depth };
         if (taken.isFree(lot) && fixed.isFree(lot)) return lot;
       }
@@ -109,7 +111,10 @@ function kindOf(door: Door, land: string): HouseKind {
   return land === 'industrial' ? WORKS : TERRACE;
 }
 
-/** The direction of the nearest street, turned so that a lot's back points away from it. */
+/**
+ * Returns a function for the direction of the nearest street, oriented so that the back of a lot points away from the
+ * street.
+ */
 export function createFrontFinder(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
   const pieces = streets
     .flatMap((line) => line.slice(1).map((point, index) => [line[index], point]))
@@ -132,7 +137,7 @@ export function createFrontFinder(streets: HousePlan['streets']): (point: PlanPo
 function toBuilding(lot: Lot, { type }: HouseKind, floors: number | undefined): ContextBuilding {
   const center = roundPoint(lot.center);
   const id = `estimate-${Math.round(center[0])}_${Math.round(center[1])}`;
-  // An address on a floor shows only that the house has at least so many.
+  // The floor in an address is only a lower limit for the number of floors.
   const height =
     type === FLATS.type ? floors! * FLOOR_M : Math.max(heightByRule(type, 60, id), (floors ?? 0) * FLOOR_M);
   return {

@@ -15,11 +15,11 @@ import { bufferLine, intersect, roundPoint, simplifyLine, simplifyRing, unite } 
 import type { LandPatch } from './land-use';
 
 const ICAO = 'RCTP';
-// Water that the map draws as a line: metres of its width, estimates.
+// Estimated widths in metres of waters that are mapped as lines.
 export const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
 const MIN_POND_M2 = 300;
 
-// How the scene colours land: woods, fields and any other green.
+// The scene has three colours for land: woods, fields, and all other green.
 const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
   wood: 'forest',
   farmland: 'farmland',
@@ -29,7 +29,7 @@ const MIN_PATCH_M2 = 900;
 
 export const rectangle = (bounds: PlanBounds): PolygonSet => [[boundsRing(bounds)]];
 
-/** The land of Taiwan inside a rectangle of an airport's scene. */
+/** Returns the land of Taiwan within a rectangle of an airport's scene. */
 export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: Polyline[][] = [];
@@ -42,7 +42,7 @@ export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportC
   return intersect(land, rectangle(bounds));
 }
 
-/** Ponds, rivers and streams inside a rectangle. */
+/** Returns ponds, rivers and streams within a rectangle of Taoyuan's scene. */
 export function readInlandWater(bounds: PlanBounds): PolygonSet {
   const waters: (readonly Polyline[])[] = [];
   for (const area of readCityWaterAreas(ICAO)) {
@@ -55,7 +55,7 @@ export function readInlandWater(bounds: PlanBounds): PolygonSet {
     const width = STREAM_WIDTHS[kind];
     if (width && level !== 'tunnel') waters.push(...bufferLine(simplifyLine(points, 2), width));
   }
-  // The bends of widened streams have more corners than anybody sees.
+  // Simplified, because widened streams have more points in their bends than are visible.
   const united = unite(waters).map((rings) => rings.map((ring) => thin(ring, 1)).filter((ring) => ring !== null));
   return intersect(
     united.filter((rings) => rings.length > 0),
@@ -63,7 +63,7 @@ export function readInlandWater(bounds: PlanBounds): PolygonSet {
   );
 }
 
-/** Woods, fields and parks, each kind as one surface. */
+/** Returns woods, fields and parks, with one surface for each kind. */
 export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; polygons: PolygonSet }[] {
   const kinds = new Map<string, PolygonSet>();
   for (const { use, rings, area } of patches) {

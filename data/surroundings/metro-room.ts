@@ -10,16 +10,18 @@ import type { MetroTrack } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 
 const STEP_M = 4;
-/** From a track's middle: its deck; a platform with its roof and stairs. */
+/**
+ * Space to keep free on each side of a track's centre: for the viaduct, and for a platform with its roof and stairs.
+ */
 const ROOM_M = { line: 2.5, station: 9 };
 const STATION_HALF_LENGTH_M = 62;
 
-/** A place that keeps so many metres around it free. */
+/** A point around which `room` metres must be free. */
 type Probe = { point: PlanPoint; room: number };
 
 /**
- * Whether an outline stands where the scene builds a metro's viaducts and stations. The map has each station
- * as a building, which would swallow the built one.
+ * Returns a function that tells whether an outline overlaps the metro's viaducts or stations. The map has the stations
+ * as buildings, which would enclose the modelled ones.
  */
 export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
   const probes = tracks.flatMap((track): Probe[] => {
@@ -36,7 +38,7 @@ export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Po
   return createRoomTest(probes);
 }
 
-/** Whether an outline takes the room of any of these places. */
+/** Returns a function that tells whether an outline contains one of the points or is too close to it. */
 export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) => boolean {
   const index = new Flatbush(probes.length);
   for (const {

@@ -2,7 +2,7 @@ import type Flatbush from 'flatbush';
 import { offsetPoint, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 
-/** A rectangle in the plan: `along` is the unit direction of its width. */
+/** The rectangular site of a house. `along` is the unit vector of its width. */
 export type Lot = { center: PlanPoint; along: PlanPoint; width: number; depth: number };
 
 export function lotCorners({ center, along, width, depth }: Lot): Polyline {
@@ -15,10 +15,13 @@ export function lotCorners({ center, along, width, depth }: Lot): Polyline {
   ];
 }
 
-/** A line that keeps free land on both sides, or the outline of an area (`closed`) that also covers what it holds. */
+/**
+ * A line, or the outline of an area if `closed`. Lots stay outside the area, and at least `clearance` metres from the
+ * line.
+ */
 export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
-/** Some pieces of an obstacle's line and their borders: most of a long coast is far from any one lot. */
+/** The bounding box of some consecutive segments of an obstacle. It saves testing a long coast segment by segment. */
 type Stretch = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
 type Outline = Obstacle & { stretches: readonly Stretch[] };
 
@@ -58,7 +61,7 @@ export function createObstacles(obstacles: readonly Obstacle[]) {
   };
 }
 
-/** Lots that were given away, by squares of the plan. */
+/** Collects occupied lots in the cells of a grid. */
 export function createTakenLots(clearance: number) {
   const cell = 60;
   const cells = new Map<string, Outline[]>();
@@ -110,7 +113,7 @@ function touches(lot: Lot, { points, clearance, closed, stretches }: Outline): b
 
 const ROUNDING_M = 1e-3;
 
-/** Whether the piece of a line from (x, z) by (dx, dz) meets the box around the origin. */
+/** Whether the segment from (x, z) to (x + dx, z + dz) crosses a box around the origin. */
 function crossesBox(x: number, z: number, dx: number, dz: number, halfWidth: number, halfDepth: number): boolean {
   const isBeside = Math.abs(dx) < 1e-9;
   const isBefore = Math.abs(dz) < 1e-9;

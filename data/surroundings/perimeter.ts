@@ -10,13 +10,13 @@ import { readRoadLines } from './roads';
 import { wallLines } from './wall-lines';
 
 const WALL = { height_m: 2.4, width_m: 0.25 };
-const RUNWAY_GAP_M = 75; // to each side of a runway's line, for its lights and its radio beam
+const RUNWAY_GAP_M = 75; // on each side of a runway's extended centreline, for its approach lights and radio beam
 const RUNWAY_REACH_M = 2500;
 const EXACT_M = 1;
 
 /**
- * A plain wall along the mapped boundary, beside the roads and open to the runways' lines. `drawn` are the airport's own
- * roads, which may be wider than the map's or missing there.
+ * Plans a plain wall along the mapped boundary, with openings at roads and at the runways' extended centrelines.
+ * `drawn` are the roads in the airport's own data, which can be wider than the mapped ones or missing from the map.
  */
 export function planPerimeter(icao: AirportCode, drawn: readonly RoadSegment[]) {
   const outline = simplifyRing(readGrounds(icao), EXACT_M)!;
@@ -40,7 +40,7 @@ export function planPerimeter(icao: AirportCode, drawn: readonly RoadSegment[]) 
   };
 }
 
-/** Out from both ends of each runway. */
+/** Returns the extended centrelines beyond both ends of each runway. */
 function runwayExtensions(icao: AirportCode): { points: Polyline; width: number }[] {
   return runwayGeometry[icao].runways.flatMap(({ points: [one, other] }) => {
     const length = distance(one, other);

@@ -16,7 +16,8 @@ export type SurroundingPlace = {
   accuracy?: string;
 };
 
-// What people look for by name, from which footprint on; a shrine at every corner would only fill the search.
+// Building types that users search for, with the minimum footprint in square metres: without it, the shrines at every
+// corner would fill the results.
 const SOUGHT: Record<string, number> = {
   school: 400,
   hospital: 200,
@@ -31,7 +32,7 @@ const SOUGHT: Record<string, number> = {
   warehouse: 4000,
 };
 
-// Known by hand, beyond the mapped buildings.
+// Places that are not in the mapped buildings.
 const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'center' | 'accuracy'>[] = [
   {
     id: 'PLACE-STADIUM',
@@ -43,7 +44,7 @@ const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'ce
   { id: 'PLACE-SPORTS-PARK', name: '青埔運動公園', aliases: [], center: [-7785, 4760] },
 ];
 
-/** Districts, landmarks and the larger named buildings. */
+/** Lists districts, landmarks and the larger named buildings for the search. */
 export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanBounds): SurroundingPlace[] {
   const project = projectorOf('RCTP');
   const districts = readTowns().flatMap(({ name, position }) => {

@@ -18,12 +18,12 @@ export type MappedLine = {
   points: Polyline;
 };
 
-/** The roads of an airport's own map, whole and exact, in its scene. They have no numbers. */
+/** Returns the roads of an airport's own map, neither cut nor simplified. They have no OpenStreetMap numbers. */
 export function readRoadLines(icao: AirportCode): MappedLine[] {
   return readNearRoads(icao).map((road) => toMappedLine(road, 0));
 }
 
-/** The roads of the whole city, with the map's way numbers. */
+/** Returns the roads of the whole city, with their way numbers in OpenStreetMap. */
 export function readCityRoadLines(icao: AirportCode): MappedLine[] {
   return readCityRoads(icao).map((road) => toMappedLine(road, Number(road.id!.slice(1))));
 }
@@ -33,7 +33,7 @@ function toMappedLine({ points, ...road }: CityRoad, number: number): MappedLine
   return { road, kind, width, number, points };
 }
 
-/** The roads between the airport's own ground and the edge of the map; tunnels stay unseen. */
+/** Returns the roads between the airport's core area and the edge of the map. Tunnels are left out. */
 export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds: PlanBounds): RoadSegment[] {
   const visible = lines.filter(({ road }) => road.level !== 'tunnel');
   const isJunction = createJunctionTest(visible);
@@ -57,7 +57,10 @@ export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds:
   });
 }
 
-/** Ramps find their bridges through the points that roads share, so those must survive the thinning. */
+/**
+ * Returns a function that tells whether several lines share a point. Such points must not be simplified away, because
+ * ramps find their bridges through them.
+ */
 export function createJunctionTest(lines: readonly { points: Polyline }[]): (point: PlanPoint) => boolean {
   const seen = new Map<string, number>();
   for (const { points } of lines) {

@@ -17,38 +17,47 @@ import { indexRings } from './land-use';
 import { createJunctionTest, thinBetween } from './roads';
 import { minHalfWidth } from './street-room';
 
-/** A straight piece of what stands on a median: a row of columns, or a station. */
+/** A straight part of the metro on a median: a row of columns, or a station. `half` is half its width. */
 export type MetroBody = {
   from: PlanPoint;
   to: PlanPoint;
   half: number;
-  /** It reaches so far to its right alone, where cars drive along it. */
+  /**
+   * It extends only to the right of the line from `from` to `to`, so that only carriageways in this direction move
+   * aside.
+   */
   isOneSided?: boolean;
 };
 
-/** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
+/** Half the minimum width of a carriageway beside the metro: two narrow lanes and a kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
-/** What lies farther to the right than the middle of a street has it on its other side. */
+/**
+ * If the metro is farther than this to the right of a carriageway, that belongs to the other side of the street and
+ * stays there.
+ */
 const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
 const PARALLEL_COS = 0.94;
 const WALL_STEP_M = 1.5;
 const SPARE_M = 0.3;
 const SAMPLE_M = 8;
-const EASED = 0.1; // metres aside on each metre ahead
-const STEEPEST = 0.25; // where houses leave no room for that
+const EASED = 0.1; // maximum shift for each metre along a street
+const STEEPEST = 0.25; // the same where houses leave no room for that
 const MIN_M = 0.2;
 const TOLERANCE_M = 0.2;
-const PASSED_M = 3; // nearer to a junction a point would only bend its street
-const PASSES = 3; // pieces of a street that hand on how far they move
+const PASSED_M = 3; // points closer than this to a moved junction are removed, because they would only bend the street
+const PASSES = 3; // how often connected streets pass their shifts on to each other
 
-/** Metres to the right; between `min` and `max` houses and the metro leave the street its room. */
+/**
+ * A point of a street. `aside` is how far it moves to the right, in metres. Houses and the metro limit that to `min`
+ * and `max`.
+ */
 type Sample = { point: PlanPoint; direction: PlanPoint; min: number; max: number; aside: number };
 
 /**
- * Moves the middle of a street aside where the map has it too near to a house for even half the street, and beside the
- * metro, whose columns and stations stand on medians that the map draws narrower. Streets that meet it follow, and what
- * `isHeld` says of a point of the map holds it there.
+ * Moves streets sideways in two cases: where the map has a house too close for even half the street's width, and beside
+ * the metro, whose columns and stations stand on medians that the map draws too narrow. Connected streets follow.
+ * Points for which `isHeld` returns true do not move.
  */
 export function bendStreets(
   streets: readonly RoadSegment[],
@@ -70,7 +79,8 @@ export function bendStreets(
       const [beside, stairs] = street.oneway ? [needOf(sample), stairsNeedOf(sample)] : [0, 0];
       limit(sample, half, Math.max(beside, stairs));
       if (beside > 0) sample.min = Math.max(sample.min, beside);
-      if (stairs > 0) sample.min = Math.max(sample.min, Math.min(stairs, sample.max)); // rather into them than into a house
+      // an overlap with the stairs is better than one with a house
+      if (stairs > 0) sample.min = Math.max(sample.min, Math.min(stairs, sample.max));
       sample.aside = within(sample, 0);
       if (onBridges.has(String(sample.point)) || isHeld(sample.point)) sample.min = sample.max = sample.aside = 0;
     }
@@ -84,7 +94,7 @@ export function bendStreets(
     ease(samples, (own, next, metres) => Math.min(own, next + STEEPEST * metres));
     if (samples.every(({ aside }) => Math.abs(aside) < MIN_M)) bent.delete(street);
     for (const { point, direction, aside } of samples) {
-      // Of streets that meet the one counts that moves farthest: those across it hardly do.
+      // Where streets meet, the largest shift wins, because the streets that cross hardly move.
       const known = distance(point, moved.get(String(point)) ?? point);
       if (Math.abs(aside) >= Math.max(MIN_M, known + 0.01))
         moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, aside)));
@@ -101,7 +111,7 @@ export function bendStreets(
   );
 }
 
-/** A junction that moves along a street takes the place of the points that it passes there. */
+/** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
 function followMoved(
   line: Polyline,
   moved: ReadonlyMap<string, PlanPoint>,
@@ -126,11 +136,11 @@ function samplesOf(line: Polyline): Sample[] {
   });
 }
 
-/** Where there is no room for all, the street lies in the middle of what there is. */
+/** Limits a shift to the sample's range. If there is not enough room, the street lies in the middle. */
 const within = ({ min, max }: Sample, aside: number): number =>
   min > max ? (min + max) / 2 : Math.min(max, Math.max(min, aside));
 
-/** How far a carriageway has to move to its right, until the metro stands on its left. */
+/** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
 function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => number {
   const bodies = metro.map((body) => ({ ...body, line: planLine(body.from, body.to) }));
   const near = indexRings(bodies.map(({ from, to, half }) => boundsRing(boundsOf([from, to], half + METRO_REACH_M))));
@@ -148,7 +158,7 @@ function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => numbe
       .reduce((max, found) => Math.max(max, asideOf(sample, bodies[found])), 0);
 }
 
-/** Sets how far a street may move between the walls on its left and on its right. */
+/** Returns a function that limits how far a sample can move by the walls on its left and right. */
 function createHouseLimits(houses: readonly { points: Polyline }[]) {
   const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
   if (walls.length === 0) return () => {};
@@ -169,7 +179,10 @@ function createHouseLimits(houses: readonly { points: Polyline }[]) {
   };
 }
 
-/** Nowhere does a street move aside faster than cars could follow, nor where one piece of it goes on as the next. */
+/**
+ * Limits how fast the shift changes along each street, so that cars could follow, and passes it on to connected
+ * streets.
+ */
 function handOn(streets: readonly Sample[][]): void {
   const ends = new Map<string, PlanPoint>();
   for (const samples of streets) {
@@ -189,7 +202,7 @@ function handOn(streets: readonly Sample[][]): void {
   }
 }
 
-/** To the right and to the left each for itself. */
+/** Applies `limit` to each pair of neighbouring samples, separately for shifts to the right and to the left. */
 function ease(samples: Sample[], limit: (own: number, next: number, metres: number) => number): void {
   const sides = [1, -1].map((side) => samples.map(({ aside }) => Math.max(0, side * aside)));
   const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));

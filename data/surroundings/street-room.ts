@@ -14,20 +14,21 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/bloc
 import { uncoveredPieces } from '../lib/lines';
 
 const STEP_M = 1.5;
-const GUTTER_M = 0.8; // what may stand over the edge of a road, as the map is no more exact than that
+const GUTTER_M = 0.8; // houses may overlap a road's edge by this much, because the map is no more precise
 const LANE_M = 4;
-const KEPT_SHARE = 0.5; // a house that takes more of a street is wrong itself
-const ALLEY_M = 8; // up to this width a street ends where houses leave no lane
+const KEPT_SHARE = 0.5; // a house that would take more of a street's width is itself mapped wrongly
+const ALLEY_M = 8; // streets up to this width end where houses leave no lane
 const NO_LANE_M = 1.2;
 const MIN_REST_M = 12;
 
 const minWidth = (width: number): number => Math.max(LANE_M, KEPT_SHARE * width);
-/** What a street has to have on each side of its middle, so that it need not reach into a house. */
+/** Returns the minimum space on each side of a street's middle, so that the street does not overlap a house. */
 export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
 /**
- * Narrows each street to what the houses beside it leave, in whole metres, so that pieces that meet stay of one width.
- * An alley ends where they leave no lane. Roads on bridges pass over houses. What stands on a street under a viaduct narrows it, too.
+ * Narrows each street to the space between the houses beside it. Widths are whole metres, so that connected pieces have
+ * the same one. Alleys end where houses leave no lane. Roads on bridges pass above the houses. `underViaducts` are
+ * piers and the like: they narrow a street, but do not end it.
  */
 export function leaveRoomForHouses<Road extends RoadSegment>(
   roads: readonly Road[],

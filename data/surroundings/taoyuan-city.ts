@@ -23,7 +23,7 @@ import { createMetroRoomTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
 
-/** How far the surroundings of Taoyuan airport are mapped. */
+/** The area of Taoyuan's surroundings. */
 export const TAOYUAN_BOUNDS: PlanBounds = [-9000, 9000, -6000, 8500];
 
 const ICAO = 'RCTP';
@@ -32,7 +32,10 @@ const RAIL_CLEARANCE_M = 7;
 
 export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuilding[] };
 
-/** Everything built outside the airport's grounds: what the map knows, and houses where only their numbers are known. */
+/**
+ * Returns all buildings outside the airport's boundary: the mapped ones, and estimated houses where the map has only
+ * house numbers.
+ */
 export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
   const isOnMetro = createMetroRoomTest(taoyuanMetroNetwork().tracks);
@@ -64,7 +67,7 @@ export const buildCity = once((): City => {
   return { mapped, buildings: [...describeBuildings(ICAO, mapped, landAt), ...inBounds] };
 });
 
-/** The mapped buildings within the surroundings, under the map's numbers. */
+/** Returns the mapped buildings within the surroundings, with their OpenStreetMap ids. */
 export function readTaoyuanBuildings(): MappedBuilding[] {
   const pieces = new Map<string, number>();
   const shapes = readCityBuildings(ICAO).flatMap(({ id, name, points, height, levels = 0, floors = 0 }) => {
@@ -77,7 +80,7 @@ export function readTaoyuanBuildings(): MappedBuilding[] {
   return measureBuildings(shapes).filter(({ center }) => isWithin(center, TAOYUAN_BOUNDS));
 }
 
-/** The buildings that the airport's own data brings along: those on its ground rectangle, outside the fence. */
+/** Returns the context buildings in the airport's own data: those within its core area, but outside its boundary. */
 export function taoyuanContext(): ContextBuilding[] {
   return buildCity().buildings.filter(({ center }) => isWithin(center, TAOYUAN_CORE));
 }
@@ -95,7 +98,7 @@ function readWaters(): Obstacle[] {
   const streams = readCityWaterLines(ICAO)
     .filter(({ level }) => !level)
     .map(({ kind, points }) => ({ points, clearance: kind === 'river' ? 10 : 4, closed: false }));
-  // The whole island is one outline: only its stretches near the airport can stand in the way.
+  // The coast is a single ring around the whole island, so only its edges near the airport are used.
   const coast = readCoastOutlines(ICAO).flatMap((ring) =>
     ring.flatMap((point, index) => {
       const points = [ring.at(index - 1)!, point];

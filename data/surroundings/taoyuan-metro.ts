@@ -5,10 +5,10 @@ import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import type { MetroBody } from './street-courses';
 
 const ELEVATED_FROM_M = 2;
-export const COLUMN_M = 1.1; // half of one
-const SIDING_M = 2.2; // to where the columns of the platform's outer edge end
+export const COLUMN_M = 1.1; // half the width of a column
+const SIDING_M = 2.2; // from the centre of a siding to the far side of the columns below the platform's outer edge
 
-/** The rows in which the airport metro's columns stand, beside which carriageways run. */
+/** Returns the rows of columns of the airport metro. Carriageways run beside them. */
 export const taoyuanMetroRows = once((): MetroBody[] => {
   const { tracks, stations } = taoyuanMetroNetwork();
   const rowsUnder = (points: readonly TrackPoint[], half: number) =>

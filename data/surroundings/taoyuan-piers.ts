@@ -10,9 +10,12 @@ import { HALF_CARRIAGEWAY_M } from './street-courses';
 import { COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-const ON_STREET_M = 1.5; // higher than the foot of a column, lower than its cap
+const ON_STREET_M = 1.5; // above the foot of a column, and below its cap
 
-/** The airport metro with its piers, for which the roads have made way: they stand by the roads as these are drawn. */
+/**
+ * Returns the airport metro with the positions of its piers. These are chosen after the roads have been moved aside for
+ * the metro, so that they stand beside the roads as drawn.
+ */
 export const taoyuanMetroOnPiers = once(() => {
   const network = taoyuanMetroNetwork();
   const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
@@ -29,7 +32,7 @@ export const taoyuanMetroOnPiers = once(() => {
   };
 });
 
-/** Where they stand on the ground. */
+/** Returns the outlines of the piers at street level. */
 export const taoyuanPierFeet = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
     .tracks.flatMap((track) => buildViaduct(createTrackPath(track), () => 0).supports)

@@ -9,13 +9,17 @@ import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroRows } from './taoyuan-metro';
 
-/** Viaducts that the map takes for ordinary roads; the scene's patch makes them bridges. The last two are newer than the map. */
+/**
+ * Viaducts that the map has as ordinary roads. The scene's road patch turns them into bridges. The last two are newer
+ * than the map.
+ */
 export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
 const RAMP_M = rampLength(facts.roads);
-const STREETS_WITHIN_M = 7500; // further out the haze hides all but the main roads, and each tile of them is a draw
+// farther away, haze hides all but the main roads, while every tile with streets costs a draw call
+const STREETS_WITHIN_M = 7500;
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
-/** The roads round Taoyuan's own ground, with the points that their ramps need. */
+/** Returns the roads around Taoyuan's core area, with the points that their ramps need. */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
   const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
   const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
@@ -29,8 +33,9 @@ function isSeenFromAfar({ road, kind, points }: MappedLine): boolean {
 }
 
 /**
- * The scene lifts every bridge, the airport's own data only those that lead over roads. A brook's bridge whose ramp
- * would end in the air at the airport's border lies level with the ground, as its neighbours beyond the border do.
+ * Turns some bridges near the border of the core area into level roads. The scene raises all bridges of the
+ * surroundings, but the airport's own data raises only those above other roads. So a ramp that reaches the border, for
+ * example that of a bridge over a brook, would end there in mid-air.
  */
 function levelBorderBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const ground = roads.filter(({ bridge }) => !bridge);

@@ -30,20 +30,20 @@ import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanPierFeet } from './taoyuan-piers';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-// The sea and the plain run on until the haze has swallowed them.
+// The sea and the plain extend so far that haze hides their ends.
 const HORIZON: PlanBounds = [-100_000, 100_000, -100_000, 100_000];
-// The hills that can be seen from the airport lie inland; the sea needs no heights.
+// The hills that are visible from the airport are inland, and the sea needs no heights.
 const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
-const TAPPED_BUILDINGS = 6; // each is a draw of its own; the other places are found by the search
+const TAPPED_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
-const PARK_MARGIN_M = 150; // more than a cell of the terrain
+const PARK_MARGIN_M = 150; // more than a cell of the terrain grid
 const NOTE = `機場周邊依 ${MAP_STATE} OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載的房屋依門牌坐標以示意房屋補足，並非實際輪廓。建物高度與道路寬度為估計。`;
 const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';
 const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 500 公尺';
 
-/** Everything round Taoyuan airport that its own data leaves out. */
+/** Makes the surroundings of Taoyuan's airport: everything that the airport's own data leaves out. */
 export const taoyuanSurroundingsStep: DataStep = {
   name: 'taoyuan-surroundings',
   inputs: [
@@ -85,7 +85,7 @@ export function buildTaoyuanSurroundings() {
     elevation: buildHeights(HILLS, 500, farCoast, SOURCE_180M),
   };
 
-  // The airport's grounds and the cuttings of its roads keep their own surfaces.
+  // The airport's grounds and the cuttings of its roads have surfaces of their own.
   const airport: PolygonSet = [[readGrounds('RCTP')]];
   const cuttings = taoyuanCuttings(taoyuanRoads());
   const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), airport, cuttings);
@@ -118,7 +118,7 @@ export function buildTaoyuanSurroundings() {
     sources: sourceLinks(cityRecordPath('RCTP', 'doors.pack')),
     horizon,
     elevation,
-    // A little way under the airport's ground: edges that only touch let the sky shine through.
+    // Overlaps the airport's ground slightly, because the sky would shine through edges that only touch.
     landSurface: tiled(subtract(coast, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), plainWater)),
     coreSurface: cutIntoTiles(subtract(intersect(coast, core), cuttings, plainWater), TAOYUAN_CORE),
     waterSurface: tiled([...sea, ...plainWater]),
@@ -133,7 +133,7 @@ export function buildTaoyuanSurroundings() {
   };
 }
 
-/** The park's grounds are drawn level, so the ground below them must be. */
+/** Whether a point is in or near the sports park. The park is drawn flat, so the ground below it must be flat, too. */
 function isAtSportsPark(point: PlanPoint): boolean {
   const edge = nearestPointOnPolyline([...SPORTS_PARK, SPORTS_PARK[0]], point);
   return edge.distance < PARK_MARGIN_M || pointInPolygon(SPORTS_PARK, ...point);
@@ -143,7 +143,7 @@ function shrink([minX, maxX, minZ, maxZ]: PlanBounds, by: number): PlanBounds {
   return [minX + by, maxX - by, minZ + by, maxZ - by];
 }
 
-/** Heights of the ground with the sea at its level and the airfield as flat as its scene. */
+/** Returns a grid of ground heights. The sea is at 0, and the airfield as flat as in its scene. */
 function buildHeights(bounds: PlanBounds, step: number, coast: PolygonSet, source: string): ElevationGrid {
   const groundAt = createHeightLookup('RCTP');
   const parkHeight = groundAt(centroid(SPORTS_PARK));
@@ -151,7 +151,7 @@ function buildHeights(bounds: PlanBounds, step: number, coast: PolygonSet, sourc
     if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;
     if (isAtSportsPark(point)) return parkHeight;
     const ground = groundAt(point);
-    // Only low ground can be sea: the test against the whole coast is slow.
+    // Higher ground is certainly land and needs no test against the whole coast, which is slow.
     return ground > 30 || pointInPolygonSet(coast, ...point) ? Math.max(ground, 0) : 0;
   };
   return sampleGrid(bounds, step, heightAt, { airport_elevation: AIRPORT_ELEVATION_M, source });

@@ -16,15 +16,15 @@ import { roundPoint, simplifyLine } from '../lib/plan';
 type Strip = { points: Polyline; width: number };
 
 const STEP_M = 1;
-const BESIDE_M = 0.6; // from the kerb to a wall that runs along it
-const GATE_POST_M = 3; // from the kerb to the end of a wall that a road crosses
+const BESIDE_M = 0.6; // from the kerb of a road to a wall along it
+const GATE_POST_M = 3; // from the kerb of a road that crosses the wall to the end of the wall
 const MIN_WALL_M = 30;
-const ALONG = 0.9; // the cosine of the angle up to which a road runs along the wall and doesn't cross it
+const ALONG = 0.9; // cosine of the maximum angle at which a road counts as running along the wall
 const EXACT_M = 0.15;
 
 /**
- * The one rule for where a wall stands on its line: it keeps beside a road that runs along it, and is open where a road
- * crosses. `clearings` are strips over which it never stands, such as the lines of runways.
+ * Decides where a wall stands along its line. It runs beside roads that are parallel to it, and has openings where
+ * roads cross. It never enters the strips in `clearings`, such as the extended centrelines of runways.
  */
 export function wallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
   const roadsNear = createStripSearch(roads);
@@ -35,7 +35,7 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
   });
   places.push({ ...places.at(-1)!, point: line.at(-1)! });
 
-  // Beside a road the wall stays on one side, the one on which most of the line lies.
+  // Along a road the wall stays on one side: the one with most of its line.
   const runs: { strip: Strip; places: { at: number; across: number }[] }[] = [];
   places.forEach(({ point, ux, uz }, at) => {
     const [beside] = roadsNear(point, BESIDE_M)
@@ -75,7 +75,10 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
     .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
 }
 
-/** Finds the pieces of strips that a place lies on or `margin` beside, with how far it is to their right. */
+/**
+ * Returns a function for the segments of strips that contain a point or are within `margin` of it. `across` is how far
+ * the point is to their right.
+ */
 function createStripSearch(strips: readonly Strip[]) {
   const pieces = strips.flatMap((strip) => segmentsOf(strip.points).map(([from, to]) => ({ strip, from, to })));
   if (!pieces.length) return () => [];

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 import { PROMOTED_BRIDGES, taoyuanSurroundingRoads } from './taoyuan-roads';
 
-// npx tsx data/surroundings/write-road-patch.ts: renews the table of bridges that the Taoyuan scene carries. Needed
-// when the road extract changes.
+// npx tsx data/surroundings/write-road-patch.ts: regenerates the table of bridges in the code of the Taoyuan scene. Run
+// it after the map's roads have changed.
 const FILE = 'app/src/airports/taoyuan/roads/patch.ts';
 
 const bridges = new Set(

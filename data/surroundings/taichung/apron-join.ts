@@ -2,13 +2,13 @@ import { type PlanPoint, signedArea } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 
-/** Round the northern end of the terminal apron, where the map lets it stop short of its neighbour and of taxiway W. */
+/** Around the northern end of the terminal apron, which the map draws too short to meet the next apron and taxiway W. */
 // biome-ignore format: corners
 const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
-/** A gap that is less than twice as wide is taken for paved. */
+/** Gaps up to twice this width are paved. */
 const CLOSES_M = 45;
 
-/** The gap between the mapped pavements there. An estimate: nothing but their outlines speaks for it. */
+/** Returns the gap between the mapped pavements there. That it is paved is an estimate from their outlines. */
 export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),

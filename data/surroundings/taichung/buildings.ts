@@ -18,7 +18,7 @@ type Ground = {
   land: readonly LandPatch[];
   doors: readonly Door[];
   roads: readonly MappedRoad[];
-  /** Water and pavements. */
+  /** Water and pavements, where no house can stand. */
   taken: PolygonSet;
 };
 
@@ -27,10 +27,13 @@ const UNMEASURED_AT_MOST_M = 14;
 const CARPORT = { fromAisleM: 18, heightM: 3.4 };
 const KERB_M = 0.8;
 const FROM_TRACK_M = 7;
-/** Beyond the towns only halls and towers stand out: of the port, the industrial parks and Dajia. */
+/** Outside the towns only large or high buildings are kept: those of the port, the industrial parks and Dajia. */
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
-/** The mapped buildings, hangars apart, and houses at the house numbers that have none. */
+/**
+ * Returns the mapped buildings, with hangars listed separately, and estimated houses at house numbers without a
+ * building.
+ */
 export function buildBuildings(airport: AirportSceneData, { houses: standing, land, doors, roads, taken }: Ground) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
@@ -44,7 +47,10 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
   );
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
-  /** The rules of a city would raise blocks of flats here. Those have addresses on their floors, and so a height. */
+  /**
+   * Limits estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real ones
+   * have floors in their addresses, from which their height is known.
+   */
   function keepLow(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
     const { height, center } = building;
     if (height) return described;
@@ -82,7 +88,7 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
 
 const decimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
 
-/** A guessed house needs no centimetres, and they do not pack. */
+/** Rounds an estimated house, because fewer decimals compress better. */
 const coarsen = (house: ContextBuilding): ContextBuilding => ({
   ...house,
   points: house.points.map(decimetres),

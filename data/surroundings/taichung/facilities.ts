@@ -16,14 +16,19 @@ import { round2, roundPoint } from '../../lib/plan';
 import type { LandPatch } from '../land-use';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 
-/** A vault covers the whole rectangle, so the footprint has to be one. */
+/**
+ * Which unknown halls are drawn as hangars. Their vaulted roof covers a whole rectangle, so the footprint must be one.
+ */
 const BY_RULE = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
-/** From the middle of the side with the doors to the pavement before them. */
+/** Maximum distance from the middle of the door side to the pavement. */
 const BEFORE_DOORS_M = 25;
-/** Metres, by the span of the roof: the map gives no heights. */
+/** Height in metres as a share of the roof's span, because the map has no heights. */
 const HEIGHT = { min: 8, max: 20, ofSpan: 0.3 };
 
-/** The mapped hangar, the aircraft shelters, and plain halls: those at which a taxiway ends, then the largest near one. */
+/**
+ * Returns the mapped hangar, the aircraft shelters and likely hangars: first the halls at a taxiway or apron, then the
+ * largest ones near it.
+ */
 export function findHangars(
   buildings: readonly MappedBuilding[],
   land: readonly LandPatch[],
@@ -38,7 +43,7 @@ export function findHangars(
       points.some((corner) => nearestPointOnPolyline(pavement.points, corner).distance < BY_RULE.besidePavementM),
     );
   const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
-  /** The side of a rectangle on which aircraft come in. */
+  /** Returns the index of the rectangle's side where aircraft enter, if it is next to a pavement. */
   function doorSide(rectangle: Polyline): number | undefined {
     const away = edgesOf(rectangle).map(([from, to]) =>
       Math.min(...pavements.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
@@ -75,7 +80,7 @@ export function findHangars(
 
 const isAtPavement = ({ door_side: side }: FacilityRecord): boolean => side !== undefined;
 
-/** The smallest rectangle round a ring that lies along one of its edges. */
+/** Returns the smallest rectangle around a ring that is parallel to one of its edges. */
 export function fitRectangle(ring: Polyline): Polyline {
   const fits = ring.map((from, index) => {
     const to = ring[(index + 1) % ring.length];

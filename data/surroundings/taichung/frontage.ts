@@ -29,21 +29,24 @@ import { digestOf } from './provenance';
 import type { MappedRoad } from './roads';
 import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
 
-// Metres, all by rule: the map has middle lines only.
+// In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
 const SIDEWALK_M = 2.5;
 const KERB_RADIUS_M = 2;
 const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
 const EXACT_M = 0.03;
-/** Paved ground under the elevated road and round the annex, in the study frame. */
+/** Paved areas below the elevated road and around the annex, in the study frame. */
 const PLAZA: PlanBounds[] = [
   [-305, 231, 26, 42],
   [120, 174, -30, 42],
 ];
 const ON_GROUND_M = 0.3;
 
-/** The street before the terminals: the surfaces that the scene carries, and the record of the surroundings file. */
+/**
+ * Plans the street in front of the terminals. Returns its surfaces for the scene's code, and the record for the
+ * surroundings file.
+ */
 export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRoads) {
   const street = detail.filter(isStreet);
   const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
@@ -55,7 +58,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const sideRoads = bufferLines(plain.filter(isNear));
 
   const terminal = outlineTerminalRoads(street);
-  // Growing and shrinking closes the wedges where pieces meet at an angle.
+  // An offset outwards and back closes the wedges between pieces that meet at an angle.
   const carriageways = fillUpTo(bufferLines(drawn), 0.3);
   const joining = bufferLines([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
   const pavement = unionPolygons(carriageways, subtractPolygons(joining, terminal.lanes));
@@ -103,11 +106,12 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   return {
     geometry,
     landside,
-    /** No house is guessed here. */ taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
+    /** No estimated houses may stand here. */
+    taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
 }
 
-/** What the terminals' own roads take of the ground, and the stretches from their ends to the street. */
+/** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
 function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const p = TERMINAL_APPEARANCE.international.estimated_parameters;
   const forecourt = layoutForecourt(p);
@@ -137,7 +141,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   };
 }
 
-/** Rounds the bends, and draws a carriageway away from its opposite. */
+/** Rounds the bends of a road, and moves a one-way carriageway away from the opposite one. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
   const { length, at } = alongStreet(points);
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
@@ -159,7 +163,7 @@ const followTerrain = (surface: PolygonSet) => [
   ...cutOnLattice(subtractPolygons(surface, rectangle(CORE))),
 ];
 
-/** With no more corners than show, and each ring closed. */
+/** Simplifies rings, and closes them by repeating the first point. */
 function finish(surface: PolygonSet): PolygonSet {
   return surface.flatMap((rings) => {
     const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));

@@ -10,7 +10,7 @@ import { cutOnLattice } from './lattice';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
 
 const COURSE_WAY = 101003788;
-/** What lies on top comes first; the rough is whatever the others leave of the course. */
+/** From top to bottom: each layer covers only what those before it leave free. The rough is the rest of the course. */
 const LAYERS: Record<GolfKind, GolfArea['kind']> = {
   water: 'water',
   bunker: 'bunker',
@@ -32,7 +32,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
     const surface = subtractPolygons(intersectPolygons(unionPolygons(own.map(ringsOf)), [[boundary]]), covered);
     covered = unionPolygons(covered, surface);
     pieces.push(...cutOnLattice(surface).map((rings) => ({ kind, rings: rings.map(closed) })));
-    ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // our map numbers only the ponds
+    ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // the map records have ids only for ponds
   }
   return {
     airport: 'RCMQ',

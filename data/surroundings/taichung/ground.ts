@@ -17,15 +17,15 @@ import { indexRings } from '../land-use';
 import { CORE, FAR, NEAR, STEP_M } from './extent';
 
 const COAST_EXACT_M = 12;
-/** Only lower ground can be sea: the test against the whole coast is slow. */
+/** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
 const SURELY_LAND_M = 30;
-/** The model has fields at sea level and below, which the sea would flood. */
+/** Minimum height of land, because the terrain has fields at sea level and below, which the sea would flood. */
 const LOWEST_LAND_M = 2;
-/** The sea reaches this far under the shore, or one would look through the gap below it. */
+/** The sea continues below the shore for this distance, so that no gap is visible there. */
 const UNDER_SHORE_M = 700;
 const OPEN_SEA: PlanBounds = [-100_000, 100_000, FAR[3] - 1000, 100_000];
 
-/** Both grids of heights, and the sea. */
+/** Builds both height grids and the sea. */
 export function buildGround() {
   const coast = readCoast(FAR, COAST_EXACT_M, 'RCMQ');
   const groundAt = createHeightLookup('RCMQ');
@@ -62,7 +62,7 @@ export function buildGround() {
 
 const isOnRim = ([x, z]: PlanPoint) => x === FAR[0] || x === FAR[1] || z === FAR[2] || z === FAR[3];
 
-/** With fewer corners, on whole metres. */
+/** Simplifies polygons, and rounds them to whole metres. */
 export function thinSurface(polygons: PolygonSet, toleranceM: number): PolygonSet {
   return polygons.flatMap((rings) => {
     const [outline, ...holes] = rings.map((ring) =>

@@ -5,7 +5,9 @@ import { STEP_M } from './extent';
 
 const STEP = STEP_M.near;
 
-/** Cuts surfaces where the terrain folds, on the lines of the fine grid and its diagonals: each piece can lie flat on it. */
+/**
+ * Cuts surfaces along the lines and diagonals of the fine grid, where the terrain has its edges. So each piece is flat.
+ */
 export function cutOnLattice(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]).map(

@@ -10,7 +10,10 @@ export type MappedRoad = RoadSegment & { id: string; width: number; kind: string
 const MAIN_ROADS = ['motorway', 'trunk', 'primary'];
 const SERVICE_ROADS = { middle: [0, 0] as PlanPoint, radiusM: 3600 };
 
-/** Every road near the airfield, the streets of the towns, and main roads far off. Tunnels would be drawn on the ground. */
+/**
+ * Returns all roads near the airfield, the streets of the towns, and only main roads elsewhere. Tunnels under the
+ * airfield are left out, because they would be drawn on the ground.
+ */
 export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   const pieces = new Map<number, number>();
   return readCityRoads('RCMQ').flatMap((road) => {

@@ -21,7 +21,7 @@ import { prepareStreet } from './street-roads';
 
 const CREDITED = [cityRecordPath('RCMQ', 'roads.pack'), cityRecordPath('RCMQ', 'doors.pack'), 'terrain/rcmq-60m.pack'];
 
-/** Everything round Taichung airport, and the pavements on which its flights roll. */
+/** Makes the surroundings of Taichung's airport, and the pavements on which its flights taxi. */
 export const taichungSurroundingsStep: DataStep = {
   name: 'taichung-surroundings',
   inputs: [
@@ -57,7 +57,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const { roads, houses } = street;
   const { landside, taken } = planFrontage(street);
   const { surface: water, ...waters } = buildWaters(grounds, taken);
-  // The street before the terminals has a plan of its own.
+  // `planFrontage` draws the street in front of the terminals.
   const isPlanned = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
   const others = roads.filter((road) => !isPlanned(road));
   const built = buildBuildings(airport, { houses, land, doors, roads, taken: [...water, ...taken] });

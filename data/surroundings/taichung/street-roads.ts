@@ -17,32 +17,35 @@ import { leaveRoomForHouses } from '../street-room';
 import { CORE } from './extent';
 import type { MappedRoad } from './roads';
 
-/** Two lanes: the mapped carriageways lie too close together for more. */
+/** Width of two lanes. The mapped carriageways are too close together for more. */
 const CARRIAGEWAY_M = 7;
-/** What is wider goes on where the street ends. */
+/** Wider roads are not side roads, but continue the street at its ends. */
 const SIDE_ROAD_M = 8;
 const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
-/** How far the carriageways are drawn apart at most, which leaves room for the separator. */
+/** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
 const SPREAD_M = 1.2;
-/** Where that begins and ends, as x of the study frame: beyond, the carriageways run together. */
+/** Where the carriageways start and stop to move apart, and to come together again, as x of the study frame. */
 const SPREAD_X = [-460, -400, 370, 430];
 
-/** So little of a house may stand over the edge of the street: the map is no more exact. */
+/** Houses may overlap the street's edge by this much, because the map is no more precise. */
 const GUTTER_M = 1;
 const MAX_HOUSE_M = 200;
 
 export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
-/** How far a carriageway is drawn to the right of its mapped line. */
+/** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
 export function spreadAt(point: PlanPoint): number {
   const [x] = STUDY_FRAME.toStudy(point);
   const [from, full, still, to] = SPREAD_X;
   return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (full - from), (to - x) / (to - still)));
 }
 
-/** The roads without the old driveways, with the street in eight pieces, and which of them the frontage draws. */
+/**
+ * Removes old driveways, splits the street into eight pieces, and separates the roads that the frontage draws
+ * (`detail`) from the others (`plain`).
+ */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
   const houses = readHouses(standing.filter(isStreet));
@@ -66,7 +69,10 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
   const mouths: { points: Polyline; width: number }[] = [];
 
-  /** A side road lies a little higher than the street, so it ends at the kerb; the frontage paves its mouth. */
+  /**
+   * Ends a side road at the kerb, because side roads are drawn slightly higher than the street. The frontage paves the
+   * rest, its mouth.
+   */
   function endAtKerb(points: Polyline, width: number): Polyline {
     const met = streetAt.get(`${points[0]}`);
     const back = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
@@ -88,7 +94,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
 }
 export type StreetRoads = ReturnType<typeof prepareStreet>;
 
-/** The mapped houses, without what stood under the terminals, or would stand in the lanes of the street. */
+/** Returns the mapped houses, except those on the site of the terminals and in the lanes of the street. */
 function readHouses(street: readonly MappedRoad[]) {
   const isInStreet = (outline: Polyline) =>
     street.some(({ points, width }) => {

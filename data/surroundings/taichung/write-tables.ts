@@ -11,8 +11,8 @@ import { readSurroundingRoads } from './roads';
 import { prepareStreet } from './street-roads';
 import { planWall } from './wall';
 
-// npx tsx data/surroundings/taichung/write-tables.ts: renews the tables that the Taichung scene carries in its code.
-// Needed when the map records change; a test tells when they have.
+// npx tsx data/surroundings/taichung/write-tables.ts: regenerates the tables in the code of the Taichung scene. Run it
+// after the map records have changed. A test fails until then.
 const grounds = readGrounds('RCMQ');
 const roads = readSurroundingRoads(grounds);
 const SCENE = '../../../scene/blocks';
