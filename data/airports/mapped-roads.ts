@@ -13,7 +13,7 @@ import { uncoveredPieces } from '../lib/lines';
 import { offsetPolygons } from '../lib/offset';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
-import { createJunctionTest, thinBetween } from '../surroundings/roads';
+import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 
 const FROM_WALL_M = 1; // as exact as lines are cut
 const MIN_DRIVE_M = 12; // less is left over behind a building
@@ -56,5 +56,5 @@ export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet)
 /** Drops the points that a road does not need; those where roads meet stay. */
 export function thinRoads(roads: readonly RoadSegment[]): RoadSegment[] {
   const isJunction = createJunctionTest(roads);
-  return roads.map((road) => ({ ...road, points: thinBetween(road.points, isJunction) }));
+  return roads.map((road) => ({ ...road, points: simplifyBetween(road.points, isJunction) }));
 }

@@ -1,6 +1,6 @@
 import { type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import type { SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { typeByName } from '../surroundings/context-buildings';
+import { guessTypeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';
 
 /** What is known by hand about a mapped building; `at` is a place inside its outline. */
@@ -42,7 +42,7 @@ export function buildingFeatures(mapped: readonly MappedBuilding[], known: reado
         points: building.points,
         height: building.height ?? estimateHeight(building, kind),
         accuracy: '外形依開放地圖輪廓；高度為估計',
-        tags: { building: typeByName(building.name) ?? 'yes' }, // without a type it would be drawn without windows
+        tags: { building: guessTypeByName(building.name) ?? 'yes' }, // without a type it would be drawn without windows
         ...record,
       },
     ];

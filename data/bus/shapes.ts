@@ -12,7 +12,7 @@ import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
-import { createStreetSearch, type StreetSearch, type WayEnd } from '../streets/street-search';
+import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
 import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
 import { type BusLine, callingLinesOf } from './lines';
@@ -68,7 +68,7 @@ function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Pol
       .slice(0, LANES_TRIED)
       .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
   );
-  let drives = new Map<WayEnd, Polyline[]>(origins.map((end) => [end, []]));
+  let drives = new Map<RouteEnd, Polyline[]>(origins.map((end) => [end, []]));
   for (const goals of stages) {
     const sofar = drives;
     const ways = search

@@ -10,12 +10,12 @@ import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { addRampFeet } from '../surroundings/ramp-feet';
 import { bendStreets } from '../surroundings/street-courses';
-import { leaveRoomForHouses } from '../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
 import { planCityElevation, planCityGround, planHorizon, TERRAIN_RECORDS } from './ground';
 import { planCityRoads, planRoadPatch } from './roads';
-import { furtherTowerOutlines } from './towers';
+import { unmappedTowerOutlines } from './towers';
 
 const CREDITED = [cityRecordPath(ICAO, 'buildings.pack'), cityRecordPath(ICAO, 'doors.pack'), 'island/land.pack'];
 
@@ -47,7 +47,7 @@ export const kaohsiungCityStep: DataStep = {
     const houses = [
       ...buildings,
       ...kaohsiungSurroundingsData.buildings,
-      ...furtherTowerOutlines().map((points) => ({ points })),
+      ...unmappedTowerOutlines().map((points) => ({ points })),
     ];
     const isPromoted = ({ source_way = 0 }: RoadSegment) => PROMOTED_WAYS.includes(source_way);
     const roads = planCityRoads();
@@ -57,7 +57,7 @@ export const kaohsiungCityStep: DataStep = {
       ...ground,
       buildings,
       roads: addRampFeet(
-        [...promoted, ...leaveRoomForHouses(bendStreets(streets, houses, []), houses)],
+        [...promoted, ...fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses)],
         planRoadPatch(),
         facts.roads,
       ),

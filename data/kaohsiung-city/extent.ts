@@ -14,10 +14,11 @@ const RUNWAY_HALF_M = 1600;
 export const isInCity = (points: Polyline): boolean => points.every((point) => isWithin(point, CITY_BOUNDS));
 
 /** Metres from the runway. Objects farther away are drawn with less detail. */
-export const fromAirport = ([x, z]: PlanPoint): number => Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);
+export const distanceFromAirport = ([x, z]: PlanPoint): number =>
+  Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);
 
 /** Rounds to decimetres, which are precise enough for the city and take less space. */
-export const coarse = ([x, z]: readonly number[]): PlanPoint => [
+export const roundToDecimetres = ([x, z]: readonly number[]): PlanPoint => [
   Math.round(x * 10) / 10 + 0,
   Math.round(z * 10) / 10 + 0,
 ];

@@ -15,7 +15,7 @@ import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
 import { bendStreets } from '../surroundings/street-courses';
-import { leaveRoomForHouses } from '../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { ICAO } from './extent';
 import { chooseCityRoads } from './roads';
 import { mapPageOf, outlineOf } from './sites';
@@ -27,7 +27,7 @@ const STADIUM = {
   pitchAt: [-5740, -14053] as PlanPoint,
   groundsM: 520,
   roadsM: 780,
-  narrowestRoadM: 6,
+  minRoadWidthM: 6,
   vergeM: 1,
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
@@ -56,8 +56,8 @@ export const planCityFeatures = once((): ContextFeature[] => {
   const pitches = readCityLand(ICAO).filter(
     ({ use, points }) => use === 'pitch' && distance(centroid(points), middle) < STADIUM.groundsM,
   );
-  const inBowl = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
-  const pitch = inBowl.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
+  const inStadium = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
+  const pitch = inStadium.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
   if (!pitch) throw new Error(`data/records/${cityRecordPath(ICAO, 'land.pack')} has lost the stadium's pitch`);
 
   const places = PLACES.map(([mapId, kind, height, id, name]): ContextFeature => {
@@ -70,36 +70,36 @@ export const planCityFeatures = once((): ContextFeature[] => {
       ...(id && { place: { id, name, height, accuracy: ACCURACY, source_url: mapPageOf(mapId) } }),
       points,
       ...(mapId === STADIUM.id && { pitch: pitch.points }),
-      ...(kind.endsWith('-hall') && hallOverTracks(points)),
+      ...(kind.endsWith('-hall') && describeStationHall(points)),
     };
   });
   const fields = pitches
-    .filter((field) => !inBowl.includes(field))
+    .filter((field) => !inStadium.includes(field))
     .map(({ name = '運動場', points }, i) => ({
       kind: 'field',
       id: `stadium-field-${i + 1}`,
       name,
       height: 0,
       surface: 'grass',
-      points: besideStreets(points),
+      points: subtractStreets(points),
     }));
-  return [...places, ...fields, ...gangshanRunways(), ...stadiumRoads(middle)];
+  return [...places, ...fields, ...listGangshanRunways(), ...planStadiumRoads(middle)];
 });
 
 /** Returns the part of a field that is free of streets, which are drawn wider than they are mapped. */
-function besideStreets(field: Polyline): Polyline {
+function subtractStreets(field: Polyline): Polyline {
   const near = readKaohsiungRoads().filter(
     ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
   );
   const streets = bufferLines(
-    near.map(({ points, width }) => ({ points, width: Math.max(width, STADIUM.narrowestRoadM) + STADIUM.vergeM })),
+    near.map(({ points, width }) => ({ points, width: Math.max(width, STADIUM.minRoadWidthM) + STADIUM.vergeM })),
   );
-  const left = subtractPolygons([[field]], streets).map(([outline]) => outline);
-  return left.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
+  const remaining = subtractPolygons([[field]], streets).map(([outline]) => outline);
+  return remaining.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
 }
 
 /** Describes a station hall with openings where the tracks pass through, and a roof in strips parallel to them. */
-function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
+function describeStationHall(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
   const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const [x, z] = centroid(points);
@@ -123,7 +123,7 @@ function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'p
  * Returns the runways of Gangshan's airfield. The map records have no ids for runways, but that of the longer one is
  * known.
  */
-function gangshanRunways(): ContextFeature[] {
+function listGangshanRunways(): ContextFeature[] {
   return readCityTracks(ICAO)
     .filter(
       ({ kind, points }) =>
@@ -140,11 +140,11 @@ function gangshanRunways(): ContextFeature[] {
 }
 
 /** Returns the small roads around the stadium. `chooseCityRoads` leaves them out at this distance from the airport. */
-function stadiumRoads(middle: PlanPoint): ContextFeature[] {
-  const { roads, lesserBridges } = chooseCityRoads();
-  const others = [...roads, ...lesserBridges];
+function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
+  const { roads, smallBridges } = chooseCityRoads();
+  const others = [...roads, ...smallBridges];
   const drawn = new Set(others.map(({ way }) => way));
-  const isMet = new Set(others.flatMap(({ points }) => points.map(String)));
+  const drawnPoints = new Set(others.flatMap(({ points }) => points.map(String)));
   const isNear = ({ points }: { points: Polyline }) =>
     points.every((point) => distance(point, middle) < STADIUM.roadsM);
   const houses = readCityBuildings(ICAO).filter(isNear);
@@ -153,11 +153,11 @@ function stadiumRoads(middle: PlanPoint): ContextFeature[] {
     .map(({ way, name = '', width, points }) => ({
       id: `w${way}`,
       name,
-      width: Math.max(width, STADIUM.narrowestRoadM),
+      width: Math.max(width, STADIUM.minRoadWidthM),
       points,
     }));
-  const laid = bendStreets(streets, houses, [], (point) => isMet.has(String(point)));
-  return leaveRoomForHouses(laid, houses).map(({ id, name = '', width = 0, points }) => ({
+  const bent = bendStreets(streets, houses, [], (point) => drawnPoints.has(String(point)));
+  return fitStreetsBetweenHouses(bent, houses).map(({ id, name = '', width = 0, points }) => ({
     kind: 'road',
     id: String(id),
     name,

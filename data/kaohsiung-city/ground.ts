@@ -14,13 +14,13 @@ import { simplifyLine, simplifyRing } from '../lib/plan';
 import { createHeightLookup } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
 import { readCoast, rectangle } from '../surroundings/land-and-water';
-import { CITY_BOUNDS, coarse, fromAirport, ICAO, isInCity } from './extent';
+import { CITY_BOUNDS, distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
 
 export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack'];
 
 const HORIZON: PlanBounds = [-95_400, 95_400, -95_400, 95_400];
 const STEP_M = { city: 120, horizon: 600 };
-const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
+const TOLERANCE_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
 /** Minimum area of drawn ponds and parks: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 1500, perMetre: 0.7 };
 const GREEN_USES = new Set(['grass', 'wood']);
@@ -34,20 +34,23 @@ export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' 
  */
 export function planCityGround(): CityGround {
   const frame = rectangle(CITY_BOUNDS);
-  const land = readCoast(CITY_BOUNDS, EXACT_M.coast, ICAO);
-  const streams = readStreams().map(({ points, width }) => ({ points: simplifyLine(points, EXACT_M.areas), width }));
-  const lakes = visibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
-  const inland = thin(intersectPolygons(unionPolygons(lakes, bufferLines(streams)), frame), 1);
+  const land = readCoast(CITY_BOUNDS, TOLERANCE_M.coast, ICAO);
+  const streams = readStreams().map(({ points, width }) => ({
+    points: simplifyLine(points, TOLERANCE_M.areas),
+    width,
+  }));
+  const lakes = selectVisibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
+  const inland = simplifyPolygons(intersectPolygons(unionPolygons(lakes, bufferLines(streams)), frame), 1);
   const water = unionPolygons(subtractPolygons(frame, land), inland);
-  const green = visibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
+  const green = selectVisibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
   const yards = readCityLand(ICAO).filter(({ use, points }) => YARD_USES.has(use) && isInCity(points));
   return {
-    landSurface: shorten(land),
-    waterSurface: shorten(subtractPolygons(water, readAirportWater())), // the airport's own data has its water
-    greenSurface: shorten(
+    landSurface: compactPolygons(land),
+    waterSurface: compactPolygons(subtractPolygons(water, readAirportWater())), // the airport's own data has its water
+    greenSurface: compactPolygons(
       subtractPolygons(intersectPolygons(unionPolygons(green), land), water, [[readGrounds(ICAO)]]),
     ),
-    yardSurface: shorten(thin(unionPolygons(yards.map(ringsOf)), EXACT_M.yards)),
+    yardSurface: compactPolygons(simplifyPolygons(unionPolygons(yards.map(ringsOf)), TOLERANCE_M.yards)),
   };
 }
 
@@ -60,11 +63,11 @@ export function planCityElevation(): KaohsiungCityElevation {
 
 export function planHorizon({ airport_elevation, source }: KaohsiungCityElevation): KaohsiungHorizonData {
   const heightAt = createHeightLookup(ICAO, ['rckh-300m']);
-  const land = readCoast(HORIZON, EXACT_M.horizon, ICAO);
+  const land = readCoast(HORIZON, TOLERANCE_M.horizon, ICAO);
   const city = rectangle(CITY_BOUNDS);
   return {
-    landSurface: shorten(subtractPolygons(land, city)),
-    waterSurface: shorten(subtractPolygons(rectangle(HORIZON), land, city)),
+    landSurface: compactPolygons(subtractPolygons(land, city)),
+    waterSurface: compactPolygons(subtractPolygons(rectangle(HORIZON), land, city)),
     elevation: sampleGrid(HORIZON, STEP_M.horizon, (point) => Math.round(heightAt(point)), {
       airport_elevation,
       source,
@@ -72,26 +75,26 @@ export function planHorizon({ airport_elevation, source }: KaohsiungCityElevatio
   };
 }
 
-function visibleAreas(shapes: readonly Shape[]): PolygonSet {
-  const isSeen = ({ points }: Shape) =>
+function selectVisibleAreas(shapes: readonly Shape[]): PolygonSet {
+  const isVisible = ({ points }: Shape) =>
     points.some((point) => isInCity([point])) &&
-    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * fromAirport(points[0]);
-  return thin(shapes.filter(isSeen).map(ringsOf), EXACT_M.areas);
+    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(points[0]);
+  return simplifyPolygons(shapes.filter(isVisible).map(ringsOf), TOLERANCE_M.areas);
 }
 
-function thin(polygons: PolygonSet, toleranceM: number): PolygonSet {
+function simplifyPolygons(polygons: PolygonSet, toleranceM: number): PolygonSet {
   return polygons.flatMap((rings) => {
     const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, toleranceM));
     return outline ? [[outline, ...holes.filter((hole) => hole !== null)]] : [];
   });
 }
 
-const CRUMB_M2 = 40;
+const MIN_RING_M2 = 40;
 
 /** Removes the tiny rings that clipping leaves, and rounds to decimetres. */
-const shorten = (polygons: PolygonSet): PolygonSet =>
+const compactPolygons = (polygons: PolygonSet): PolygonSet =>
   polygons
-    .filter(([outline]) => isMoreThanCrumb(outline))
-    .map((rings) => rings.filter(isMoreThanCrumb).map((ring) => ring.map(coarse)));
+    .filter(([outline]) => isLargeEnough(outline))
+    .map((rings) => rings.filter(isLargeEnough).map((ring) => ring.map(roundToDecimetres)));
 
-const isMoreThanCrumb = (ring: Polyline) => Math.abs(signedArea(ring)) > CRUMB_M2;
+const isLargeEnough = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_RING_M2;

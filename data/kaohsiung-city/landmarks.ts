@@ -18,7 +18,7 @@ const CANOPY: PlanPoint[] = [
   [-345, -50], [-250, -52], [-150, -56], [-100, -80], [-55, -104], [10, -96], [70, -92], [125, -62], [185, -48], [205, -8],
   [165, 30], [118, 58], [80, 96], [15, 102], [-30, 86], [-72, 58], [-125, 30], [-175, 6], [-230, -26], [-345, -40],
 ];
-const ROUNDINGS = 2;
+const CORNER_CUTS = 2;
 // biome-ignore format: one well a line
 const WELLS: [x: number, z: number, width: number, depth: number, corners: number][] = [
   [-146, -22, 26, 17, 27],
@@ -42,32 +42,32 @@ const OLD_STATION: PlanPoint[] = [
   [28, 132.5], [9, 132.5], [9, 134.5], [-9, 134.5], [-9, 132.5], [-28, 132.5],
 ];
 
-const atStation = ([x, z]: PlanPoint) => roundPoint([STATION[0] + x, STATION[1] + z]);
+const toScene = ([x, z]: PlanPoint) => roundPoint([STATION[0] + x, STATION[1] + z]);
 
 export function planLightWells(): Polyline[] {
   return WELLS.map(([x, z, width, depth, corners]) =>
     Array.from({ length: corners }, (_, i) => {
       const turn = (2 * Math.PI * i) / corners;
-      return atStation([x + (width / 2) * Math.cos(turn), z + (depth / 2) * Math.sin(turn)]);
+      return toScene([x + (width / 2) * Math.cos(turn), z + (depth / 2) * Math.sin(turn)]);
     }),
   );
 }
 
 /** Rounds a ring: cuts off each corner at a quarter of its edges, and repeats that `times` times. */
-function rounded(ring: Polyline, times: number): Polyline {
+function cutCorners(ring: Polyline, times: number): Polyline {
   if (times === 0) return ring;
   const cut = ring.flatMap(([x, z], i) => {
     const [nextX, nextZ] = ring[(i + 1) % ring.length];
     return [0.25, 0.75].map((share): PlanPoint => [x + (nextX - x) * share, z + (nextZ - z) * share]);
   });
-  return rounded(cut, times - 1);
+  return cutCorners(cut, times - 1);
 }
 
 type Site = Pick<KaohsiungLandmark, 'id' | 'name' | 'landmark_type' | 'center'> & Partial<KaohsiungLandmark>;
 
 const mappedPart = (id: string) => ({ osm_id: id, points: outlineOf(id).points });
 
-function landmark(osmId: string, site: Site): KaohsiungLandmark {
+function createLandmark(osmId: string, site: Site): KaohsiungLandmark {
   return {
     kind: 'landmark',
     city_landmark: true,
@@ -88,7 +88,7 @@ export function planLandmarks(): KaohsiungLandmarkData {
     source_snapshot_sha256: digestOf(readSites()),
     osm_base: sourcesOf(LANDMARKS_RECORD)[0].date,
     features: [
-      landmark('w34170948', {
+      createLandmark('w34170948', {
         id: 'KHH-85',
         name: '高雄85大樓',
         landmark_type: 'sky85',
@@ -99,13 +99,13 @@ export function planLandmarks(): KaohsiungLandmarkData {
         focus_height: 170,
         architecture: '雙塔支撐中央高塔、中央挑空與層疊冠頂；378 m 含天線參考觀光署資料。',
       }),
-      landmark('r14940189', {
+      createLandmark('r14940189', {
         id: 'KHH-STATION',
         name: '高雄車站',
         landmark_type: 'station',
         center: STATION,
-        points: rounded(CANOPY, ROUNDINGS).map(atStation),
-        parts: [{ osm_id: '', points: OLD_STATION.map(atStation) }],
+        points: cutCorners(CANOPY, CORNER_CUTS).map(toScene),
+        parts: [{ osm_id: '', points: OLD_STATION.map(toScene) }],
         height: 18,
         focus_distance: 850,
         focus_height: 8,
@@ -113,7 +113,7 @@ export function planLandmarks(): KaohsiungLandmarkData {
         accuracy: `地圖僅收錄天棚西半部與舊站中段，完整天棚、天井與舊站輪廓為目測繪製；${MODEL_NOTE}`,
         source_url: mapPageOf(MAPPED_CANOPY),
       }),
-      landmark('w913343429', {
+      createLandmark('w913343429', {
         id: 'KHH-MUSIC',
         name: '高雄流行音樂中心',
         landmark_type: 'music',
@@ -124,7 +124,7 @@ export function planLandmarks(): KaohsiungLandmarkData {
         focus_height: 25,
         architecture: '高低音浪塔、蜂巢立面與珊瑚礁群，夜間以藍紫色立面光呈現。',
       }),
-      landmark('r6464911', {
+      createLandmark('r6464911', {
         id: 'KHH-KEC',
         name: '高雄展覽館',
         landmark_type: 'exhibition',

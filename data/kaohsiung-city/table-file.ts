@@ -13,7 +13,7 @@ export type Table = {
 };
 
 const FOLDER = 'app/src/airports/kaohsiung';
-const ONE_LINE = 100; // characters
+const MAX_LINE_LENGTH = 100; // characters
 
 export function writeTable({ file, about, imports, declaration, content }: Table): void {
   const text = [
@@ -22,7 +22,7 @@ export function writeTable({ file, about, imports, declaration, content }: Table
     imports,
     `/** ${about} */`,
     '// biome-ignore format: one row a line',
-    `export const ${declaration} = ${print(content, '')};`,
+    `export const ${declaration} = ${toSource(content, '')};`,
     '',
   ];
   writeFileSync(join(REPOSITORY, FOLDER, file), text.join('\n'));
@@ -31,20 +31,20 @@ export function writeTable({ file, about, imports, declaration, content }: Table
 /**
  * Returns a value as source code. Objects are broken into lines down to the first array, whose rows get a line each.
  */
-function print(value: unknown, indent: string): string {
+function toSource(value: unknown, indent: string): string {
   const compact = JSON.stringify(value);
-  if (compact.length <= ONE_LINE || typeof value !== 'object' || value === null) return compact;
+  if (compact.length <= MAX_LINE_LENGTH || typeof value !== 'object' || value === null) return compact;
   const inner = `${indent}  `;
   if (!Array.isArray(value)) {
     const fields = Object.entries(value).map(
-      ([key, field]) => `${inner}${JSON.stringify(key)}: ${print(field, inner)},`,
+      ([key, field]) => `${inner}${JSON.stringify(key)}: ${toSource(field, inner)},`,
     );
     return `{\n${fields.join('\n')}\n${indent}}`;
   }
   const lines = [''];
   for (const row of value) {
     const text = `${JSON.stringify(row)},`;
-    if (lines.at(-1) && lines.at(-1)!.length + text.length > ONE_LINE) lines.push('');
+    if (lines.at(-1) && lines.at(-1)!.length + text.length > MAX_LINE_LENGTH) lines.push('');
     lines[lines.length - 1] += text;
   }
   return `[\n${lines.map((line) => inner + line).join('\n')}\n${indent}]`;

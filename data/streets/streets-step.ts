@@ -3,8 +3,8 @@ import { FRAMES } from '../frames';
 import type { DataStep } from '../lib/steps';
 import { buildStreetGraph } from './build-graph';
 import { packGraph } from './graph';
-import { STREETS_REACH_M, streetsFile, TERMINAL_AREAS_FILE } from './streets';
-import { terminalAreas } from './terminal-areas';
+import { STREETS_REACH_M, streetsFileName, TERMINAL_AREAS_FILE } from './streets';
+import { describeTerminalAreas } from './terminal-areas';
 
 const MARGIN_M = 1000; // a route between two points near the edge may have to leave the area
 
@@ -17,8 +17,8 @@ export const streetsStep: DataStep = {
   inputs: ['data/streets', 'data/records/city', 'data/records/map', 'data/rail/lon-lat.ts'],
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      output.hostFile(streetsFile(icao), packGraph(buildStreetGraph(icao, STREETS_REACH_M + MARGIN_M)));
+      output.hostFile(streetsFileName(icao), packGraph(buildStreetGraph(icao, STREETS_REACH_M + MARGIN_M)));
     }
-    output.hostFile(TERMINAL_AREAS_FILE, terminalAreas());
+    output.hostFile(TERMINAL_AREAS_FILE, describeTerminalAreas());
   },
 };

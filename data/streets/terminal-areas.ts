@@ -14,11 +14,11 @@ const TERMINALS: Record<AirportCode, Record<string, string>> = {
   RCMQ: { INT: '台中機場國際線航廈', DOM: '台中機場國內線航廈' },
 };
 
-export function terminalAreas(): AirportAreas {
+export function describeTerminalAreas(): AirportAreas {
   const airports = (Object.keys(TERMINALS) as AirportCode[]).map((airport) => {
     const buildings = readCityBuildings(airport);
     const toMap = unprojectorOf(airport);
-    const latitudeFirst = (point: readonly number[]) => roundLonLat(toMap(point)).reverse() as [number, number];
+    const toLatLon = (point: readonly number[]) => roundLonLat(toMap(point)).reverse() as [number, number];
     const outlines = Object.entries(TERMINALS[airport]).map(([id, name]) => {
       const building = buildings.find((other) => other.name === name);
       if (!building) throw new Error(`${RECORDS}/${cityRecordPath(airport, 'buildings')} lacks the terminal ${name}`);
@@ -26,9 +26,9 @@ export function terminalAreas(): AirportAreas {
     });
     return {
       airport,
-      terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(latitudeFirst) })),
+      terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(toLatLon) })),
       reference_points: outlines
-        .map(({ ring }) => latitudeFirst(centroid(ring)))
+        .map(({ ring }) => toLatLon(centroid(ring)))
         .map(([latitude, longitude]) => ({ latitude, longitude })),
     };
   });

@@ -4,7 +4,7 @@ import { type Polyline, polylineLength } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';
-import { chance } from './hash';
+import { seededRandom } from './hash';
 import { createLandLookup, readLand } from './land-use';
 
 const NEIGHBOUR_M = 120;
@@ -20,30 +20,32 @@ export function describeBuildings(
   buildings: readonly MappedBuilding[],
   landAt = createLandLookup(readLand(icao)),
 ): ContextBuilding[] {
-  const heightNear = createNeighbourHeights(buildings);
+  const neighbourHeightOf = createNeighbourHeights(buildings);
   return buildings.map((building) => {
     const type = guessType(building, landAt(building.center));
-    const neighbours = heightNear(building);
-    const byRule = neighbours ? heightLike(neighbours, type) : heightByRule(type, building.area, building.id);
-    const height = building.height ?? byRule;
-    const hours = WINDOW_HOURS[type] ?? 0;
+    const neighbours = neighbourHeightOf(building);
+    const estimated = neighbours
+      ? limitToType(neighbours, type)
+      : estimateHeightByType(type, building.area, building.id);
+    const height = building.height ?? estimated;
+    const windowHours = WINDOW_HOURS[type] ?? 0;
     return {
       id: building.id,
       points: building.points,
       center: building.center,
       height: Math.round(height * 10) / 10,
       tags: { building: type },
-      ...(hours && { lighting_use: hours }),
+      ...(windowHours && { lighting_use: windowHours }),
     };
   });
 }
 
-export function typeByName(name: string): string | undefined {
+export function guessTypeByName(name: string): string | undefined {
   return name ? TYPES_BY_NAME.find(([pattern]) => pattern.test(name))?.[1] : undefined;
 }
 
 function guessType({ name, points, area }: MappedBuilding, land: string): string {
-  const named = typeByName(name);
+  const named = guessTypeByName(name);
   if (named) return named;
   if (points.length >= 8 && area > 60 && roundness(points, area) > 0.9) return 'storage_tank';
   if (area < 30) return 'shed';
@@ -62,21 +64,21 @@ function roundness(points: Polyline, area: number): number {
   return (4 * Math.PI * area) / perimeter ** 2;
 }
 
-export function heightByRule(type: string, area: number, id: string): number {
-  const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
+export function estimateHeightByType(type: string, area: number, id: string): number {
+  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
   // Larger footprints get more storeys.
-  const share = Math.min(chance(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
-  return (fewest + Math.floor(share * (max - fewest + 1))) * height + PARAPET_M;
+  const share = Math.min(seededRandom(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
+  return (min + Math.floor(share * (max - min + 1))) * height + PARAPET_M;
 }
 
 /**
  * Limits the neighbours' height to the usual range of the type: a temple is not as high as the bank beside it. Homes
  * and offices keep it unchanged.
  */
-function heightLike(neighbours: number, type: string): number {
+function limitToType(neighbours: number, type: string): number {
   if (LIKE_NEIGHBOURS.includes(type)) return neighbours;
-  const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
-  return Math.min(Math.max(neighbours, fewest * height), max * height + PARAPET_M);
+  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
+  return Math.min(Math.max(neighbours, min * height), max * height + PARAPET_M);
 }
 
 /** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */
@@ -94,6 +96,6 @@ function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building
     const near = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, similar);
     if (near.length < 2) return null;
     const mean = near.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / near.length;
-    return mean * (0.9 + chance(id) * 0.2);
+    return mean * (0.9 + seededRandom(id) * 0.2);
   };
 }

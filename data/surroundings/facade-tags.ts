@@ -8,7 +8,7 @@ import { readCityBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
 import { bareNumber, CITY_BOUNDS } from '../taipei/outlines';
-import { typeByName } from './context-buildings';
+import { guessTypeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
 type Tags = Record<string, string>;
@@ -23,8 +23,8 @@ export function buildFacadeTags(icao: AirportCode): {
   tags: Record<string, Tags>;
 } {
   const tags: Record<string, Tags> = {};
-  for (const { id, name } of namedBuildings(icao)) {
-    const building = typeByName(name);
+  for (const { id, name } of listBuildings(icao)) {
+    const building = guessTypeByName(name);
     if (!building && !name) continue;
     tags[/^[wr]/.test(id) ? id : `w${id}`] = {
       ...(building && { building }),
@@ -42,7 +42,7 @@ export function buildFacadeTags(icao: AirportCode): {
  * Returns all mapped buildings with the ids that their scene uses. Those around Taoyuan and in Taipei are OpenStreetMap
  * ids, in Taipei without the letter, even for relations.
  */
-function namedBuildings(icao: AirportCode): { id: string; name: string }[] {
+function listBuildings(icao: AirportCode): { id: string; name: string }[] {
   const near = readBuildings(icao);
   if (icao === 'RCTP') return [...near, ...readTaoyuanBuildings()];
   if (icao !== 'RCSS') return near;

@@ -31,7 +31,7 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds
   }
   index.finish();
   /** Returns the nearest point on a detailed main road, or null if none is close enough to be the same road. */
-  const findKnown = ([x, z]: PlanPoint): PlanPoint | null => {
+  const findDetailed = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
       const near = nearestPointOnPolyline(main[road].points, [x, z]);
@@ -44,31 +44,33 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds
   return readMainRoads().flatMap(({ kind, points: line }) => {
     const road = { kind, ...(kind === 'motorway' && { oneway: true as const }) };
     const { width } = classifyRoad(road)!;
-    const stretches = newStretches(line.map(project), (point) => (isWithin(point, bounds) ? findKnown(point) : point));
-    return stretches.map((points) => ({ road, kind, width, number: ++number, points: points.map(roundPoint) }));
+    const stretches = findMissingStretches(line.map(project), (point) =>
+      isWithin(point, bounds) ? findDetailed(point) : point,
+    );
+    return stretches.map((points) => ({ road, kind, width, wayNumber: ++number, points: points.map(roundPoint) }));
   });
 }
 
 /**
- * Returns the parts of a line for which `findKnown` returns null, each extended to the known points before and after
+ * Returns the parts of a line for which `findDetailed` returns null, each extended to the known points before and after
  * it.
  */
-function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint | null): Polyline[] {
+function findMissingStretches(line: Polyline, findDetailed: (point: PlanPoint) => PlanPoint | null): Polyline[] {
   const stretches: Polyline[] = [];
-  let open: PlanPoint[] | null = null;
-  let before: PlanPoint | null = null;
+  let current: PlanPoint[] | null = null;
+  let previous: PlanPoint | null = null;
   for (const point of resample(line, STEP_M)) {
-    const known = findKnown(point);
-    if (known) {
-      open?.push(known);
-      open = null;
-    } else if (open) {
-      open.push(point);
+    const detailed = findDetailed(point);
+    if (detailed) {
+      current?.push(detailed);
+      current = null;
+    } else if (current) {
+      current.push(point);
     } else {
-      open = before ? [before, point] : [point];
-      stretches.push(open);
+      current = previous ? [previous, point] : [point];
+      stretches.push(current);
     }
-    before = known;
+    previous = detailed;
   }
   return stretches.filter((stretch) => polylineLength(stretch) > MIN_LENGTH_M);
 }

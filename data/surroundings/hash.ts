@@ -1,5 +1,5 @@
 /** Returns a pseudo-random number from 0 to 1 that depends only on the text. */
-export function chance(text: string): number {
+export function seededRandom(text: string): number {
   let hash = 2166136261;
   for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
   // Mixes the bits again. Otherwise texts that differ only at their end would give similar numbers.

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
 import { bufferLine, intersect } from '../lib/plan';
-import { housesAtDoors } from './houses';
-import { leaveRoomForHouses } from './street-room';
+import { planHouses } from './houses';
+import { fitStreetsBetweenHouses } from './street-room';
 
 const STREET: PlanPoint[] = [
   [0, 0],
@@ -19,7 +19,7 @@ const MAPPED: PlanPoint[] = [
 test('a row of house numbers becomes one terrace behind its street; floors make a block; a mapped house gets no twin', () => {
   const terrace = (z: number): Door[] => [20, 24.5, 29, 33.5, 38].map((x) => ({ point: [x, z] }));
   const doors = [...terrace(5), ...terrace(-9), { point: [150, 14], floors: 12 }, { point: [310, 5] }] as Door[];
-  const houses = housesAtDoors({
+  const houses = planHouses({
     doors,
     streets: [STREET],
     obstacles: [
@@ -38,5 +38,5 @@ test('a row of house numbers becomes one terrace behind its street; floors make 
 test('a street that houses narrow still tells how wide it usually is, as its lamps ask for that', () => {
   const streets = [14, 12].map((width) => ({ points: STREET, width }));
   const narrowed = { points: STREET, width: 13, usualWidth: 14 };
-  expect(leaveRoomForHouses(streets, [{ points: MAPPED }])).toEqual([narrowed, streets[1]]);
+  expect(fitStreetsBetweenHouses(streets, [{ points: MAPPED }])).toEqual([narrowed, streets[1]]);
 });

@@ -34,7 +34,7 @@ export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportC
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: Polyline[][] = [];
   for (const outline of readCoastOutlines(icao)) {
-    const ring = thin(outline, toleranceM);
+    const ring = simplifyAndRound(outline, toleranceM);
     if (!ring || Math.abs(signedArea(ring)) < toleranceM ** 2 * 40) continue;
     const box = boundsOf(ring);
     if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
@@ -47,7 +47,7 @@ export function readInlandWater(bounds: PlanBounds): PolygonSet {
   const waters: (readonly Polyline[])[] = [];
   for (const area of readCityWaterAreas(ICAO)) {
     if (area.kind === 'sea' || area.kind === 'harbour') continue;
-    const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
+    const [outline, ...islands] = ringsOf(area).map((ring) => simplifyAndRound(ring, 1));
     if (!outline || Math.abs(signedArea(outline)) < MIN_POND_M2) continue;
     waters.push([outline, ...islands.filter((ring) => ring !== null)]);
   }
@@ -56,7 +56,9 @@ export function readInlandWater(bounds: PlanBounds): PolygonSet {
     if (width && level !== 'tunnel') waters.push(...bufferLine(simplifyLine(points, 2), width));
   }
   // Simplified, because widened streams have more points in their bends than are visible.
-  const united = unite(waters).map((rings) => rings.map((ring) => thin(ring, 1)).filter((ring) => ring !== null));
+  const united = unite(waters).map((rings) =>
+    rings.map((ring) => simplifyAndRound(ring, 1)).filter((ring) => ring !== null),
+  );
   return intersect(
     united.filter((rings) => rings.length > 0),
     rectangle(bounds),
@@ -68,13 +70,13 @@ export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; p
   const kinds = new Map<string, PolygonSet>();
   for (const { use, rings, area } of patches) {
     const kind = LANDCOVER[use];
-    const [outline, ...holes] = rings.map((ring) => thin(ring, 1.5));
+    const [outline, ...holes] = rings.map((ring) => simplifyAndRound(ring, 1.5));
     if (!kind || !outline || area < MIN_PATCH_M2) continue;
     kinds.set(kind, [...(kinds.get(kind) ?? []), [outline, ...holes.filter((ring) => ring !== null)]]);
   }
   return [...kinds].map(([kind, polygons]) => ({ kind, polygons: unite(polygons) }));
 }
 
-function thin(ring: Polyline, toleranceM: number): Polyline | null {
+function simplifyAndRound(ring: Polyline, toleranceM: number): Polyline | null {
   return simplifyRing(withoutClosingPoint(ring), toleranceM)?.map(roundPoint) ?? null;
 }

@@ -13,17 +13,17 @@ const STEP_M = 4;
 /**
  * Space to keep free on each side of a track's centre: for the viaduct, and for a platform with its roof and stairs.
  */
-const ROOM_M = { line: 2.5, station: 9 };
+const CLEARANCE_M = { line: 2.5, station: 9 };
 const STATION_HALF_LENGTH_M = 62;
 
-/** A point around which `room` metres must be free. */
-type Probe = { point: PlanPoint; room: number };
+/** A point around which `clearance` metres must be free. */
+type Probe = { point: PlanPoint; clearance: number };
 
 /**
  * Returns a function that tells whether an outline overlaps the metro's viaducts or stations. The map has the stations
  * as buildings, which would enclose the modelled ones.
  */
-export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
+export function createMetroOverlapTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
   const probes = tracks.flatMap((track): Probe[] => {
     const path = createTrackPath(track);
     const stops = Object.values(track.stations).map(({ distance }) => distance);
@@ -32,20 +32,20 @@ export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Po
       .map((distance) => {
         const [x, , z] = path.sample(distance);
         const isAtStation = stops.some((stop) => Math.abs(stop - distance) < STATION_HALF_LENGTH_M);
-        return { point: [x, z], room: isAtStation ? ROOM_M.station : ROOM_M.line };
+        return { point: [x, z], clearance: isAtStation ? CLEARANCE_M.station : CLEARANCE_M.line };
       });
   });
-  return createRoomTest(probes);
+  return createOverlapTest(probes);
 }
 
 /** Returns a function that tells whether an outline contains one of the points or is too close to it. */
-export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) => boolean {
+export function createOverlapTest(probes: readonly Probe[]): (outline: Polyline) => boolean {
   const index = new Flatbush(probes.length);
   for (const {
     point: [x, z],
-    room,
+    clearance,
   } of probes)
-    index.add(x - room, z - room, x + room, z + room);
+    index.add(x - clearance, z - clearance, x + clearance, z + clearance);
   index.finish();
 
   return (outline) => {
@@ -54,8 +54,9 @@ export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) =>
       .search(minX, minZ, maxX, maxZ)
       .map((found) => probes[found])
       .some(
-        ({ point, room }) =>
-          pointInPolygon(outline, ...point) || nearestPointOnPolyline([...outline, outline[0]], point).distance < room,
+        ({ point, clearance }) =>
+          pointInPolygon(outline, ...point) ||
+          nearestPointOnPolyline([...outline, outline[0]], point).distance < clearance,
       );
   };
 }

@@ -22,17 +22,17 @@ export function lotCorners({ center, along, width, depth }: Lot): Polyline {
 export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
 /** The bounding box of some consecutive segments of an obstacle. It saves testing a long coast segment by segment. */
-type Stretch = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
-type Outline = Obstacle & { stretches: readonly Stretch[] };
+type SegmentGroup = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
+type SplitObstacle = Obstacle & { groups: readonly SegmentGroup[] };
 
-const STRETCH_PIECES = 16;
+const SEGMENTS_PER_GROUP = 16;
 
-function outlineOf(obstacle: Obstacle): Outline {
+function splitObstacle(obstacle: Obstacle): SplitObstacle {
   const { points, closed } = obstacle;
-  const stretches: Stretch[] = [];
+  const groups: SegmentGroup[] = [];
   const last = closed ? points.length : points.length - 1;
-  for (let first = 0; first < last; first += STRETCH_PIECES) {
-    const end = Math.min(first + STRETCH_PIECES, last);
+  for (let first = 0; first < last; first += SEGMENTS_PER_GROUP) {
+    const end = Math.min(first + SEGMENTS_PER_GROUP, last);
     const stretch = { first, end, minX: Infinity, minZ: Infinity, maxX: -Infinity, maxZ: -Infinity };
     for (let index = first; index <= end; index++) {
       const [x, z] = points[index % points.length];
@@ -41,13 +41,13 @@ function outlineOf(obstacle: Obstacle): Outline {
       stretch.maxX = Math.max(stretch.maxX, x);
       stretch.maxZ = Math.max(stretch.maxZ, z);
     }
-    stretches.push(stretch);
+    groups.push(stretch);
   }
-  return { ...obstacle, stretches };
+  return { ...obstacle, groups };
 }
 
 export function createObstacles(obstacles: readonly Obstacle[]) {
-  const outlines = obstacles.map(outlineOf);
+  const outlines = obstacles.map(splitObstacle);
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));
   const largestClearance = obstacles.reduce((max, { clearance }) => Math.max(max, clearance), 0);
   return {
@@ -62,10 +62,10 @@ export function createObstacles(obstacles: readonly Obstacle[]) {
 }
 
 /** Collects occupied lots in the cells of a grid. */
-export function createTakenLots(clearance: number) {
+export function createOccupiedLots(clearance: number) {
   const cell = 60;
-  const cells = new Map<string, Outline[]>();
-  function* around({ center: [x, z], width, depth }: Lot) {
+  const cells = new Map<string, SplitObstacle[]>();
+  function* cellsOf({ center: [x, z], width, depth }: Lot) {
     const reach = Math.hypot(width, depth) / 2 + clearance;
     for (let column = Math.floor((x - reach) / cell); column <= Math.floor((x + reach) / cell); column++) {
       for (let row = Math.floor((z - reach) / cell); row <= Math.floor((z + reach) / cell); row++)
@@ -74,14 +74,14 @@ export function createTakenLots(clearance: number) {
   }
   return {
     isFree(lot: Lot): boolean {
-      for (const key of around(lot)) {
+      for (const key of cellsOf(lot)) {
         if (cells.get(key)?.some((taken) => touches(lot, taken))) return false;
       }
       return true;
     },
-    take(lot: Lot): void {
-      const obstacle = outlineOf({ points: lotCorners(lot), clearance, closed: true });
-      for (const key of around(lot)) {
+    add(lot: Lot): void {
+      const obstacle = splitObstacle({ points: lotCorners(lot), clearance, closed: true });
+      for (const key of cellsOf(lot)) {
         const list = cells.get(key);
         if (list) list.push(obstacle);
         else cells.set(key, [obstacle]);
@@ -90,13 +90,13 @@ export function createTakenLots(clearance: number) {
   };
 }
 
-function touches(lot: Lot, { points, clearance, closed, stretches }: Outline): boolean {
+function touches(lot: Lot, { points, clearance, closed, groups }: SplitObstacle): boolean {
   const halfWidth = lot.width / 2 + clearance;
   const halfDepth = lot.depth / 2 + clearance;
   const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
   const [x, z] = lot.center;
   const [ux, uz] = lot.along;
-  for (const { first, end, minX, minZ, maxX, maxZ } of stretches) {
+  for (const { first, end, minX, minZ, maxX, maxZ } of groups) {
     if (minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach) continue;
     for (let index = first; index < end; index++) {
       const from = points[index];
@@ -115,18 +115,18 @@ const ROUNDING_M = 1e-3;
 
 /** Whether the segment from (x, z) to (x + dx, z + dz) crosses a box around the origin. */
 function crossesBox(x: number, z: number, dx: number, dz: number, halfWidth: number, halfDepth: number): boolean {
-  const isBeside = Math.abs(dx) < 1e-9;
-  const isBefore = Math.abs(dz) < 1e-9;
-  if ((isBeside && Math.abs(x) > halfWidth) || (isBefore && Math.abs(z) > halfDepth)) return false;
+  const isParallelToZ = Math.abs(dx) < 1e-9;
+  const isParallelToX = Math.abs(dz) < 1e-9;
+  if ((isParallelToZ && Math.abs(x) > halfWidth) || (isParallelToX && Math.abs(z) > halfDepth)) return false;
   let enter = 0;
   let leave = 1;
-  if (!isBeside) {
+  if (!isParallelToZ) {
     const one = (-halfWidth - x) / dx;
     const other = (halfWidth - x) / dx;
     enter = Math.max(enter, Math.min(one, other));
     leave = Math.min(leave, Math.max(one, other));
   }
-  if (!isBefore) {
+  if (!isParallelToX) {
     const one = (-halfDepth - z) / dz;
     const other = (halfDepth - z) / dz;
     enter = Math.max(enter, Math.min(one, other));

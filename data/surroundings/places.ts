@@ -4,7 +4,7 @@ import { projectorOf } from '../frames';
 import { isWithin } from '../lib/core-bounds';
 import { readTowns } from '../lib/island-map';
 import { roundPoint } from '../lib/plan';
-import { typeByName } from './context-buildings';
+import { guessTypeByName } from './context-buildings';
 
 export type SurroundingPlace = {
   kind: 'place';
@@ -18,7 +18,7 @@ export type SurroundingPlace = {
 
 // Building types that users search for, with the minimum footprint in square metres: without it, the shrines at every
 // corner would fill the results.
-const SOUGHT: Record<string, number> = {
+const MIN_AREA_M2: Record<string, number> = {
   school: 400,
   hospital: 200,
   hotel: 300,
@@ -55,8 +55,8 @@ export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanBou
     toPlace(id, name, center, { ...words, label_visible: id === 'PLACE-STADIUM' }),
   );
   const named = buildings.flatMap((building) => {
-    const smallest = SOUGHT[typeByName(building.name) ?? ''];
-    return smallest && building.area >= smallest
+    const minArea = MIN_AREA_M2[guessTypeByName(building.name) ?? ''];
+    return minArea && building.area >= minArea
       ? [toPlace(placeIdOf(building), building.name, building.center, { label_visible: false })]
       : [];
   });

@@ -3,7 +3,7 @@ import { measureFromBridges, type RampRule, rampLength } from '../../app/src/sce
 import { applyRoadPatch, type RoadPatch, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
 
-const APART_M = 1; // minimum distance from the existing points of a road
+const MIN_SPACING_M = 1; // minimum distance from the existing points of a road
 
 /**
  * Adds a point at the foot of each ramp, and where two ramps meet. The scene calculates heights only at a road's points
@@ -24,7 +24,7 @@ export function addRampFeet<Road extends RoadSegment>(
       if (index === 0) return [to];
       const from = road.points[index - 1];
       const length = distance(from, to);
-      const feet = feetBetween(distanceAt(from), distanceAt(to), length, rampM);
+      const feet = findSlopeChanges(distanceAt(from), distanceAt(to), length, rampM);
       const added = feet.map((along) => roundPoint(lerpPlanPoint(from, to, along / length)));
       return [...added, to];
     });
@@ -36,10 +36,10 @@ export function addRampFeet<Road extends RoadSegment>(
  * Returns where the slope changes on a segment, in metres from its start. `start` and `end` are the distances from its
  * ends to the next bridges. If the bridges are less than one ramp apart, the road stays up between them.
  */
-function feetBetween(start: number, end: number, length: number, rampM: number): number[] {
+function findSlopeChanges(start: number, end: number, length: number, rampM: number): number[] {
   if (start + length + end < rampM) return [];
   const fromStart = rampM - start;
   const fromEnd = length - (rampM - end);
   const feet = fromStart > fromEnd ? [(length + end - start) / 2] : [fromStart, fromEnd];
-  return feet.filter((along) => along > APART_M && along < length - APART_M);
+  return feet.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
 }

@@ -16,12 +16,12 @@ import { uncoveredPieces } from '../lib/lines';
 const STEP_M = 1.5;
 const GUTTER_M = 0.8; // houses may overlap a road's edge by this much, because the map is no more precise
 const LANE_M = 4;
-const KEPT_SHARE = 0.5; // a house that would take more of a street's width is itself mapped wrongly
-const ALLEY_M = 8; // streets up to this width end where houses leave no lane
+const MIN_WIDTH_SHARE = 0.5; // a house that would take more of a street's width is itself mapped wrongly
+const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
 const NO_LANE_M = 1.2;
-const MIN_REST_M = 12;
+const MIN_PIECE_M = 12;
 
-const minWidth = (width: number): number => Math.max(LANE_M, KEPT_SHARE * width);
+const minWidth = (width: number): number => Math.max(LANE_M, MIN_WIDTH_SHARE * width);
 /** Returns the minimum space on each side of a street's middle, so that the street does not overlap a house. */
 export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
@@ -30,7 +30,7 @@ export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUT
  * the same one. Alleys end where houses leave no lane. Roads on bridges pass above the houses. `underViaducts` are
  * piers and the like: they narrow a street, but do not end it.
  */
-export function leaveRoomForHouses<Road extends RoadSegment>(
+export function fitStreetsBetweenHouses<Road extends RoadSegment>(
   roads: readonly Road[],
   houses: readonly { points: Polyline }[],
   underViaducts: readonly { points: Polyline }[] = [],
@@ -62,20 +62,20 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
       }
     }
   }
-  const isBuiltOver = createHouseTest(houses);
+  const isBlocked = createBlockedTest(houses);
   return streets.flatMap(({ road, width }) => {
     const usualWidth = road.width ?? DEFAULT_ROAD_WIDTH_M;
     const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
-    if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
-    const pieces = uncoveredPieces(road.points, (point) => isBuiltOver(...point));
+    if (road.bridge || road.tunnel || width > MAX_ALLEY_M) return [fitted];
+    const pieces = uncoveredPieces(road.points, (point) => isBlocked(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
-      .filter((points) => polylineLength(points) > MIN_REST_M)
+      .filter((points) => polylineLength(points) > MIN_PIECE_M)
       .map((points, i) => ({ ...fitted, points, ...(i && { id: `${road.id}+${i}` }) }));
   });
 }
 
-function createHouseTest(houses: readonly { points: Polyline }[]) {
+function createBlockedTest(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(houses.length);
   for (const { points } of houses) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points, NO_LANE_M);

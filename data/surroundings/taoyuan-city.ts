@@ -17,9 +17,9 @@ import { once } from '../lib/once';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { findBuiltOver, isThroughRoad } from './built-over';
 import { describeBuildings } from './context-buildings';
-import { housesAtDoors } from './houses';
+import { planHouses } from './houses';
 import { createLandLookup, toLandPatch } from './land-use';
-import { createMetroRoomTest } from './metro-room';
+import { createMetroOverlapTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
 
@@ -38,7 +38,7 @@ export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuildi
  */
 export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
-  const isOnMetro = createMetroRoomTest(taoyuanMetroNetwork().tracks);
+  const isOnMetro = createMetroOverlapTest(taoyuanMetroNetwork().tracks);
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
   const known = readTaoyuanBuildings();
   const throughRoads = roads.filter(({ road, kind }) => !road.level && isThroughRoad(kind));
@@ -48,7 +48,7 @@ export const buildCity = once((): City => {
       !pointInPolygon(grounds, ...building.center) && !isOnMetro(building.points) && !builtOver.has(building),
   );
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
-  const houses = housesAtDoors({
+  const houses = planHouses({
     doors: readDoors(ICAO).filter(({ point }) => isWithin(point, TAOYUAN_BOUNDS)),
     streets: roads.filter(({ road }) => !road.level && road.kind !== 'motorway').map(({ points }) => points),
     obstacles: [

@@ -7,7 +7,7 @@ import { once } from '../lib/once';
 import { createPierPlan, placeMetroPiers } from '../rail/scene/pier-places';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { HALF_CARRIAGEWAY_M } from './street-courses';
-import { COLUMN_M } from './taoyuan-metro';
+import { HALF_COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 const ON_STREET_M = 1.5; // above the foot of a column, and below its cap
@@ -39,5 +39,5 @@ export const taoyuanPierFeet = (): { points: Polyline }[] =>
     .filter(({ size: [, height], position: [, y] }) => y - height / 2 < ON_STREET_M)
     .map(({ position: [x, , z] }) => {
       const foot: PlanPoint = [x, z];
-      return { points: boundsRing(boundsOf([foot], COLUMN_M)) };
+      return { points: boundsRing(boundsOf([foot], HALF_COLUMN_M)) };
     });

@@ -4,7 +4,7 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { distanceOutsideCore, isOnCoreBorder, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readFarRoads } from './far-roads';
 import { addRampFeet } from './ramp-feet';
-import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
+import { clipRoads, type MappedLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroRows } from './taoyuan-metro';
@@ -21,13 +21,13 @@ const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
 /** Returns the roads around Taoyuan's core area, with the points that their ramps need. */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
-  const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
-  const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
+  const mapped = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
+  const roads = clipRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   const bent = bendStreets(levelBorderBridges(roads), buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
   return addRampFeet(bent, { promote: PROMOTED_BRIDGES, add: [] }, facts.roads);
 }
 
-function isSeenFromAfar({ road, kind, points }: MappedLine): boolean {
+function isVisibleFromAirport({ road, kind, points }: MappedLine): boolean {
   if (YARD_ROADS.has(road.service ?? '')) return false;
   return /^(motorway|trunk|primary)/.test(kind) || points.some((point) => Math.hypot(...point) < STREETS_WITHIN_M);
 }

@@ -25,7 +25,7 @@ import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-an
 import { toLandPatch } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces, placeIdOf } from './places';
-import { leaveRoomForHouses } from './street-room';
+import { fitStreetsBetweenHouses } from './street-room';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanPierFeet } from './taoyuan-piers';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
@@ -35,7 +35,7 @@ const HORIZON: PlanBounds = [-100_000, 100_000, -100_000, 100_000];
 // The hills that are visible from the airport are inland, and the sea needs no heights.
 const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
-const TAPPED_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
+const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
 const PARK_MARGIN_M = 150; // more than a cell of the terrain grid
@@ -103,11 +103,11 @@ export function buildTaoyuanSurroundings() {
     TAOYUAN_BOUNDS,
   );
   const listed = new Set(places.map(({ id }) => id));
-  const sought = city.mapped.filter((building) => listed.has(placeIdOf(building)));
+  const listedBuildings = city.mapped.filter((building) => listed.has(placeIdOf(building)));
   const placeIds = new Set(
-    sought
+    listedBuildings
       .sort((left, right) => right.area - left.area)
-      .slice(0, TAPPED_BUILDINGS)
+      .slice(0, MAX_SELECTABLE_BUILDINGS)
       .map(placeIdOf),
   );
   const tiled = (surface: PolygonSet) => cutIntoTiles(surface, TAOYUAN_BOUNDS);
@@ -128,7 +128,7 @@ export function buildTaoyuanSurroundings() {
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: leaveRoomForHouses(taoyuanSurroundingRoads(), city.buildings, taoyuanPierFeet()),
+    roads: fitStreetsBetweenHouses(taoyuanSurroundingRoads(), city.buildings, taoyuanPierFeet()),
     places,
   };
 }

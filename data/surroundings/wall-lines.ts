@@ -16,30 +16,30 @@ import { roundPoint, simplifyLine } from '../lib/plan';
 type Strip = { points: Polyline; width: number };
 
 const STEP_M = 1;
-const BESIDE_M = 0.6; // from the kerb of a road to a wall along it
-const GATE_POST_M = 3; // from the kerb of a road that crosses the wall to the end of the wall
+const WALL_OFFSET_M = 0.6; // from the kerb of a road to a wall along it
+const OPENING_MARGIN_M = 3; // from the kerb of a road that crosses the wall to the end of the wall
 const MIN_WALL_M = 30;
-const ALONG = 0.9; // cosine of the maximum angle at which a road counts as running along the wall
-const EXACT_M = 0.15;
+const PARALLEL_COS = 0.9; // cosine of the maximum angle at which a road counts as running along the wall
+const TOLERANCE_M = 0.15;
 
 /**
  * Decides where a wall stands along its line. It runs beside roads that are parallel to it, and has openings where
  * roads cross. It never enters the strips in `clearings`, such as the extended centrelines of runways.
  */
-export function wallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
+export function planWallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
   const roadsNear = createStripSearch(roads);
-  const places = segmentsOf(line).flatMap(([from, to]) => {
+  const samples = segmentsOf(line).flatMap(([from, to]) => {
     const steps = Math.ceil(distance(from, to) / STEP_M);
     const { ux, uz } = planLine(from, to);
     return Array.from({ length: steps }, (_, i) => ({ point: lerpPlanPoint(from, to, i / steps), ux, uz }));
   });
-  places.push({ ...places.at(-1)!, point: line.at(-1)! });
+  samples.push({ ...samples.at(-1)!, point: line.at(-1)! });
 
   // Along a road the wall stays on one side: the one with most of its line.
   const runs: { strip: Strip; places: { at: number; across: number }[] }[] = [];
-  places.forEach(({ point, ux, uz }, at) => {
-    const [beside] = roadsNear(point, BESIDE_M)
-      .filter((road) => Math.abs(road.ux * ux + road.uz * uz) > ALONG)
+  samples.forEach(({ point, ux, uz }, at) => {
+    const [beside] = roadsNear(point, WALL_OFFSET_M)
+      .filter((road) => Math.abs(road.ux * ux + road.uz * uz) > PARALLEL_COS)
       .sort((a, b) => b.strip.width - a.strip.width);
     if (!beside) return;
     const known = runs.at(-1);
@@ -47,24 +47,24 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
     if (run !== known) runs.push(run);
     run.places.push({ at, across: beside.across });
   });
-  const moved = places.map(({ point }) => point);
+  const moved = samples.map(({ point }) => point);
   for (const { strip, places: beside } of runs) {
     const side = Math.sign(beside.reduce((sum, { across }) => sum + across, 0)) || 1;
     for (const { at, across } of beside) {
-      const road = roadsNear(moved[at], BESIDE_M).find((one) => one.strip === strip);
+      const road = roadsNear(moved[at], WALL_OFFSET_M).find((one) => one.strip === strip);
       if (!road) continue;
-      const aside = side * (strip.width / 2 + BESIDE_M) - across;
+      const aside = side * (strip.width / 2 + WALL_OFFSET_M) - across;
       moved[at] = [moved[at][0] - road.uz * aside, moved[at][1] + road.ux * aside];
     }
   }
 
   const clearingsNear = createStripSearch(clearings);
-  const isOnRoad = (point: PlanPoint) => roadsNear(point, BESIDE_M / 2).length > 0;
+  const isOnRoad = (point: PlanPoint) => roadsNear(point, WALL_OFFSET_M / 2).length > 0;
   const isOpen = moved.map((point, at) => {
     const changesSide = at > 0 && isOnRoad(midpoint(moved[at - 1], point));
     return isOnRoad(point) || changesSide || clearingsNear(point, 0).length > 0;
   });
-  const reach = GATE_POST_M / STEP_M;
+  const reach = OPENING_MARGIN_M / STEP_M;
   const walls: PlanPoint[][] = [[]];
   moved.forEach((point, at) => {
     if (isOpen.slice(Math.max(0, at - reach), at + reach + 1).includes(true)) walls.push([]);
@@ -72,7 +72,7 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
   });
   return walls
     .filter((wall) => polylineLength(wall) >= MIN_WALL_M)
-    .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
+    .map((wall) => simplifyLine(wall, TOLERANCE_M).map(roundPoint));
 }
 
 /**
@@ -92,8 +92,8 @@ function createStripSearch(strips: readonly Strip[]) {
     const [x, z] = point;
     return index.search(x - margin, z - margin, x + margin, z + margin).flatMap((found) => {
       const { strip, from, to } = pieces[found];
-      const away = distance(point, lerpPlanPoint(from, to, projectOntoSegment(from, to, x, z)));
-      if (away >= strip.width / 2 + margin) return [];
+      const distanceToStrip = distance(point, lerpPlanPoint(from, to, projectOntoSegment(from, to, x, z)));
+      if (distanceToStrip >= strip.width / 2 + margin) return [];
       const { ux, uz, toLocal } = planLine(from, to);
       return [{ strip, ux, uz, across: toLocal(point)[1] }];
     });

@@ -21,9 +21,9 @@ import { roundPoint, simplifyRing } from '../lib/plan';
 import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { describeBuildings } from '../surroundings/context-buildings';
-import { chance } from '../surroundings/hash';
+import { seededRandom } from '../surroundings/hash';
 import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
-import { createMetroRoomTest } from '../surroundings/metro-room';
+import { createMetroOverlapTest } from '../surroundings/metro-room';
 import { taipeiLandmarkSites } from './landmark-sites';
 import { bareNumber, CITY_BOUNDS, fromAirport, outlinesOf } from './outlines';
 import { grandHotelOutline } from './skyline';
@@ -95,7 +95,7 @@ export function taipeiBuildings(keptFree: PolygonSet, streets: readonly RoadSegm
   );
 
   const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
-  const isOnMetro = createMetroRoomTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
+  const isOnMetro = createMetroOverlapTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
   const blocks = describeBuildings('RCSS', standing, landAt)
     .filter((block, index) => isDrawn(block, standing[index].area))
     .map(thinOutline)
@@ -131,7 +131,7 @@ function isDrawn({ id, center, height = 0 }: ContextBuilding, area: number): boo
   const beyondKm = Math.max(0, fromAirport(center) - THINNING.wholeM) / 1000;
   const atEdge = 1 + THINNING.edgeFactor * Math.max(0, 1 - toEdge / THINNING.edgeM) ** 2;
   const min = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
-  return area * Math.sqrt(height) > min * (0.5 + chance(String(id)));
+  return area * Math.sqrt(height) > min * (0.5 + seededRandom(String(id)));
 }
 
 function thinOutline(building: ContextBuilding): ContextBuilding {

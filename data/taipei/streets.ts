@@ -18,7 +18,7 @@ import { bufferLines, offsetPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
-import { createJunctionTest, thinBetween } from '../surroundings/roads';
+import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 import { groundShortBridges, landFlyovers } from './flyovers';
 import { bareNumber, CITY_BOUNDS, fromAirport } from './outlines';
 import { streetWidth } from './street-widths';
@@ -53,7 +53,7 @@ export function taipeiStreets(keptFree: PolygonSet): RoadSegment[] {
     const tolerance = fromAirport(street.points[0]) < BENDS.nearM ? BENDS.nearToleranceM : BENDS.farToleranceM;
     return {
       ...street,
-      points: thinBetween(street.points, isJunction, street.bridge ? BENDS.nearToleranceM : tolerance),
+      points: simplifyBetween(street.points, isJunction, street.bridge ? BENDS.nearToleranceM : tolerance),
     };
   });
 }

@@ -11,7 +11,7 @@ import {
 } from '../../../app/src/core/plan';
 import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint, simplifyLine } from '../../lib/plan';
-import { createObstacles, createTakenLots, type Lot, lotCorners } from '../../surroundings/obstacles';
+import { createObstacles, createOccupiedLots, type Lot, lotCorners } from '../../surroundings/obstacles';
 import type { NumberedRoad } from './roads';
 
 /** The car parks between the terminals and the road along the airport, read off the mapped lanes. */
@@ -68,11 +68,11 @@ export function fillCarParks(
       closed: true,
     })),
   ]);
-  const taken = createTakenLots(TOUCHING);
+  const taken = createOccupiedLots(TOUCHING);
   function claim(lot: Lot): boolean {
     const isInside = ({ points }: ParkingArea) => lotCorners(lot).every((corner) => pointInPolygon(points, ...corner));
     if (!kaohsiungParking.some(isInside) || !fixed.isFree(lot) || !taken.isFree(lot)) return false;
-    taken.take(lot);
+    taken.add(lot);
     return true;
   }
 

@@ -1,7 +1,7 @@
 import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { PlanPoint } from '../../../app/src/core/plan';
-import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { closedBuildings } from '../named-buildings';
 import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
@@ -69,7 +69,7 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
     bridges,
     roads: [
       ...landside.map(toSceneRoad),
-      ...leaveRoomForHouses(streets.map(toSceneRoad), [
+      ...fitStreetsBetweenHouses(streets.map(toSceneRoad), [
         ...kaohsiungSurroundingsData.buildings,
         ...closedBuildings(data.features),
       ]),

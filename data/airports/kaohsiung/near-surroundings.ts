@@ -22,7 +22,7 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
-import { typeByName } from '../../surroundings/context-buildings';
+import { guessTypeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
 import { departurePaths } from './departure-road';
 import { digestOf } from './digest';
@@ -117,7 +117,7 @@ function createBuildingTest(airport: Airport): (building: CityBuilding) => strin
 
 function describe({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
   const way = Number(id!.slice(1));
-  const kind = use ?? typeByName(name) ?? homeKind(points, levels ?? floors) ?? 'yes';
+  const kind = use ?? guessTypeByName(name) ?? homeKind(points, levels ?? floors) ?? 'yes';
   const [status, known] = Object.entries({
     'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
     'OSM-height-unverified': height,

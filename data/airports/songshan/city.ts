@@ -17,7 +17,7 @@ import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createHeightLookup } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
-import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { ALLEY_TOWER, BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
 import { metroBodies, metroFeet } from '../../taipei/metro-feet';
@@ -58,7 +58,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(
+    roads: fitStreetsBetweenHouses(
       bendStreets(streets, context, metroBodies()),
       [...context, ...closedBuildings(features)],
       metroFeet(),

@@ -5,7 +5,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
 import { type BuiltAirport, estimatedAprons } from '../build-airport';
@@ -50,7 +50,7 @@ export function buildTaoyuanData(): BuiltAirport {
   const buildings = buildingFeatures(mapped, taoyuanBuildings);
   const walled = buildings.flatMap(({ kind, points }) => (kind === 'building' && points ? [[points]] : []));
   const context = taoyuanContext();
-  const roads = [...endAtWalls(leaveRoomForHouses(taoyuanRoads(), context), walled), ...taoyuanApronRoads(parked)];
+  const roads = [...endAtWalls(fitStreetsBetweenHouses(taoyuanRoads(), context), walled), ...taoyuanApronRoads(parked)];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
   const gaps = taoyuanGaps(ground, hangarsOf(buildings));

@@ -6,7 +6,7 @@ import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, union
 // biome-ignore format: corners
 const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
 /** Gaps up to twice this width are paved. */
-const CLOSES_M = 45;
+const CLOSING_M = 45;
 
 /** Returns the gap between the mapped pavements there. That it is paved is an estimate from their outlines. */
 export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
@@ -17,9 +17,9 @@ export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
   const built = features.flatMap(({ kind, points }) =>
     points && (kind === 'terminal' || kind === 'building') ? [[points]] : [],
   );
-  const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSES_M));
+  const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSING_M));
   const gaps = subtractPolygons(
-    intersectPolygons(offsetPolygons(offsetPolygons(near, CLOSES_M), -CLOSES_M), [[WINDOW]]),
+    intersectPolygons(offsetPolygons(offsetPolygons(near, CLOSING_M), -CLOSING_M), [[WINDOW]]),
     near,
     unionPolygons(built),
   );

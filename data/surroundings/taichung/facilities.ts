@@ -19,7 +19,7 @@ import { MAP_SNAPSHOT, wayOf } from './extent';
 /**
  * Which unknown halls are drawn as hangars. Their vaulted roof covers a whole rectangle, so the footprint must be one.
  */
-const BY_RULE = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
+const LIKELY_HANGARS = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
 /** Maximum distance from the middle of the door side to the pavement. */
 const BEFORE_DOORS_M = 25;
 /** Height in metres as a share of the roof's span, because the map has no heights. */
@@ -40,11 +40,13 @@ export function findHangars(
     name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));
   const isBesidePavement = ({ points }: MappedBuilding) =>
     [...taxiways, ...aprons].some((pavement) =>
-      points.some((corner) => nearestPointOnPolyline(pavement.points, corner).distance < BY_RULE.besidePavementM),
+      points.some(
+        (corner) => nearestPointOnPolyline(pavement.points, corner).distance < LIKELY_HANGARS.besidePavementM,
+      ),
     );
   const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
   /** Returns the index of the rectangle's side where aircraft enter, if it is next to a pavement. */
-  function doorSide(rectangle: Polyline): number | undefined {
+  function findDoorSide(rectangle: Polyline): number | undefined {
     const away = edgesOf(rectangle).map(([from, to]) =>
       Math.min(...pavements.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
     );
@@ -63,18 +65,18 @@ export function findHangars(
       height: Math.round(Math.min(HEIGHT.max, Math.max(HEIGHT.min, span * HEIGHT.ofSpan))),
       rectangle,
       rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
-      door_side: doorSide(rectangle),
+      door_side: findDoorSide(rectangle),
       timestamp: MAP_SNAPSHOT,
     };
   }
   const likely = inside
-    .filter((building) => !isKnown(building) && !building.name && building.area >= BY_RULE.fromM2)
-    .filter(({ area, points }) => area > BY_RULE.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
+    .filter((building) => !isKnown(building) && !building.name && building.area >= LIKELY_HANGARS.fromM2)
+    .filter(({ area, points }) => area > LIKELY_HANGARS.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
     .map((one) => ({ ...toHangar(one), kind_estimated: true }))
     .sort((one, other) => Number(isAtPavement(other)) - Number(isAtPavement(one)))
-    .slice(0, BY_RULE.max);
+    .slice(0, LIKELY_HANGARS.max);
   return [...inside.filter(isKnown).map(toHangar), ...likely];
 }
 

@@ -24,7 +24,7 @@ import { round2, roundPoint, simplifyRing } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
 import { CORE } from './extent';
 import { fitRectangle } from './facilities';
-import { cutOnLattice } from './lattice';
+import { cutAlongGrid } from './lattice';
 import { digestOf } from './provenance';
 import type { MappedRoad } from './roads';
 import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
@@ -35,7 +35,7 @@ const SIDEWALK_M = 2.5;
 const KERB_RADIUS_M = 2;
 const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
-const EXACT_M = 0.03;
+const TOLERANCE_M = 0.03;
 /** Paved areas below the elevated road and around the annex, in the study frame. */
 const PLAZA: PlanBounds[] = [
   [-305, 231, 26, 42],
@@ -49,7 +49,7 @@ const ON_GROUND_M = 0.3;
  */
 export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRoads) {
   const street = detail.filter(isStreet);
-  const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
+  const drawn = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const aisles = detail.filter(isAisle);
   const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
@@ -59,24 +59,29 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
 
   const terminal = outlineTerminalRoads(street);
   // An offset outwards and back closes the wedges between pieces that meet at an angle.
-  const carriageways = fillUpTo(bufferLines(drawn), 0.3);
+  const carriageways = closeGaps(bufferLines(drawn), 0.3);
   const joining = bufferLines([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
   const pavement = unionPolygons(carriageways, subtractPolygons(joining, terminal.lanes));
-  const driven = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const between = subtractPolygons(fillUpTo(carriageways, MEDIAN.maxWidthM / 2), carriageways);
-  const median = dropSlivers(subtractPolygons(between, driven), MEDIAN.narrowestM);
+  const roadSurface = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
+  const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
+  const median = dropSlivers(subtractPolygons(betweenCarriageways, roadSurface), MEDIAN.narrowestM);
   const sidewalks = dropSlivers(
-    subtractPolygons(offsetPolygons(carriageways, SIDEWALK_M), driven, offsetPolygons(between, 0.05), houses),
+    subtractPolygons(
+      offsetPolygons(carriageways, SIDEWALK_M),
+      roadSurface,
+      offsetPolygons(betweenCarriageways, 0.05),
+      houses,
+    ),
     KERB_RADIUS_M / 2,
   );
-  const paving = dropSlivers(subtractPolygons(terminal.paved, driven, sidewalks, terminal.planted), 0.2);
+  const paving = dropSlivers(subtractPolygons(terminal.paved, roadSurface, sidewalks, terminal.planted), 0.2);
 
   const lots = offsetPolygons(offsetPolygons(bufferLines(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
   const parking = subtractPolygons(
     intersectPolygons(lots, rectangle(CORE)),
-    driven,
+    roadSurface,
     offsetPolygons(carriageways, SIDEWALK_M),
-    between,
+    betweenCarriageways,
     houses,
     terminal.paved,
   ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
@@ -86,12 +91,12 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: drawn.map(({ id, points }) => ({ id, points })),
-    pavement: finish(followTerrain(pavement)),
-    pavement_union: finish(pavement),
-    sidewalks: finish(followTerrain(sidewalks)),
-    median: finish(median),
-    forecourt_paving: finish(paving),
-    parking: finish(parking),
+    pavement: simplifyAndClose(cutAtTerrainEdges(pavement)),
+    pavement_union: simplifyAndClose(pavement),
+    sidewalks: simplifyAndClose(cutAtTerrainEdges(sidewalks)),
+    median: simplifyAndClose(median),
+    forecourt_paving: simplifyAndClose(paving),
+    parking: simplifyAndClose(parking),
   };
   const landside: TaichungLandsideRecord = {
     version: 2,
@@ -142,7 +147,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 }
 
 /** Rounds the bends of a road, and moves a one-way carriageway away from the opposite one. */
-function smoothen({ points, oneway }: MappedRoad): Polyline {
+function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, at } = alongStreet(points);
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
@@ -155,18 +160,18 @@ function smoothen({ points, oneway }: MappedRoad): Polyline {
   });
 }
 
-const fillUpTo = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
+const closeGaps = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
 const dropSlivers = (surface: PolygonSet, narrowestM: number) =>
   intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -narrowestM / 2), narrowestM / 2 + 0.05));
-const followTerrain = (surface: PolygonSet) => [
+const cutAtTerrainEdges = (surface: PolygonSet) => [
   ...intersectPolygons(surface, rectangle(CORE)),
-  ...cutOnLattice(subtractPolygons(surface, rectangle(CORE))),
+  ...cutAlongGrid(subtractPolygons(surface, rectangle(CORE))),
 ];
 
 /** Simplifies rings, and closes them by repeating the first point. */
-function finish(surface: PolygonSet): PolygonSet {
+function simplifyAndClose(surface: PolygonSet): PolygonSet {
   return surface.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, TOLERANCE_M));
     return outline ? [[outline, ...holes].flatMap((ring) => (ring ? [[...ring, ring[0]]] : []))] : [];
   });
 }

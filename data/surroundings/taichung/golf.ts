@@ -6,7 +6,7 @@ import { intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/of
 import { ringsOf } from '../../lib/packing';
 import { round2, roundPoint } from '../../lib/plan';
 import { MAP_SNAPSHOT, wayOf } from './extent';
-import { cutOnLattice } from './lattice';
+import { cutAlongGrid } from './lattice';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
 
 const COURSE_WAY = 101003788;
@@ -19,7 +19,7 @@ const LAYERS: Record<GolfKind, GolfArea['kind']> = {
   rough: 'course',
 };
 
-const closed = (ring: Polyline) => [...ring, ring[0]];
+const closeRing = (ring: Polyline) => [...ring, ring[0]];
 
 export function outlineGolfCourse(): GolfCourseOutline {
   const areas = readTaichungGolfCourse();
@@ -31,7 +31,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
     const own = areas.filter((area) => area.kind === mapped);
     const surface = subtractPolygons(intersectPolygons(unionPolygons(own.map(ringsOf)), [[boundary]]), covered);
     covered = unionPolygons(covered, surface);
-    pieces.push(...cutOnLattice(surface).map((rings) => ({ kind, rings: rings.map(closed) })));
+    pieces.push(...cutAlongGrid(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
     ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // the map records have ids only for ponds
   }
   return {
@@ -44,7 +44,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
       snapshot_sha256: digestOf(areas),
     },
     source_way_ids: ways,
-    boundary: closed(boundary),
+    boundary: closeRing(boundary),
     center: roundPoint(centroid(boundary)),
     area_m2: round2(Math.abs(signedArea(boundary))),
     pieces,

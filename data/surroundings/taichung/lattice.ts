@@ -8,7 +8,7 @@ const STEP = STEP_M.near;
 /**
  * Cuts surfaces along the lines and diagonals of the fine grid, where the terrain has its edges. So each piece is flat.
  */
-export function cutOnLattice(polygons: PolygonSet): PolygonSet {
+export function cutAlongGrid(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]).map(
       (at, side) => (side % 2 ? Math.ceil : Math.floor)(at / STEP) * STEP,

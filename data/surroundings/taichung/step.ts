@@ -10,7 +10,7 @@ import { importedDataFiles } from '../../lib/imported-files';
 import { unionPolygons } from '../../lib/offset';
 import { type DataStep, toAsciiJson } from '../../lib/steps';
 import { toLandPatch } from '../land-use';
-import { leaveRoomForHouses } from '../street-room';
+import { fitStreetsBetweenHouses } from '../street-room';
 import { buildBuildings } from './buildings';
 import { CORE, NEAR } from './extent';
 import { planFrontage } from './frontage';
@@ -74,7 +74,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
     landcover: buildLandcover(land, doors, grounds),
     ...waters,
     ...built,
-    roads: [...roads.filter(isPlanned), ...leaveRoomForHouses(others, built.buildings)],
+    roads: [...roads.filter(isPlanned), ...fitStreetsBetweenHouses(others, built.buildings)],
     landside,
     aprons: unionPolygons(airport.aprons.map(({ points }) => [points])),
     taxiways: nameTaxiways(airport.taxiways),

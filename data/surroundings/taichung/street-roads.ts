@@ -13,7 +13,7 @@ import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appea
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
-import { leaveRoomForHouses } from '../street-room';
+import { fitStreetsBetweenHouses } from '../street-room';
 import { CORE } from './extent';
 import type { MappedRoad } from './roads';
 
@@ -49,19 +49,22 @@ export function spreadAt(point: PlanPoint): number {
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
   const houses = readHouses(standing.filter(isStreet));
-  const kept = [...standing.filter((road) => !isAisle(road)), ...leaveRoomForHouses(standing.filter(isAisle), houses)];
+  const kept = [
+    ...standing.filter((road) => !isAisle(road)),
+    ...fitStreetsBetweenHouses(standing.filter(isAisle), houses),
+  ];
   const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) =>
     polylineLength(road.points) > polylineLength(best.points) ? road : best,
   );
-  const street = ways.flatMap((road) => (road === longest ? halve(road) : road));
-  const away = (point: PlanPoint) =>
+  const street = ways.flatMap((road) => (road === longest ? splitInHalf(road) : road));
+  const distanceToStreet = (point: PlanPoint) =>
     Math.min(...street.map(({ points }) => nearestPointOnPolyline(points, point).distance));
   const isDetail = (road: MappedRoad) => {
     const { points } = road;
     return isAisle(road)
-      ? points.every((point) => isWithin(point, CORE) && away(point) < AISLES_WITHIN_M)
-      : polylineLength(points) < CROSSOVER_M && points.every((point) => away(point) < 0.01);
+      ? points.every((point) => isWithin(point, CORE) && distanceToStreet(point) < AISLES_WITHIN_M)
+      : polylineLength(points) < CROSSOVER_M && points.every((point) => distanceToStreet(point) < 0.01);
   };
 
   const others = kept.filter((road) => !isStreet(road));
@@ -75,11 +78,11 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
    */
   function endAtKerb(points: Polyline, width: number): Polyline {
     const met = streetAt.get(`${points[0]}`);
-    const back = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
-    const beyond = points.findIndex((point) => distance(point, points[0]) > back);
+    const kerbDistance = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
+    const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
     if (!met || width > SIDE_ROAD_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
-    const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
+    const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
     const end = roundPoint(lerpPlanPoint(from, to, share));
     mouths.push({ points: [...points.slice(0, beyond), end], width });
     return [end, ...points.slice(beyond)];
@@ -98,14 +101,16 @@ export type StreetRoads = ReturnType<typeof prepareStreet>;
 function readHouses(street: readonly MappedRoad[]) {
   const isInStreet = (outline: Polyline) =>
     street.some(({ points, width }) => {
-      const away = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
-      if (away(outline[0]) > MAX_HOUSE_M) return false;
-      return edgesOf(outline).some((edge) => resample(edge, 1).some((point) => away(point) < width / 2 - GUTTER_M));
+      const distanceToStreet = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
+      if (distanceToStreet(outline[0]) > MAX_HOUSE_M) return false;
+      return edgesOf(outline).some((edge) =>
+        resample(edge, 1).some((point) => distanceToStreet(point) < width / 2 - GUTTER_M),
+      );
     });
   return readCityBuildings('RCMQ').filter(({ points }) => !isBuiltOver(points) && !isInStreet(points));
 }
 
-function halve(road: MappedRoad): MappedRoad[] {
+function splitInHalf(road: MappedRoad): MappedRoad[] {
   const middle = road.points.length >> 1;
   return [road.points.slice(0, middle + 1), road.points.slice(middle)].map((points, piece) => ({
     ...road,

@@ -7,7 +7,7 @@ import {
   signedArea,
 } from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
-import { wallLines } from '../wall-lines';
+import { planWallLines } from '../wall-lines';
 import { MAP_SNAPSHOT } from './extent';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
 import type { MappedRoad } from './roads';
@@ -36,7 +36,7 @@ export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): Perim
     const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;
     const corners = Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
     const inner = corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > MIN_LENGTH_M);
-    return wallLines([from, ...inner, to], onGround);
+    return planWallLines([from, ...inner, to], onGround);
   });
   return {
     airport: 'RCMQ',
