@@ -6,10 +6,13 @@ import { readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** What a runway has beside its ends, in metres from them. */
+/** Thresholds of a runway. Both fields are in metres. */
 export type RunwayExtras = {
   displaced?: SceneFeature['displaced'];
-  /** From the first point and from the second one. Pages other than Taoyuan's also ask for these places. */
+  /**
+   * Distances from the runway's first point and from its second one. All pages but Taoyuan's need the thresholds'
+   * positions.
+   */
   thresholdsAt?: [number, number];
 };
 
@@ -39,20 +42,23 @@ export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayE
 export type PlacedLine = { ref: string; points: Polyline };
 
 export type AirfieldLines = {
-  /** Metres; `widths` names the taxiways that differ. */
+  /** Usual width in metres. `widths` has the exceptions by taxiway name. */
   width: number;
   widths?: Record<string, number>;
-  /** What is open by now of a line that the map still shows as works. */
+  /** Returns the parts of a line that are open by now, while the map still shows it as under construction. */
   opened?: (line: PlacedLine) => PlacedLine[];
-  /** Leaves out what belongs to another airfield or is gone. */
+  /** Returns false for lines that belong to another airfield or no longer exist. */
   keep?: (line: PlacedLine) => boolean;
-  /** Taxiways that the map shows but no chart does: a place on each. */
+  /** A point on each taxiway that the map has, but no chart. */
   unconfirmed?: Polyline;
-  /** Lines that the map lacks, in scene metres. One that begins where a mapped line of that name ends goes on with it. */
+  /**
+   * Lines that the map lacks, in scene metres. If one starts where a mapped line of the same name ends, it extends that
+   * line.
+   */
   added?: readonly PlacedLine[];
 };
 
-/** The mapped taxiways as one network, joined to the runways and to each other. */
+/** Returns the mapped taxiways as one network, connected to the runways and to each other. */
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
   const lines: TaxiLine[] = [];
   const taken = new Map<string, number>();
@@ -85,7 +91,7 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
   return joinTaxiways(lines, runways);
 }
 
-/** The mark by which the app knows a taxiway that it neither draws nor uses. */
+/** Status of taxiways that the app neither draws nor uses. */
 export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
 const SAME_END_M = 1;

@@ -21,7 +21,7 @@ import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
 import { splitAtTurns, type TaxiLine } from './taxi-network';
 
-/** What has to be said about an airport beside the map. */
+/** What an airport's data needs besides the map. */
 export type AirportPlan = {
   icao: AirportCode;
   name: string;
@@ -29,26 +29,29 @@ export type AirportPlan = {
   note: string;
   runways?: Record<string, RunwayExtras>;
   taxiways: AirfieldLines;
-  /** Taxiways that the app knows by their ids. */
+  /** Taxiways that the app looks up by their ids. */
   ways?: readonly KnownWay[];
-  /** Outlines of pavements that the map lacks. */
+  /** Outlines of aprons that the map lacks. */
   aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
-  /** Adds to a building what its page needs beside the outline. */
+  /** Adds to a building's feature what the airport's page needs. */
   detail?: (building: SceneFeature) => SceneFeature;
-  /** What is no building on the airport's grounds; given is the map, with all buildings of the city. */
+  /**
+   * Returns features that are no mapped buildings on the airport's grounds. Receives the roads, and the buildings of
+   * the whole map.
+   */
   sights?: (map: { buildings: readonly MappedBuilding[]; roads: readonly RoadSegment[] }) => readonly SceneFeature[];
-  /** Whether mapped names are shown; those of a military base are not. */
+  /** Whether the mapped names of buildings there are shown. Those on a military base are not. */
   showsName?: (center: PlanPoint) => boolean;
   stands: (taxiways: readonly TaxiLine[]) => readonly StandRow[];
   gates: readonly GateRow[];
 };
 
-/** An airport's data with what its gates have to prove. */
+/** An airport's data, with what the checks of its stands need. */
 export type BuiltAirport = {
   data: AirportSceneData;
   parked: readonly ParkedGate[];
-  /** What its page builds that the data does not list. */
+  /** Obstacles that are not in the data, because the airport's page builds them. */
   structures?: readonly Structure[];
 };
 
@@ -130,7 +133,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   return { data, parked: stands.parked };
 }
 
-/** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
+/** Returns aprons that the map lacks. The checks of the stands do not rely on those that fill gaps. */
 export function estimatedAprons(
   kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW' | 'PASSAGE',
   outlines: readonly Polyline[],

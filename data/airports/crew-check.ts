@@ -9,14 +9,15 @@ import { applyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../../a
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { ParkedGate } from './gate-check';
 
-const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
+const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST = { RCTP: 'A320', others: 'AT76' };
 const SHARES = Array.from({ length: 20 }, (_, step) => step / 20);
-const ALL_AT_ONCE = 1000; // iterations
+const ALL_AT_ONCE = 1000; // iterations, enough for the whole search
 
 /**
- * Proves that a stand's smallest and largest aircraft can be pushed back: tug, marshal and wing walker have their
- * places on paving before the push and after it, to either side, and from there a way out. Returns what is wrong.
+ * Returns a function that checks pushbacks from a stand with its smallest and its largest aircraft. Before and after
+ * the push, to either side, the tug, the marshaller and the wing walker must have positions on pavement, and a way out
+ * from there. It returns descriptions of all faults.
  */
 export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) => string[] {
   const aircraft = new Object3D();
@@ -36,7 +37,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     applyGroundPose(aircraft, pose);
     aircraft.userData.profile = profile;
     const spots = serviceSpotsOf(profile);
-    // Whoever walks along with the aircraft never gets onto an island of paving.
+    // The crew walks beside the moving aircraft, so everything between the two positions must be paved.
     const canWalkTo = (place: GroundPose) =>
       SHARES.every((share) => pavement.point(lerpGroundPose(pose, place, share).point));
     const first = (role: DispatchRole, places: readonly (readonly [number, number])[]) =>
@@ -76,7 +77,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
 
   function faultsOf({ gate, stop, heading, largest }: ParkedGate): string[] {
     const axis = data.stands.find(({ points }) => String(points[0]) === String(stop));
-    // A push ends where a bend joins the taxiway, with the nose towards the bend.
+    // A pushback ends where a bend of the lead-in lines joins the taxiway, with the nose towards the bend.
     const pushEnds = data.stands
       .filter((line) => line !== axis && line.ref === axis?.ref)
       .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: yawTowards(points.at(-1)!, points.at(-2)!) }));

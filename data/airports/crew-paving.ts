@@ -9,25 +9,28 @@ import { besideStop } from './gate-geometry';
 type Line = { points: Polyline; width: number };
 
 export type CrewGround = {
-  /** All that is paved already. */
+  /** Areas that are already paved. */
   aprons: PolygonSet;
   taxiways: readonly Line[];
   leadIns: readonly StandLine[];
   parked: readonly ParkedGate[];
   features: readonly SceneFeature[];
-  /** More that is to be paved. */
+  /** Further areas to pave. */
   yards?: PolygonSet;
 };
 
 const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
 const FRONTS = new Set(['terminal', 'concourse']);
-const NOSE = 0.16; // of the length, ahead of the nose wheel
-/** A marshal before the nose, and a fuel truck beside the wing tip. */
+const NOSE = 0.16; // distance of the nose ahead of the nose wheel, as a share of the aircraft's length
+/** Space for the marshaller ahead of the nose, and for a fuel truck beside the wing tip. */
 const AROUND_M = { ahead: 12, beside: 6 };
-/** An aircraft is pushed so far along its taxiway, nose and tug included; they need a shoulder beside it. */
+/**
+ * `reachM` is how far a pushback extends along the taxiway, including the nose and the tug. `leadInM` is the width of
+ * the pavement along lead-in lines.
+ */
 const LANE = { reachM: 90, leadInM: 23 };
 export const SHOULDER_M = 4;
-/** Grass that is narrower than twice this between pavings and a terminal's front is paved. */
+/** Strips of grass up to twice this width are paved if they are between pavements and a terminal. */
 const CLOSED_M = 16;
 const FROM_STANDS_M = 45;
 const FROM_RUNWAY_M = 30;
@@ -36,8 +39,9 @@ const CRUMB_M2 = 0.5;
 const SMOOTHED_M = 0.2;
 
 /**
- * Where ground crews work and the map has no apron: up to the terminals' fronts, and over the lanes behind the stands,
- * on which a pushback ends. Vehicles and crews keep to aprons, and a taxiway is none.
+ * Returns the areas where ground crews work, but the map has no apron: up to the terminals' fronts, and along the
+ * taxiways behind the stands, where a pushback ends. Vehicles and crews stay on aprons, and taxiways do not count as
+ * such.
  */
 export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yards = [] }: CrewGround): PolygonSet {
   const outlines = (kinds: ReadonlySet<string>): PolygonSet =>
@@ -62,13 +66,13 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
     kind === 'runway' ? [{ points: points!, width: width! + 2 * FROM_RUNWAY_M }] : [],
   );
   const wanted = subtractPolygons(closed, outlines(BUILDINGS), bufferLines(runways));
-  // What lies behind a terminal is not the apron's.
+  // Areas without a stand are behind the terminals and not part of the apron.
   const airside = wanted.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
   const added = subtractPolygons(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > CRUMB_M2);
   return smoothed(offsetPolygons(added, OVERLAP_M));
 }
 
-/** Every corner that is left out spares the next offset a fan of new ones. */
+/** Simplifies rings, because each offset adds several points at every corner. */
 const smoothed = (surface: PolygonSet): PolygonSet =>
   surface.map((rings) => rings.map((ring) => simplifyRing(ring, SMOOTHED_M) ?? ring));
 

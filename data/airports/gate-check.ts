@@ -19,32 +19,36 @@ import { createCrewCheck } from './crew-check';
 import { FILLED_GAP } from './pavements';
 import { crossing } from './taxi-network';
 
-/** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
+/**
+ * An aircraft's position at a gate or stand, as in the scene: where its nose wheel stops, and its heading. `largest` is
+ * the largest type that fits.
+ */
 export type ParkedGate = {
   gate: SceneFeature;
   stop: PlanPoint;
   heading: PlanPoint;
   largest: string;
-  /** The planned gate that will take its place: never both are in use. */
+  /** Name of the planned gate that will replace this stand. Both are never in use at the same time. */
   until?: string | undefined;
 };
 
 export type GateReport = { gates: number; arrivals: number; departures: number; faults: string[] };
 
-const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
-const FREE_AHEAD_M = 9; // a tug with its bar
+const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
+const FREE_AHEAD_M = 9; // the length of a tug with its tow bar
 const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
 const LEAD_IN_HALF_M = 11.5;
-const TAXIWAY_CLEAR_M = 22; // half a taxiway and a margin
+const TAXIWAY_CLEAR_M = 22; // half the width of a taxiway, and a margin
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
-// Where an aircraft waits before a runway, and how much of it a landing needs before it can leave.
+// Where aircraft wait before a runway, in metres beside and along it, and how far a landing aircraft rolls before it
+// can leave.
 const HOLDING = { side: [65, 220], along: [-40, 350] } as const;
 const LANDING_ROLL_M = 1100;
 
 /**
- * Proves that every gate and stand can be used: its largest aircraft stands on pavement, clear of buildings, fixed
- * bridges and the largest neighbours, with room for a tug ahead, a way back to the taxiway and a place for a lamp
- * mast; its ground crew has room to push it back; and taxi routes lead to it from every runway end and back.
+ * Checks that every gate and stand can be used. The largest aircraft must stand on pavement, clear of buildings, fixed
+ * bridges and the largest neighbours. It needs room for a tug ahead of it, for its pushback with the ground crew, and
+ * for a lamp mast. Taxi routes must connect it with every runway end in both directions.
  */
 export function checkGates(
   data: AirportSceneData,
@@ -100,7 +104,10 @@ export function checkGates(
   return report;
 }
 
-/** The slowest part. Who checks an airport several times hands it over, as it remembers what it has found. */
+/**
+ * Returns the check of the ground crews, or null if the airport has none. It is slow, but keeps its results, so several
+ * calls of `checkGates` should share it.
+ */
 export const crewCheckOf = (data: AirportSceneData) =>
   data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
@@ -112,7 +119,7 @@ function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number
   );
 }
 
-/** Something in an aircraft's way. */
+/** An obstacle for aircraft. */
 export type Structure = { name: string; polygon: Polyline; minY: number; maxY: number };
 type Obstacle = Structure & { box: PlanBox };
 
@@ -127,13 +134,15 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
       maxY: base + height,
     }));
   const bridges = data.bridges.flatMap(({ id, points }) => {
-    // The last section moves; the joint before it stands on a column.
+    // The last section moves. The joint before it stands on a column.
     return [postAt(id, points[points.length - 2], 3, 10)];
   });
   return [...buildings, ...bridges, ...enclosedObstacles(data)];
 }
 
-/** Kaohsiung's lounges, which stand out from the piers, and the fixed tubes from there to the joints. */
+/**
+ * Returns Kaohsiung's lounges, which project from the piers, and the fixed tubes between them and the bridges' joints.
+ */
 function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
     name,
@@ -164,10 +173,10 @@ function postAt(name: string, [x, z]: PlanPoint, half: number, height: number): 
 }
 
 const MAST_HALF_M = 1;
-const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
+const WIDEST_WING_M = 32.4; // half the wingspan of a 777-300ER
 const SWEEP_STEP_M = 3;
 
-/** Songshan's masts stand on the apron, where the scene will put them. */
+/** Returns the floodlight masts on Songshan's apron, where the scene will place them. */
 function mastsOf(data: AirportSceneData): Obstacle[] {
   if (data.meta.icao !== 'RCSS') return [];
   const others = data.features.filter(({ kind }) => kind !== 'stand');
@@ -184,7 +193,7 @@ function mastsOf(data: AirportSceneData): Obstacle[] {
   return [...new Map(masts.map((mast) => [mast.name, mast])).values()];
 }
 
-/** No wing may reach a mast, from any taxiway or on the way into any stand. */
+/** Lists all masts that a wing would touch on a taxiway or on the way to a stand. */
 function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
   if (masts.length === 0) return [];
   const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
@@ -196,7 +205,7 @@ function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: rea
   );
   const onLeadIns = stands.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
-    const places = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outward
+    const places = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outwards
     return places.slice(1).flatMap((behind, index) => {
       const [wheel, length] = [places[index], distance(places[index], behind)];
       const hit = firstHit(
@@ -264,7 +273,7 @@ function isBuilt(data: AirportSceneData, point: PlanPoint): boolean {
   return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
 }
 
-// Steps out from the building and to the sides, as masts are placed.
+// Possible positions of a mast, in metres from the building and to the sides.
 const MAST_OUT_M = [4, 10, 16];
 const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
 const MAST_FROM_BRIDGE_M = 3.4;
@@ -284,7 +293,10 @@ function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoi
   );
 }
 
-/** Which places the taxiways and lead-in lines join to each runway end, without crossing a runway on the way. */
+/**
+ * Returns for each runway end whether a stand can be reached from it and the other way round, over taxiways and lead-in
+ * lines, without crossing a runway.
+ */
 function createRoutes(data: AirportSceneData) {
   const neighbours = new Map<string, PlanPoint[]>();
   const nodes = new Map<string, PlanPoint>();

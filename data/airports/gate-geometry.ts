@@ -11,22 +11,25 @@ import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
 import { crossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
 
-/** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
+/** Where the nose wheel of a parked aircraft stops, and its heading as a unit vector. */
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
 
-/** A place in the aircraft's own plan: metres ahead of the nose wheel's stop and to its right. */
+/**
+ * Returns a scene point from its position relative to a parked aircraft: metres ahead of the nose wheel, and to its
+ * right.
+ */
 export const besideStop = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
   roundPoint(offsetPoint(stop, heading, ahead, right));
 
-// How far from a taxiway's centre line a lead-in line begins to bend into it.
+// Distance from a taxiway's centre line at which a lead-in line starts to bend.
 const BEND_M = 45;
 const BEND_STEPS = 6;
 const MIN_BEND_M = 14;
 
 /**
- * The painted lines that lead from a taxiway to a stand: straight along the stand's axis, with a bend into the taxiway
- * to either side, so that an aircraft can come and be pushed back both ways. The taxiway gets the points where the
- * bends join it.
+ * Returns the painted lines between a taxiway and a stand: a straight one along the stand's axis, and a bend into the
+ * taxiway on each side, so that aircraft can arrive and be pushed back in both directions. Adds points to the taxiway
+ * where the bends join it.
  */
 export function leadIn(
   id: string,
@@ -70,7 +73,7 @@ export function leadIn(
   return [{ id: `${id}-AXIS`, ref, points: [pose.stop, straight] }];
 }
 
-/** The place so many metres further along a line than the given one, at most its end. */
+/** Returns the point `metres` farther along a line than `from`, at most the line's end. */
 function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
   const distances = distancesAlong(line);
   const along = nearestPointOnPolyline(line, from).along + metres;
@@ -80,8 +83,8 @@ function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint
 }
 
 /**
- * The line's point there: a new one, or one that is so near that the line can't have both. Where nothing may be added
- * it is the next point to that side.
+ * Returns the point of a taxiway at a position. Inserts one, unless an existing point is too close. Where nothing may
+ * be inserted, returns the next point in the direction of `side`.
  */
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
   const near = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
@@ -94,7 +97,7 @@ function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
   return point;
 }
 
-/** Turns a heading given as an angle into a unit vector. */
+/** Converts an angle into a unit vector. */
 export function headingOf(angle: number): PlanPoint {
   return [Math.cos(angle), Math.sin(angle)];
 }

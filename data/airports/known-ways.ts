@@ -3,26 +3,29 @@ import { roundPoint } from '../lib/plan';
 import { MIN_STEP_M, type TaxiLine } from './taxi-network';
 
 /**
- * A taxiway that the app looks up by its id. `nodes` are points of it whose place and number are fixed, in rising
- * order; the map's centre line is moved to them. Neighbouring numbers have nothing between them.
+ * A taxiway that the app looks up by its id. `nodes` are points with a fixed position and a fixed index on it, in
+ * ascending order. The mapped centre line is moved onto them. Between nodes with consecutive indices there are no other
+ * points.
  */
 export type KnownWay = {
   id: string;
   nodes: readonly (readonly [index: number, x: number, z: number])[];
   ref?: string;
   width?: number;
-  /** The line ends with its last node. */
+  /** The taxiway ends at its last node. */
   ends?: boolean;
-  /** What follows its last node is a taxiway of its own as well: the app doesn't let everybody go on with this one. */
+  /**
+   * The line after its last node becomes a separate taxiway, because the app does not let all aircraft continue there.
+   */
   parts?: boolean;
-  /** Another place on it, where several lines meet at its nodes. */
+  /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */
   through?: PlanPoint;
 };
 
-const REACH_M = 9; // how far the map's line may lie from a known node
-const BENDS_WITHIN_M = 110; // a line is moved that far round a known node, so that it keeps its shape
+const REACH_M = 9; // maximum distance between the mapped line and a known node
+const BENDS_WITHIN_M = 110; // the line around a known node is moved within this distance, so that it keeps its shape
 
-/** Moves the mapped lines to the known nodes. */
+/** Moves the mapped lines onto the known nodes. */
 export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly KnownWay[]): void {
   const fixed = new Set<PlanPoint | string>();
   for (const { id, nodes, through } of ways) {
@@ -61,7 +64,10 @@ function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[],
   fixed.add(String(node));
 }
 
-/** Takes out what lies between nodes with neighbouring numbers; other lines that met there meet a node instead. */
+/**
+ * Removes the points between nodes with consecutive indices. Other lines that met there meet at the nearer node
+ * instead.
+ */
 function dropBetween(nodes: KnownWay['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (let index = 1; index < nodes.length; index++) {
     const [[before, ax, az], [after, bx, bz]] = [nodes[index - 1], nodes[index]];
@@ -82,7 +88,10 @@ function withoutRepeats(points: Polyline): PlanPoint[] {
 const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
   points.findIndex((point) => point[0] === x && point[1] === z);
 
-/** Cuts the finished lines so that each known way begins where the numbers of its nodes want it. */
+/**
+ * Splits the finished lines so that the nodes of each known taxiway have their fixed indices, and sets the taxiways'
+ * ids.
+ */
 export function nameKnownWays(lines: readonly TaxiLine[], ways: readonly KnownWay[]): TaxiLine[] {
   const named = lines.map(({ whole, ...line }) => line as TaxiLine);
   for (const { id, nodes, ref, width, ends, parts, through } of ways) {

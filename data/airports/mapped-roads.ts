@@ -15,10 +15,10 @@ import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 
-const FROM_WALL_M = 1; // as exact as lines are cut
-const MIN_DRIVE_M = 12; // less is left over behind a building
+const FROM_WALL_M = 1; // the precision with which lines are cut
+const MIN_DRIVE_M = 12; // shorter pieces are remains behind buildings
 
-/** The roads inside a rectangle, flat; levels are given to them later. */
+/** Returns the roads within a rectangle, without elevations. */
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
   return readNearRoads(icao).flatMap((mapped) => {
     const road = classifyRoad(mapped)!;
@@ -37,7 +37,7 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
   });
 }
 
-/** The map leads some drives through buildings, as if on their ground floor; they end before the walls. */
+/** Ends drives at the walls of buildings. The map leads some of them through, as if on the ground floor. */
 export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
   const walled = offsetPolygons(buildings, FROM_WALL_M);
   const index = indexRings(walled.map(([outline]) => outline));
@@ -53,7 +53,7 @@ export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet)
   });
 }
 
-/** Drops the points that a road does not need; those where roads meet stay. */
+/** Simplifies roads, but keeps the points where they meet. */
 export function thinRoads(roads: readonly RoadSegment[]): RoadSegment[] {
   const isJunction = createJunctionTest(roads);
   return roads.map((road) => ({ ...road, points: simplifyBetween(road.points, isJunction) }));

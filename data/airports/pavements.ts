@@ -9,7 +9,7 @@ type Line = { points: Polyline; width: number };
 
 export type PavedGround = {
   aprons: PolygonSet;
-  /** Paved inside, and up to their doors. */
+  /** Hangars are paved inside, and up to their doors. */
   hangars?: PolygonSet;
   /** Taxiways and runways. */
   lines: readonly Line[];
@@ -19,20 +19,24 @@ export type PavedGround = {
 
 export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
 
-/** Status of the pavement that closes gaps of the map, also below parked aircraft: it proves nothing about a stand. */
+/**
+ * Status of aprons that fill gaps in the map. Some are below parked aircraft, so the checks of the stands must not rely
+ * on them.
+ */
 export const FILLED_GAP = 'filled-gap';
 
 const LEAD_IN_M = 23;
-const NARROWEST_TURF_M = 12; // no airport keeps a strip of grass between pavements that a mower can't turn on
+// airports have no narrower strips of grass between pavements, because mowers cannot turn on them
+const NARROWEST_TURF_M = 12;
 const MIN_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
-const HAIR_M = 0.25; // thinner than this is an error of rounding
+const HAIR_M = 0.25; // thinner gaps are rounding errors
 const CRUMB_M2 = 8;
-const OVERLAP_M = 0.3; // so that no line of grass shines through between a gap and its surroundings
+const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and its surroundings
 
 /**
- * What the map leaves green though it is paved in truth: the way to a stand and the ground below a parked aircraft,
- * slivers between aprons, lead-in lines and taxiways, and islands too small to be turf. The gaps among taxiways are
- * given apart, as those have a darker surface.
+ * Finds areas that are green on the map, but paved in reality: lead-in lines, the ground below parked aircraft, slivers
+ * between aprons, lead-in lines and taxiways, and islands that are too small for grass. Gaps among taxiways are
+ * separate, because their surface is darker.
  */
 export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
   const taxi = bufferLines(lines);
@@ -82,7 +86,7 @@ function groundBelow({ stop, heading, largest }: ParkedGate): Polyline {
 export const hangarsOf = (features: readonly SceneFeature[]): PolygonSet =>
   features.flatMap(({ kind, points }) => (kind === 'hangar' && points ? [[points]] : []));
 
-/** Polygons with holes as ones without, for lists that hold plain outlines. */
+/** Splits polygons with holes into ones without, for lists of plain outlines. */
 export function withoutHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
@@ -99,7 +103,7 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
         ],
       ],
     ];
-    // cut in two through the hole
+    // two halves, split through the hole
     return [half(-far, x), half(x, far)].flatMap((side) => withoutHoles(intersectPolygons([polygon], side)));
   });
 }

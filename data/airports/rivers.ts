@@ -16,7 +16,7 @@ import { rectangle } from '../surroundings/land-and-water';
 const BANK_TOLERANCE_M = 1.5;
 const MIN_AREA_M2 = 2000;
 
-/** Rivers as far as the map draws their banks, as one surface. It calls many of their pieces lakes. */
+/** Returns all rivers with mapped banks as one surface. The map has many of their parts as lakes. */
 export function readRivers(icao: AirportCode): PolygonSet {
   const courses = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
   const areas = readNearWaterAreas(icao).filter(
@@ -29,7 +29,7 @@ export function readRivers(icao: AirportCode): PolygonSet {
 
 const thin = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
 
-/** The dry ground inside a rectangle. */
+/** Returns the area of a rectangle that is not covered by water. */
 export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {
   return subtractPolygons(rectangle(bounds), water);
 }

@@ -13,20 +13,21 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { round2, roundPoint } from '../lib/plan';
 import { crossing } from './taxi-network';
 
-// Road surfaces on viaducts and under taxiways, metres from the ground; roads climb and dive at 6 %.
+// Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
 const VIADUCT_M = 6.5;
 const UNDERPASS_M = -6.2;
 const SLOPE = 0.06;
-const JUNCTION_M = 7; // at both ends a ramp lies as high as the road that it meets, as far as that is wide
+const JUNCTION_M = 7; // at both ends, a ramp is level across the width of the road that it meets
 const RAMP_M = VIADUCT_M / SLOPE + 2 * JUNCTION_M;
-const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M; // as steep as a ramp may be that ends before a junction
+// the steepest allowed ramp, which is used if a longer one would cross a junction
+const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M;
 const STEP_M = 12;
 const RAMP_STEP_M = 6;
 
 /**
- * Lifts the bridges that lead over other roads and lets the roads that meet them climb towards them, the last of the
- * way before a junction if there is room: a ramp that went on beyond it would be a hump in the road there. Bridges over
- * brooks stay level with the ground.
+ * Raises the bridges that cross other roads, and adds ramps to the roads that are connected to them. A ramp ends at a
+ * junction if that is far enough away, because it would otherwise be a hump in the road there. Bridges over brooks stay
+ * at ground level.
  */
 export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const overRoads = roadsAbove(roads);
@@ -61,7 +62,10 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   });
 }
 
-/** Metres of road from the next of some junctions to each that a ramp may reach; nothing is measured beyond an end. */
+/**
+ * Returns the distances along roads from the nearest of `starts`, for all points within the length of a ramp. Does not
+ * continue beyond points for which `isEnd` is true.
+ */
 function measureRoads(
   neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
   starts: readonly string[],
@@ -79,7 +83,7 @@ function measureRoads(
   return reach;
 }
 
-/** How far from its viaduct a place lies on a ramp, and how long that ramp is. */
+/** A position on a ramp: the distance from its viaduct, and the length of the whole ramp. */
 type RampPlace = { away: number; length: number };
 
 function levelOn({ away, length }: RampPlace, further = 0): number {
@@ -87,7 +91,7 @@ function levelOn({ away, length }: RampPlace, further = 0): number {
   return VIADUCT_M * Math.min(Math.max(toFoot / (length - 2 * JUNCTION_M), 0), 1);
 }
 
-/** A road near a viaduct, with points close enough for its slope. */
+/** Adds elevations to a road near a viaduct, and points that are close enough for its slope. */
 function climb(road: RoadSegment, places: readonly RampPlace[]): RoadSegment {
   const points: PlanPoint[] = [road.points[0]];
   const elevations = [round2(levelOn(places[0]))];
@@ -116,7 +120,7 @@ function link(
   else neighbours.set(from, [{ key, length }]);
 }
 
-/** The bridges that cross another road somewhere between its points. */
+/** Returns the bridges that cross another road, other than at a common end. */
 function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
   const segments = roads.flatMap((road) =>
     road.tunnel ? [] : road.points.slice(1).map((to, index) => ({ road, from: road.points[index], to })),
@@ -145,17 +149,17 @@ function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
 }
 
 export type Underpass = {
-  /** Where the road dives under the airfield: one place for each thing that it passes below. */
+  /** One point on the road for each taxiway above it. */
   under: Polyline;
-  /** Half of what lies above, along the road. */
+  /** Half the length of each covered piece, in metres. */
   halfCover: number;
-  /** The ids of the covered pieces, in the order of the road. */
+  /** Ids of the covered pieces, in the order of the road. */
   ids: readonly string[];
 };
 
 /**
- * Sinks the road that passes below the given places. Where its ramps need more room than the mapped piece has, the
- * pieces that carry it on become part of it.
+ * Lowers the road that passes under the given points. If it is too short for its ramps, the roads that continue it
+ * become part of it.
  */
 export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpass, name: string): RoadSegment[] {
   const road = roads.find(
@@ -185,7 +189,7 @@ function roomBefore(points: Polyline, { under }: Underpass): number {
   return Math.min(...under.map((place) => nearestPointOnPolyline(points, place).along));
 }
 
-/** The road that ends where a line begins and turns least into it. */
+/** Returns the road that ends at the start of a line and continues it most directly. */
 function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
   let best: { road: RoadSegment; points: Polyline; straight: number } | null = null;
   for (const road of roads) {
@@ -203,7 +207,7 @@ function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
   return best;
 }
 
-/** Cuts a road that passes below taxiways into ramps, open cutting and covered pieces. */
+/** Splits a road that passes under taxiways into ramps, open cuttings and covered pieces. */
 function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
   const length = polylineLength(road.points);
   const covers = under
@@ -240,7 +244,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
   return pieces;
 }
 
-/** The part of a line between two distances along it, with a point at least every few metres. */
+/** Returns the part of a line between two distances along it, with a point at least every 12 m. */
 function stretch(line: Polyline, from: number, to: number): Polyline {
   const stations = new Set([from, to]);
   for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);

@@ -9,27 +9,30 @@ import type { TaxiLine } from './taxi-network';
 
 export type RouteType = 'domestic' | 'international';
 
-/** Stands side by side: where the nose wheels of the first and the last stop, and a place that the noses point to. */
+/** A row of stands. `from` and `to` are where the nose wheels of the first and the last aircraft stop. */
 export type StandRow = {
   refs: readonly string[];
   from: PlanPoint;
   to: PlanPoint;
-  /** The direction of the noses, metres along x and z. */
+  /** Direction of the noses as a vector of any length. */
   facing: PlanPoint;
-  /** Type designator of the largest aircraft. */
+  /** Type designator of the largest aircraft that fits. */
   largest: string;
   routes: readonly RouteType[];
-  /** Metres from the nose wheel to the building whose bridge serves the stand; none: passengers come by bus. */
+  /**
+   * Metres from the nose wheel to the building whose boarding bridge serves the stand. Without it, passengers come by
+   * bus.
+   */
   bridgeFrom?: number;
-  /** Too near its neighbours to be used beside them. */
+  /** The stand is too close to its neighbours to be used at the same time. */
   alternate?: boolean;
-  /** The planned gate that will take its place. */
+  /** Name of the planned gate that will replace the stand. */
   until?: string;
 };
 
 /**
- * A lounge or door with the stands whose aircraft board there; the first one is where it stands. Two that begin with the
- * same stand share its bridge, which belongs to the first of them.
+ * A gate with the stands whose passengers board there. The first of them determines its position. Two gates with the
+ * same first stand share its boarding bridge, which belongs to the gate listed first.
  */
 export type GateRow = { ref: string; terminal: string; stands: readonly string[] };
 
@@ -43,8 +46,8 @@ export type PlacedStands = {
 const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
 
 /**
- * Stands as features with lead-in lines, their bridges, and the gates that lead to them. `parked` has every place that
- * can be taken at the same time as the others.
+ * Returns the features of stands and gates, with lead-in lines and boarding bridges. `parked` lists all positions that
+ * can be occupied at the same time.
  */
 export function placeStands(
   rows: readonly StandRow[],
@@ -108,8 +111,8 @@ export function placeStands(
 
 const BRIDGE_LEFT_M = 14;
 const DOORS_APART_M = 20;
-const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and out of the way of those who pass
-const BRIDGE_FLOOR_M = 5.2; // under the roofs of the piers, over the wings of a turboprop
+const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and clear of passing traffic
+const BRIDGE_FLOOR_M = 5.2; // below the roofs of the piers, and above the wings of a turboprop
 
 function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
@@ -140,7 +143,7 @@ function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): 
   };
 }
 
-/** A mapped lead-in line as a stand: it begins at a taxiway and ends where the nose wheel stops. */
+/** Returns a stand from a mapped lead-in line, which runs from a taxiway to where the nose wheel stops. */
 export function rowOfLine(
   ref: string,
   line: Polyline,

@@ -12,8 +12,9 @@ import { checkGates, crewCheckOf, type ParkedGate } from './gate-check';
 const LONG_787 = 'B78X';
 
 /**
- * Prove that every stand can be served. They are steps of their own, as they take seconds: they run again with each
- * change of a module by which aircraft and crews move on an apron, and making an airport takes much longer.
+ * Check that aircraft can use every stand. These are separate steps because they take only seconds. They run again
+ * after each change to a module that moves aircraft or crews on aprons, while making the airport itself takes much
+ * longer.
  */
 export const standSteps = AIRPORT_CODES.map(
   (icao): DataStep => ({

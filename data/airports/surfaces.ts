@@ -4,16 +4,16 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { intersectPolygons, unionPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 
-/** A strip to be paved: a straight piece of a line with its width. */
+/** A straight strip of pavement. `turns` is true if it needs a round joint at its start. */
 type Strip = { from: PlanPoint; to: PlanPoint; half: number; turns: boolean };
 
 const TILE_M = 400;
-const GAP_M = 0.2; // a bend that opens a wedge wider than this gets a round joint
-const FLAT_M = 0.08; // beyond this a road has a surface of its own
+const GAP_M = 0.2; // a bend that opens a wider wedge gets a round joint
+const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of their own
 
 /**
- * Lines with widths as one surface without overlaps, cut at the borders of square tiles so that no polygon becomes too
- * large to triangulate quickly.
+ * Returns lines with widths as one surface without overlaps. It is split into square tiles, because large polygons take
+ * long to triangulate.
  */
 export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanBounds): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
@@ -31,7 +31,7 @@ export function paveLines(lines: readonly { points: Polyline; width: number }[],
   );
 }
 
-/** Fills the wedges between lines that meet at an angle. */
+/** Returns discs that fill the wedges where lines meet at an angle. */
 function joints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
   const ends = new Map<string, { end: PlanPoint; next: PlanPoint; width: number }[]>();
   for (const { points, width } of lines) {
@@ -82,7 +82,7 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
   return surface;
 }
 
-/** The parts of roads that lie level with the ground, without the drives between parking bays. */
+/** Returns the parts of roads at ground level: either the aisles of car parks, or all other roads. */
 export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { points: Polyline; width: number }[] {
   return roads.flatMap((road) => {
     if (road.buried || road.tunnel || (road.service === 'parking_aisle') !== isAisle) return [];
@@ -96,7 +96,7 @@ export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { po
   });
 }
 
-/** Where the ground is cut open for roads that lie below it. */
+/** Returns the areas where the ground is open above lowered roads. */
 export function excavate(roads: readonly RoadSegment[], bounds: PlanBounds): PolygonSet {
   const cuttings = roads.flatMap((road) => {
     const levels = road.elevations;
@@ -123,7 +123,7 @@ function quad({ from: [ax, az], to: [bx, bz], half }: Strip): Polyline {
   return corners.map(roundPoint);
 }
 
-/** The angle by which a line turns at its middle point, radians. */
+/** Returns the angle by which a line turns at its middle point, in radians. */
 function bend(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));

@@ -8,24 +8,24 @@ import {
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 
-// The map's points lie on a grid of half a metre; what is nearer than this was one point when it was drawn.
+// The map's points lie on a grid of half a metre, so points closer than this were originally the same.
 const SAME_POINT_M = 0.9;
-// A line that ends this near to another one was meant to join it.
+// A line that ends this close to another one is connected to it.
 const JOINS_M = 2.5;
-/** Points of a line lie at least this far apart: an aircraft can't turn within less, however little. */
+/** Minimum distance between the points of a line, because aircraft cannot turn within less. */
 export const MIN_STEP_M = 4;
-// Long straights get points between, so that a route can turn, hold and be tested along them.
+// Long straight segments get intermediate points, so that routes can turn, hold and be checked along them.
 const MAX_STEP_M = 80;
 
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
-  /** Points between which nothing may be added, see `known-ways.ts`. */
+  /** Points between which no others may be inserted, see `known-ways.ts`. */
   whole?: Polyline;
 };
 
 /**
- * Joins mapped centre lines into one network: lines that meet, cross or end on one another share a point exactly to
- * the centimetre, and what ends on a runway ends on its centre line.
+ * Connects mapped centre lines to a network. Lines that meet, cross or end at another one share exactly the same point.
+ * Lines that end at a runway end on its centre line.
  */
 export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyline[]): TaxiLine[] {
   const shared = new SharedPoints();
@@ -48,7 +48,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
   return joined.filter((line) => line.points.length > 1);
 }
 
-/** Places of the network: asking for a place near a known one gives the known one. */
+/** The points of the network. `at` returns a known point near the given one, or adds a new point. */
 class SharedPoints {
   private readonly cells = new Map<string, PlanPoint[]>();
 
@@ -80,7 +80,7 @@ function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   return roundPoint(point);
 }
 
-// A landing aircraft can still leave the runway here: further on it has to stop.
+// Minimum distance of exits from a runway's ends, because a landing aircraft must stop before these.
 const LAST_EXIT_M = 32;
 
 function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
@@ -100,8 +100,8 @@ function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]
 }
 
 /**
- * The map draws the curves of a junction as one line that turns back at each end. Pages draw lines as ribbons, which
- * cannot turn on the spot, so each curve becomes a line of its own.
+ * Splits lines where they turn back. The map has the curves of a junction as a single line that turns back at each end.
+ * Pages draw lines as ribbons, which cannot turn on the spot.
  */
 export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
   return lines.flatMap((line) => {
@@ -121,7 +121,7 @@ function turnsBack(points: Polyline, index: number): boolean {
   return ahead < 0;
 }
 
-/** Every line gets the points at which others touch or cross it. */
+/** Inserts points into every line where others touch or cross it. */
 function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);
   for (const line of lines) {
@@ -146,7 +146,7 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
   }
 }
 
-/** Where two points of a line lie too close together, all lines that have either keep one of them. */
+/** Merges points of a line that are too close together, in all lines that contain them. */
 function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline[]): void {
   const uses = new Map<string, number>();
   for (const { points } of lines)

@@ -14,7 +14,7 @@ import { roundPoint, simplifyLine } from '../../lib/plan';
 import { createObstacles, createOccupiedLots, type Lot, lotCorners } from '../../surroundings/obstacles';
 import type { NumberedRoad } from './roads';
 
-/** The car parks between the terminals and the road along the airport, read off the mapped lanes. */
+/** The car parks between the terminals and the road along the airport. Their outlines follow the mapped lanes. */
 export const kaohsiungParking: readonly ParkingArea[] = [
   {
     id: 'PARKING-WEST',
@@ -43,17 +43,19 @@ export const parkingFeatures: readonly KaohsiungFeature[] = kaohsiungParking.map
   architecture: '平面停車場；範圍依車道目測繪製。',
 }));
 
-// Metres.
+// In metres.
 const STALL = { width: 2.5, depth: 5, fromKerb: 0.35 };
 const ROW_ISLAND = { length: 25, gap: 5, depth: 1.8, behindStalls: 0.1 };
 const ROUND_ISLAND = { fromKerb: 1, sides: 24 };
 const STRAIGHT = 0.8;
 const SHORTEST_ROW = 12;
-const TOUCHING = -0.05; // neighbours share a stripe
+const TOUCHING = -0.05; // so that neighbouring stalls share a stripe
 
 type Row = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 
-/** Stalls along both sides of every aisle, and planted strips behind them, wherever no lane or building is. */
+/**
+ * Places stalls along both sides of every aisle, and planted strips behind them, wherever there is no lane or building.
+ */
 export function fillCarParks(
   roads: readonly NumberedRoad[],
   buildings: readonly Polyline[],
@@ -84,7 +86,7 @@ export function fillCarParks(
     stalls: stalls.map((lot) => ({
       center: roundPoint(lot.center),
       points: lotCorners(lot).map(roundPoint),
-      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000, // a car's length lies along its z axis
+      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000, // cars are modelled along their z axis
     })),
     islands: [
       ...islands,
@@ -99,7 +101,10 @@ function straightRows({ points, width }: NumberedRoad): Row[] {
   return rows.filter(({ from, to }) => distance(from, to) >= SHORTEST_ROW);
 }
 
-/** Lots one after the other on each side of a row. On the left they are turned round, so all begin at the lane. */
+/**
+ * Returns consecutive lots on both sides of a row. Those on the left are rotated by 180°, so that all of them open
+ * towards the lane.
+ */
 function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: number, depth: number, gap: number): Lot[] {
   const length = distance(from, to);
   const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
@@ -111,7 +116,7 @@ function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: numbe
   );
 }
 
-/** The lawn inside an aisle that runs in a circle. */
+/** Returns the lawn inside a circular aisle, and nothing for other aisles. */
 function roundabout({ points, width }: NumberedRoad): ParkingIsland[] {
   if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
   const [x, z] = centroid(points.slice(1));

@@ -6,10 +6,12 @@ import { round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
 import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
 
-// The map knows that these ways are bridges, not how high: metres, by the floors that they serve.
+// Heights in metres, estimated from the floors that the roads serve. The map only says that they are bridges.
 const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 
-/** The deck's height at some points of one way, or of several in a row; between them it rises evenly. */
+/**
+ * Height of the deck at some points of a way, or of several consecutive ways. Between these points it changes evenly.
+ */
 type Profile = {
   ways: [number, ...number[]];
   width: number;
@@ -24,7 +26,7 @@ const PROFILES: readonly Profile[] = [
 ];
 
 const LINK_WAY = 'w119613288';
-const LINK_BEHIND_FRONT_M = 4; // the map ends it on the very corner of the hall
+const LINK_BEHIND_FRONT_M = 4; // the map ends the footbridge at the very corner of the hall
 
 export const departurePaths = (): ElevatedRoadPath[] => PROFILES.map(elevate);
 
@@ -44,7 +46,7 @@ function elevate({ ways, width, points: count, levels }: Profile): ElevatedRoadP
   const [way] = ways;
   const points = ways.flatMap((part, i) => {
     const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];
-    return mapped.slice(Math.min(i, 1)); // each begins where the one before it ends
+    return mapped.slice(Math.min(i, 1)); // each way starts with the last point of the previous one
   });
   if (points.length !== count) throw new Error(`${cityRecordPath('RCKH', 'roads.pack')} has another way ${ways}`);
   const along = (point: number) => polylineLength(points.slice(0, point + 1));
@@ -67,7 +69,10 @@ function heightAt(stations: readonly number[], heights: readonly number[], along
   return round2(heights[next - 1] + (heights[next] - heights[next - 1]) * share);
 }
 
-/** The mapped footbridge from the domestic terminal to the international hall; its floor climbs with the road. */
+/**
+ * Returns the mapped footbridge from the domestic terminal to the international one. Its floor rises with the road
+ * beside it.
+ */
 export function coveredLink(): { linkPoints: Polyline; linkHeights: number[] } {
   const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
   if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);

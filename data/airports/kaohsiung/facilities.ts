@@ -14,7 +14,7 @@ import { roundPoint } from '../../lib/plan';
 import { lotCorners } from '../../surroundings/obstacles';
 import { isLandside, readAirportRoads } from './roads';
 
-// Heights in metres; the shaft narrows below the cabin.
+// Heights in metres. The shaft is narrower than the cabin.
 const TOWER = {
   profile: 'source-anchored-faceted-tower',
   status: 'visual-estimate',
@@ -36,10 +36,10 @@ const TOWER = {
 const FOCUS = { minM: 150, perRadius: 7 };
 const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
-/** A deck's solid is its floor with the parapet. */
+/** The parking garage. `deckM` is the height of a floor with its parapet. */
 const GARAGE = { id: 'PARKING-OSM-119613280', floors: 4, deckM: 1.2, columnM: 0.6, columnsEveryM: 11, fromLaneM: 4 };
 
-/** What the page's builders look for in the buildings beside the terminals. */
+/** Adds details to the feature of a building beside the terminals, which the page's builders need. */
 export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
   const feature = { ...building, kind: building.kind === 'building' ? 'facility' : building.kind };
   const way = Number(/^FACILITY-(\d+)$/.exec(feature.id)?.[1]);
@@ -54,14 +54,14 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
   };
 }
 
-/** From where the whole building fits on an upright phone. */
+/** Returns the camera distance at which the whole building fits on a phone in portrait mode. */
 function focusDistanceFor(outline: Polyline): number {
   const middle = centroid(outline);
   const radius = Math.max(...outline.map((corner) => distance(corner, middle)));
   return Math.round(Math.max(FOCUS.minM, FOCUS.perRadius * radius));
 }
 
-/** The map draws the gates of the car parks as buildings, but the lanes run through them. */
+/** Whether a feature is a toll gate of a car park. The map has these as buildings, although lanes run through them. */
 const isTollGate = ({ points = [] }: KaohsiungFeature): boolean =>
   points.length > 2 &&
   Math.abs(signedArea(points)) < TOLL_GATE.largestM2 &&
@@ -73,7 +73,9 @@ const lanesBeforeTerminals = once(() =>
     .flatMap(({ points }) => resample(points, 1)),
 );
 
-/** Decks on columns, between which one sees through, with the lanes running in below. */
+/**
+ * Returns the parts of an open parking garage: decks on columns. There are no columns in the lanes that lead into it.
+ */
 function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): FeaturePart[] {
   const { floors, deckM, columnM, columnsEveryM, fromLaneM } = GARAGE;
   const decks = Array.from({ length: floors }, (_, i) => ({
@@ -105,7 +107,7 @@ function roofOnPosts(outline: Polyline): FeaturePart[] {
   return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofY, height: roofM }, ...posts];
 }
 
-/** The maintenance hangar: its doors are the first edge, and the vault's span runs from the sixth corner to the fifth. */
+/** The maintenance hangar. Its first edge has the doors, and its vault spans from the sixth corner to the fifth. */
 const HANGAR = {
   id: 'FACILITY-350949403',
   points: subdivide(
@@ -122,10 +124,10 @@ const HANGAR = {
   ),
 };
 
-/** More corners on straight edges after the sixth, until there are as many as asked. */
+/** Adds points to the longest edges after the sixth, until the ring has `corners` points. */
 function subdivide(ring: Polyline, corners: number): Polyline {
   const points = [...ring];
-  // the southern wall has both corners that give the direction of the vault
+  // the southern wall has both corners that define the direction of the vault
   points.splice(4, 0, roundPoint([-1386.65, 504.44]));
   while (points.length < corners) {
     let longest = 6;
@@ -150,7 +152,7 @@ const NASC: PlanPoint[] = [
 // biome-ignore format: one outline
 const WORKSITE: PlanPoint[] = [[-346, 740], [-279, 742], [-280, 790], [-347, 788]];
 
-/** What belongs to the airport, though the map has it outside the grounds or not at all. */
+/** Facilities that belong to the airport, but are outside its grounds on the map, or missing from it. */
 export const furtherFacilities: readonly KaohsiungFeature[] = [
   {
     id: 'FACILITY-1004866372',

@@ -15,17 +15,20 @@ import { copyGroundPose, offsetPose } from '../../../app/src/ground/vehicles/mot
 import type { KaohsiungApron } from './apron';
 
 const MODEL = 'A320';
-/** A remote stand with a way in and a way out, to which the timetable hardly ever sends a flight. */
+/** A remote stand with routes in both directions. The timetable hardly ever sends a flight there. */
 const STAND = '34';
 
-/** Metres ahead of the aircraft's middle; `side` is 1 on its right. Each faces the way of its trip out. */
+/**
+ * Where service vehicles drive, in metres ahead of the aircraft's middle. `side` is 1 on the aircraft's right. Vehicles
+ * face the direction in which they leave.
+ */
 const LANES = {
-  // It backs up to the front of the wing, so that it can drive away forwards.
+  // It reverses to the front of the wing, so that it can leave forwards.
   fuel: { start: 24, stop: 7, end: 24, side: -1, turn: 0 },
-  // The holds open on the right. It stops with its carts beside the rear one.
+  // The cargo doors are on the right. The baggage train stops beside the rear one.
   baggage: { start: 16, stop: -17, end: -34, side: 1, turn: Math.PI },
 };
-const LATERAL_M = { min: 9, max: 26, step: 0.5 }; // outside the engines, which a footprint does not have
+const LATERAL_M = { min: 9, max: 26, step: 0.5 }; // outside the engines, which are not part of the footprint
 const TUG_TURN = { radiusM: 8, straightM: 6, steps: 24 };
 const PROVED_EVERY = { m: 0.25, s: 0.25 };
 
@@ -34,7 +37,7 @@ const between = (from: number, to: number, step: number): number[] => {
   return Array.from({ length: steps + 1 }, (_, index) => from + ((to - from) * index) / steps);
 };
 
-/** The ways of the ground cycle. Throws when one of them is not clear. */
+/** Plans all paths of the turnaround. Throws if one of them is blocked. */
 export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungApron): KaohsiungGroundCycle {
   const arrival = approaches.demonstration(MODEL, STAND);
   const departure = departures.route(MODEL, STAND);
@@ -49,7 +52,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
     return poses.every((pose) => isServicePoseClear({ ...pose, data, layout: paving, kind, occupied }));
   }
 
-  /** As near to the fuselage as all of it is clear. */
+  /** Finds the path closest to the fuselage that is clear along its whole length. */
   function laneOf(kind: keyof typeof LANES): ServiceLane {
     const { start, stop, end, side, turn } = LANES[kind];
     const places = [...between(start, stop, PROVED_EVERY.m), ...between(stop, end, PROVED_EVERY.m)];
@@ -63,7 +66,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
     return { start, stop, end, lateral, yaw: yaw + turn };
   }
 
-  /** From one side, round a quarter circle and straight up to the nose gear. */
+  /** Returns the tug's path from one side through a quarter circle, and then straight to the nose gear. */
   function tugWayFrom(side: number): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
     const hook = TOWING.noseGear * profile.length + TOWING.tugDistance;

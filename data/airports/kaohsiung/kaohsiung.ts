@@ -75,7 +75,7 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
       ]),
     ],
     parking: [...kaohsiungParking],
-    context: [], // the houses round the airport are a table of the page
+    context: [], // the buildings around the airport are in the page's code
     waterSurface: readAirportWater(),
     bridge_visual_details: describeBridgeEnds(bridges),
     ...TERMINAL_REVISIONS,

@@ -9,11 +9,11 @@ import { digestOf } from './digest';
 import { REAR_ANNEXES } from './international-terminal';
 import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
 
-// Metres from the edge of the asphalt, outward.
+// In metres outwards from the edge of the asphalt.
 const EDGE_LINE = { from: -0.45, to: -0.3 };
 const CURB_M = 0.3;
-const CORNER_M = 1.5; // the radius of the corners between two roads
-const WALL_FOOT_M = 0.8; // no lane touches a wall
+const CORNER_M = 1.5; // radius of the corners where two roads meet
+const WALL_FOOT_M = 0.8; // minimum distance between a lane and a wall
 const EXACT_M = 0.04;
 const RAMP_FOOT = { belowY: 1, lengthM: 16 };
 
@@ -24,13 +24,16 @@ const FORECOURTS: PolygonSet = [
   [[[-660, 676], [-478, 676], [-478, 730], [-660, 725]]],
 ];
 
-/** The roads before the terminals as continuous surfaces, with the stalls between them and the link beside them. */
+/**
+ * Plans the roads in front of the terminals as continuous surfaces, with parking stalls between them and the covered
+ * footbridge beside them.
+ */
 export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
   const roads = readAirportRoads().filter(isLandside);
   const ways = new Set(roads.map(({ way }) => way));
   const walls = REAR_ANNEXES.map((ring) => offsetPolygons([[ring]], WALL_FOOT_M));
   const asphalt = subtractPolygons(offsetPolygons(offsetPolygons(bufferLines(roads), CORNER_M), -CORNER_M), ...walls);
-  // No kerb or line runs across the mouth of another road, or of a ramp.
+  // Kerbs and edge lines have gaps where other roads or ramps join.
   const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));
   const joining = readKaohsiungRoads().filter(
     ({ way, level, points }) => !ways.has(way) && !level && points.some((point) => junctions.has(String(point))),
@@ -63,7 +66,7 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
   };
 }
 
-/** The first metres of each ramp that leaves the ground. */
+/** Returns the first metres of each ramp that starts on the ground. */
 function rampFeet() {
   return departurePaths().flatMap(({ points, width, elevations_m: heights }) =>
     [0, points.length - 1]
@@ -93,7 +96,7 @@ function toLandsideRoad(road: NumberedRoad): LandsideRoad {
   };
 }
 
-/** Thinned, with the first point of each ring repeated at its end. */
+/** Simplifies rings, and closes them by repeating the first point. */
 function closed(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));

@@ -49,7 +49,7 @@ const WINDOW_USE: Record<string, number> = {
   commercial: 2,
 };
 
-/** The mapped buildings and the street lamps inside the airport's window. */
+/** Returns the mapped buildings and the street lamps within the area of the airport's model. */
 export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsData {
   const mapped = readCityBuildings('RCKH');
   const whyNot = createBuildingTest(airport);
@@ -97,7 +97,7 @@ const area = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: tr
 const outlinesOf = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
-/** Gives the reason for which a building is left out, if there is one. */
+/** Returns a function for the reason why a building is left out, or undefined if it is not. */
 function createBuildingTest(airport: Airport): (building: CityBuilding) => string | undefined {
   const near = readKaohsiungRoads().filter(
     (road) => isPublic(road) && road.points.some((p) => isWithin(p, MODEL_WINDOW)),
@@ -148,13 +148,19 @@ const viaductPlaces = once(() =>
 const isUnderViaduct = (outline: Polyline): boolean =>
   viaductPlaces().some((place) => pointInPolygon(outline, ...place));
 
-/** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
+/**
+ * Guesses the kind of a home, because the map rarely has it: buildings with many floors are flats, and small ones are
+ * houses.
+ */
 function homeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
   return Math.abs(signedArea(points)) < MAX_HOUSE_M2 ? 'house' : undefined;
 }
 
-/** Along public roads and those before the terminals, the widest first; none on the airfield, a road or a roof. */
+/**
+ * Places lamps along public roads and the roads in front of the terminals, starting with the widest. None stands on the
+ * airfield, a road or a building.
+ */
 function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[]): MappedLampRecord[] {
   const inWindow = readKaohsiungRoads().filter(({ points }) => points.some((point) => isWithin(point, MODEL_WINDOW)));
   const blocked = createObstacles([

@@ -8,7 +8,7 @@ const FROM_PIER_M = 17;
 
 const ANY: RouteType[] = ['international', 'domestic'];
 const NARROW = 'A321';
-const LONG_NARROW = 'B38M'; // as long as a 737-800, and a little wider
+const LONG_NARROW = 'B38M'; // as long as a 737-800, and slightly wider
 
 export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
 
@@ -27,10 +27,13 @@ const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonl
     }),
   );
 
-/** Nose wheel stops. The mapped fixed bridges of the piers and of the domestic terminal give the places of the gates. */
+/**
+ * Stands by where the nose wheels stop. The mapped fixed bridges of the piers and of the domestic terminal show the
+ * positions of the gates.
+ */
 export const kaohsiungStands: readonly StandRow[] = [
-  // The international terminal's two piers run north. Their stands are numbered from the east: 21 to 26 round the
-  // eastern pier, 27 to 32 round the western one.
+  // The international terminal has two piers, which extend to the north. Stands are numbered from the east: 21 to 26
+  // around the eastern pier, and 27 to 32 around the western one.
   ...stands(
     WEST,
     ['international'],
@@ -71,7 +74,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  // The apron between them and the maintenance hangar.
+  // On the apron between the piers and the maintenance hangar.
   ...stands(
     SOUTH,
     ['international'],
@@ -82,8 +85,8 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['36', -1480, 406],
     ],
   ),
-  // The domestic terminal has as many fingers as the airport's boards name gates. They are walkways on the ground: it has
-  // no bridges. Which of them is which gate is an estimate.
+  // The domestic terminal has as many fingers as the airport's boards have gates. The fingers are walkways at ground
+  // level without boarding bridges. Which of them belongs to which gate is an estimate.
   {
     refs: DOMESTIC_GATES,
     from: [-694, 590],

@@ -4,15 +4,15 @@ import type { KnownWay } from '../known-ways';
 export const kaohsiungTaxiways: AirfieldLines = {
   width: 23,
   widths: { S: 30 },
-  // A has been straightened; the old bend round the corner of the apron is still on the map.
+  // A has been straightened. The map still has its old bend around the corner of the apron.
   unconfirmed: [[-1448, 276]],
-  // The lanes between the international piers go on past the last stands there; the map stops before them.
+  // The taxiways between the international piers continue beyond the last stands, but the map ends them before.
   added: [
     {
       ref: '',
       points: [
         [-1009, 538.1],
-        [-1009.2, 542.3], // farther on, the tail of whoever is pushed back would be in the hall
+        [-1009.2, 542.3], // farther on, an aircraft's tail would be in the hall after the pushback
       ],
     },
     {
@@ -37,7 +37,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
         [1476.87, 221.41],
       ],
     },
-    // A1 leads on between the stands of the northern apron.
+    // A1 continues between the stands of the northern apron.
     {
       ref: '',
       points: [
@@ -49,7 +49,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
   ],
 };
 
-/** Taxiways that routes and reviews of the airport refer to. */
+/** Taxiways to which the airport's routes and tests refer by id. */
 export const kaohsiungWays: readonly KnownWay[] = [
   {
     id: 'TWY-OSM-102244703',
@@ -72,7 +72,7 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [25, -432.07, 423.9],
     ],
   },
-  // The lane between the piers. Jets may not pass from the tenth point of this line to the next.
+  // The taxiway between the piers. Jets must not use the segment after its tenth point.
   {
     id: 'TWY-OSM-102244714',
     nodes: [
@@ -88,11 +88,11 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [4, -1000.03, 344.12],
     ],
   },
-  // The lane west of the international terminal, and A from there to the runway.
+  // The taxiway west of the international terminal, and A from there to the runway.
   { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], through: [-1288, 430] },
   { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], through: [-1470, 201] },
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
-  // The charts of 2026 call the taxiway at the eastern end J and what follows it H.
+  // On the charts of 2026, the taxiway at the eastern end is called J, and the one after it H.
   {
     id: 'TWY-OSM-501300389',
     ref: 'J',

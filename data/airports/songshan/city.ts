@@ -32,9 +32,9 @@ import { groundBeside } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
 import { forecourtSurfaces } from './landside';
 
-const ROAD_MARGIN_M = 2; // the caps of service roads reach beyond their ends
+const ROAD_MARGIN_M = 2; // the rounded ends of service roads extend beyond their last points
 
-/** The airport's data with Taipei around it. */
+/** Adds Taipei to the airport's data. */
 export function amidTaipei(airport: AirportSceneData): SongshanData {
   const { meta, features, taxiways, sources } = airport;
   const water = cityRivers();
@@ -49,7 +49,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecordPath('RCSS', layer)),
   );
   const streets = taipeiStreets(notForCars);
-  // What stands on the airport's grounds is among its features.
+  // Buildings on the airport's grounds are features.
   const context = lowerUnderFlyovers(
     taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()], streets),
     streets,
@@ -76,13 +76,16 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
 }
 
 const MIN_PARK_M2 = 1500;
-const MIN_LAWN_M2 = 300; // what is left of one beside a tower
+const MIN_LAWN_M2 = 300; // minimum area of what remains of a lawn beside a tower
 const PARK_TOLERANCE_M = 2;
-const HIGHEST_PARK_M = 35; // above the sea
-/** The square before the city hall, which has a model of its own. */
+const HIGHEST_PARK_M = 35; // above sea level
+/** The square in front of the city hall, which has a model of its own. */
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
-/** The parks of the plain: a lawn is flat between its corners and would float over a hill. None lies under paving or new towers. */
+/**
+ * Returns the parks on flat ground. A lawn is flat between its corners, so it would float above a hill. Lawns under
+ * paving or new towers are cut.
+ */
 function taipeiParks(): { id: string; points: Polyline }[] {
   const heightAt = createHeightLookup('RCSS');
   const taken: PolygonSet = [

@@ -3,7 +3,7 @@ import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from 
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 
-// Places of the taxi network, to the metre.
+// Points of the taxiway network, to the metre.
 const CORNER: PlanPoint = [1275, 2148];
 const BEFORE_TERMINAL: PlanPoint = [1138, 2075];
 const W_AT_W3: PlanPoint = [750, 1868];
@@ -13,14 +13,14 @@ const W2_END: PlanPoint = [1618, 1325];
 const W2_BEYOND: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
-/** The flights find their way by the numbers of these points. */
+/** Indices of points on the taxiways, by which the flights find their routes. */
 const POINT = { beforeTerminal: 8, atW3: 20, atW5: 8 };
 const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
 const WIDTH_M = 23;
 
 /**
- * The airport's centre lines as the surroundings file lists them: first the eight from which the page's flights put
- * their routes together, then whatever those leave.
+ * Returns the airport's taxiways for the surroundings file. The first eight are those from which the page's flights
+ * build their routes. The rest of the network follows.
  */
 export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const route = createRouter(lines);
@@ -34,7 +34,7 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
     [107202040, route(RUNWAY.end36, W2_END)],
     [491706496, route(W2_END, W2_BEYOND)],
     [360808891, route(W2_BEYOND, CORNER)],
-    // The map's W3 begins far from the runway: by itself it would send every arrival across the grass.
+    // The mapped W3 starts far from the runway. On its own it would lead all arrivals across the grass.
     [460161393, join(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
     [107201950, route(W_AT_W3, W3_END)],
     [491706498, route(RUNWAY.w5, W_AT_W5)],
@@ -45,7 +45,9 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
 
 const join = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
 
-/** Halves the longest steps, or leaves out the points that lie most nearly in a straight line. */
+/**
+ * Changes the number of points: halves the longest segments, or removes the points that are closest to a straight line.
+ */
 function withCount(mapped: Polyline, count: number): Polyline {
   const line = [...mapped];
   while (line.length < count) {
@@ -72,7 +74,10 @@ function restOf({ id, ref = '', points, width }: Taxiway, isTaken: (a: PlanPoint
     .map((piece, index) => ({ id: `${way ?? id}:${index}`, ...(way && { source_way: way }), points: piece, width }));
 }
 
-/** Shortest ways between the points nearest to two places; remembers the steps that they took. */
+/**
+ * Returns a function for the shortest route between the nodes nearest to two points. `hasTaken` tells whether any route
+ * has used a segment.
+ */
 function createRouter(lines: readonly Taxiway[]) {
   const neighbours = new Map<string, PlanPoint[]>();
   const link = (from: PlanPoint, to: PlanPoint) =>

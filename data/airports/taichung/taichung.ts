@@ -24,11 +24,11 @@ const TERMINALS = {
   'RCMQ-DOM': { name: '國內線航廈', routes: ['domestic'] },
 } as const;
 const LARGEST = 'A321';
-/** Its nose wheel marks the stop of every stand. */
+/** The position of its nose wheel determines the stop at every stand. */
 const USUAL_AIRLINER = 'A320';
 const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 
-/** Stands are numbered from the forecourt's end. */
+/** Stands are numbered starting at the forecourt. */
 const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 
 function standAt(bridge: TaichungBridge, index: number): StandRow {
@@ -48,10 +48,10 @@ function standAt(bridge: TaichungBridge, index: number): StandRow {
   };
 }
 
-/** Behind the stand that it serves: the door itself, where the bridge begins, is nearer to the next one. */
+/** Returns a gate's position behind its stand. The door where the bridge starts would be nearer to the next stand. */
 const gatePlace = ({ x, z }: TaichungBridge) => roundPoint(inScene([x - DOCKING.besideM, z]));
 
-/** The fixed tunnel and the moving one at its home. */
+/** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */
 function shapesOf(bridge: TaichungBridge): Structure[] {
   const { x, z } = homeOf(bridge);
   const { halfWidthM, cabinReachM, heightM } = BRIDGE;
@@ -99,8 +99,8 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
       features: data.features
         .filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!))
         .map((one) => (one.kind === 'gate' ? { ...one, center: gatePlace(bridges[Number(one.ref) - 1]) } : one)),
-      bridges: [], // the page builds its own
-      // Each is a yellow mark on the ground, which a runway does not have.
+      bridges: [], // the page builds them
+      // Each is drawn as a yellow mark on the ground. Runways have none.
       taxiway_control_points: [...new Set(ends)]
         .filter(([x, z]) => !pointInPolygon(runway, x, z))
         .map((center) => ({ center })),

@@ -5,15 +5,15 @@ import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
 
-/** Where coaches turn in and out of the kerbs, in the terminals' frames. */
+/** Where coaches turn at the ends of the kerbs, in the terminals' frames. */
 const KERB_ENDS = [
   { frame: 'T1', minX: 70, maxX: 135, fromMiddle: [75, 150] },
   { frame: 'T2', minX: -100, maxX: 115, fromMiddle: [75, 150] },
   { frame: 'T2', minX: -470, maxX: -380, fromMiddle: [0, 180] }, // the loop back to the terminals
 ] as const;
-/** What the rear of a coach sweeps in a right angle. */
+/** The area that the rear of a coach covers in a right-angled turn. */
 const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
-/** In a sharper corner it turns almost on the spot. */
+/** The same for sharper turns, which a coach makes almost on the spot. */
 const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 
 const KERB_RADIUS_M = 3;
@@ -24,14 +24,17 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
     return x > minX && x < maxX && Math.abs(z) > min && Math.abs(z) < max;
   });
 
-/** The corners at the kerbs' ends as they are paved: wide enough for coaches, and with round kerbs. */
+/** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
   const turns = bufferLines(coachTurns(lanes));
   const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
   return offsetPolygons(offsetPolygons(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
 }
 
-/** The map gives a lane one width throughout; a coach needs more in its corners. */
+/**
+ * Returns additional strips for corners. The map has one width for the whole lane, but a coach needs more in its
+ * corners.
+ */
 function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
   const corners = new Map<string, { corner: PlanPoint; ends: Polyline }>();
   for (const { points } of lanes) {

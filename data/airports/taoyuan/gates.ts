@@ -10,16 +10,16 @@ type GateRow = {
   refs: readonly string[];
   terminal: 'T1' | 'T2' | 'T3N' | 'T3S';
   frame: TerminalFrameName;
-  /** −1: the north concourses, 1: the south ones. */
+  /** −1 for the north concourses, 1 for the south ones. */
   side: -1 | 1;
-  /** Metres along the terminal's frame at which the aircraft of each gate stand. */
+  /** Position of the aircraft at each gate, in metres along the terminal's frame. */
   along: readonly number[];
   /** Distance of the concourse's front from the terminal's axis, for each gate or for all. */
   front: readonly number[] | number;
 };
 
-// The gates of the concourses' straight fronts. Terminal 1 has a waiting room that juts out at each gate, so these
-// places are measured; Terminals 2 and 3 have even fronts, and their gates are spaced evenly.
+// Gates on the straight fronts of the concourses. Terminal 1 has a projecting waiting room at each gate, so their
+// positions are measured. Terminals 2 and 3 have straight fronts, and their gates are spaced evenly.
 const FRONT_GATES: readonly GateRow[] = [
   {
     refs: ['A4', 'A5', 'A6', 'A7', 'A8', 'A9'],
@@ -43,7 +43,7 @@ const FRONT_GATES: readonly GateRow[] = [
   { refs: names('S', 1, 8, 2), terminal: 'T3S', frame: 'T3', side: 1, along: spaced(280, -80, 8), front: 217 },
 ];
 
-// The gates round the heads of Terminal 1's concourses: nose wheel stops in the frame of Terminal 1.
+// Gates around the ends of Terminal 1's concourses: where the nose wheels stop, in the frame of Terminal 1.
 const HEAD_GATES: Record<string, { side: -1 | 1; stop: readonly [number, number] }> = {
   A1: { side: -1, stop: [322, -202] },
   A2: { side: -1, stop: [297, -231] },
@@ -53,7 +53,7 @@ const HEAD_GATES: Record<string, { side: -1 | 1; stop: readonly [number, number]
   B3: { side: 1, stop: [246, 240] },
 };
 
-// The largest type where the spacing or the shape of the concourse allows no 777-300ER.
+// Largest aircraft types where spacing or shape of the concourse do not allow a 777-300ER.
 const LARGEST: Record<string, string> = {
   A1: 'A321',
   A2: 'A333',
@@ -64,9 +64,10 @@ const LARGEST: Record<string, string> = {
   B3: 'A321',
 };
 
-// From the concourse's front to the nose wheel: the longest nose, a tug and a way round it.
+// Distance from the concourse's front to the nose wheel: room for the longest nose, a tug and a way around it.
 const SETBACK_M = 21;
-// The bridge's fixed part leaves the front this far left of the aircraft's axis and ends at a turning joint.
+// The fixed part of a bridge starts at the front, this far to the left of the aircraft's axis, and ends at a rotating
+// joint.
 const BRIDGE = { leftM: 15, jointAheadM: 15.5 };
 
 function names(letter: string, first: number, last: number, digits = 1): string[] {
@@ -77,7 +78,10 @@ function spaced(first: number, step: number, count: number): number[] {
   return Array.from({ length: count }, (_, index) => first + step * index);
 }
 
-/** The way every nose at a gate points: square to the concourses, turned at the heads of Terminal 1's. */
+/**
+ * Returns the heading of aircraft at a gate: at right angles to the concourse, and rotated around the ends of Terminal
+ * 1's concourses.
+ */
 function noseAngle(ref: string, terminal: string, side: number): number {
   const square = (terminal.startsWith('T3') ? -Math.atan(0.063) : -0.068) - (side * Math.PI) / 2;
   return /^[AB][123]$/.test(ref) ? square - side * (((3 - Number(ref[1])) * Math.PI) / 4 - Math.PI / 12) : square;
@@ -90,7 +94,10 @@ export type TaoyuanGates = {
   parked: ParkedGate[];
 };
 
-/** All contact gates with bridges and lead-in lines; the taxiways get the points where the lines join them. */
+/**
+ * Returns all gates with their boarding bridges and lead-in lines. Adds points to the taxiways where the lines join
+ * them.
+ */
 export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
   const gates: TaoyuanGates = { features: [], bridges: [], stands: [], parked: [] };
   const add = (

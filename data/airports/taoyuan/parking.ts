@@ -7,8 +7,8 @@ import { inScene, rectangle } from './structures';
 
 const { center, size, linkCenter, linkSize, frontageCenter, frontageWidth, frontageDepth } = p4AnnexLayout;
 
-// The numbered car parks between the terminals. The map draws the fourth as a building and the others only as drives;
-// their outlines follow the roads round them.
+// The numbered car parks between the terminals. The map has the fourth as a building and only the drives of the others.
+// Their outlines follow the roads around them.
 const P1: PlanPoint[] = [
   [852, -168],
   [905, -172],
@@ -24,7 +24,7 @@ const P1: PlanPoint[] = [
   [858, -60],
 ];
 
-/** The car parks, as the landside builder reads them. */
+/** Returns the car parks as the landside builder needs them. */
 export function taoyuanParking(mapped: readonly MappedBuilding[]): ParkingArea[] {
   const p4 = mapped.find(({ name, points }) => name === '四號停車場' && pointInPolygon(points, -187, 3));
   if (!p4) throw new Error('The outline of car park 4 is missing from the mapped buildings');
@@ -62,7 +62,7 @@ export function taoyuanParking(mapped: readonly MappedBuilding[]): ParkingArea[]
   ];
 }
 
-/** The same car parks as things to select and search. */
+/** Returns the car parks as features, so that users can select and search them. */
 export function parkingFeatures(parking: readonly ParkingArea[]): SceneFeature[] {
   return parking.map(({ id, name, type, points, annex }) => ({
     id,

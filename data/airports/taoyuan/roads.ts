@@ -18,11 +18,11 @@ type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
 type Place = { frame: TerminalFrameName; zone: Zone };
 
-// The terminals' kerbs are measured in the terminals' frames, the map is some metres off: road points inside a zone
-// move onto the line that the kerbs ask for. `toX` may lean along the building. A road that runs only along the line
-// gets the lanes for which there is room between the kerbs.
+// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame
+// move to the x that `toX` returns, which may lean along the building. `road` is for roads that only run along the
+// kerb, with as many lanes as fit between the kerbs.
 const KERB_LINES: readonly (Place & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
-  { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the P1 side
+  { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
   { frame: 'T1', zone: [94, 109, -130, 130], toX: () => 111.5 },
   { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -86.9 }, // behind the wall of the coach station
   // the arrivals road below the departures deck
@@ -31,7 +31,7 @@ const KERB_LINES: readonly (Place & { toX: (z: number) => number; road?: Pick<Ro
   { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
 ];
 
-// Half way between the two roads south of Terminal 3, as mapped, in the terminal's frame.
+// Midway between the two mapped roads south of Terminal 3, in the terminal's frame.
 const T3_ROADS_MIDDLE: Polyline = [
   [-274, 148],
   [-243, 160],
@@ -49,28 +49,28 @@ function middleOfT3Roads(x: number): number {
   return lerpPlanPoint(from, to, (x - from[0]) / (to[0] - from[0]))[1];
 }
 
-// Other road points that make room for what the scene builds.
+// Other road points that move to make room for the scene's models.
 const SHIFTED: readonly (Place & { to: (x: number, z: number) => PlanPoint })[] = [
-  // The two roads south of Terminal 3 run where its concourse will stand; they move to the terminal's side.
+  // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
   { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - middleOfT3Roads(x))] },
-  // The drive round car park 1 keeps its distance from the road beside it, which has moved towards it.
+  // The drive around car park 1 keeps its distance from the road beside it, which has moved towards it.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
-  // From the south passage of Terminal 2 to its arrivals road, round the corner of the podium.
+  // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
   { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
-  // Where the arrivals road leaves the terminals' roads, and meets them again.
+  // Where the arrivals road leaves the terminals' roads and joins them again.
   { frame: 'T2', zone: [-83, -75, -118, 128], to: (_, z) => [-91, z] },
   // 航站南路 passes between the bollards of the south passage.
   { frame: 'T2', zone: [-110, 100, 128, 140], to: (x) => [x, 134.5] },
 ];
 
-// Drives that the frontage and the annex of Terminal 2 have replaced.
+// Mapped drives that the frontage and the annex of Terminal 2 have replaced.
 const GONE: readonly Place[] = [
   { frame: 'T2', zone: [-168, -86, -80, 78] },
   { frame: 'T2', zone: [-204, -66, 86, 118] },
 ];
 const isMappedDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
 
-// The four lanes of the departures deck. The scene moves this road 6 m towards the terminal to meet the built deck.
+// The four lanes of the departures deck. The scene moves this road 6 m towards the terminal, onto the modelled deck.
 const DECK = { x: -84.255 - 6, lean: -0.00903, halfLength: 88, width: 14.5, level: 8.43 };
 const deckX = (z: number) => DECK.x + DECK.lean * z;
 
@@ -128,7 +128,7 @@ const FORECOURT: readonly LocalRoad[] = [
   },
 ];
 
-// Roads under taxiways W1, W2 and EC; a taxiway with its shoulders is about 44 m wide.
+// Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide.
 const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   {
     name: '航站南路',
@@ -151,12 +151,12 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
 ];
 
-const HAIRPIN = -0.7; // cosine of the turn
+const HAIRPIN = -0.7; // cosine of the turning angle from which a turn counts as a hairpin
 
-// The bridges of the surroundings stand 8 m high; the airport draws its roads 0.07 m above their level.
+// Bridges in the surroundings are 8 m high, and the airport draws its roads 0.07 m above their elevations.
 const SURROUNDING_BRIDGE_M = 7.93;
 
-/** The roads of Taoyuan's own ground with their levels. */
+/** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
@@ -167,14 +167,17 @@ export function taoyuanRoads(): RoadSegment[] {
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
 }
 
-/** Stations stand on the land between carriageways, which the map draws narrower, and houses on the edges of streets. */
+/** Moves streets away from metro stations, which stand on medians that the map draws too narrow, and from houses. */
 const besideBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
-/** A line of the map, moved as the scene's roads are. */
+/** Moves a mapped line in the same way as the scene's roads. */
 export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(toBuiltPlace);
 
-/** The map joins the two roads before Terminal 1 to one that turns on the spot, where both meet the terminals' roads. */
+/**
+ * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as a single one, which turns back where
+ * both meet the terminals' roads.
+ */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   const { points } = road;
   const turns = points.flatMap((point, i) => {
@@ -192,7 +195,10 @@ function splitAtHairpins(road: RoadSegment): RoadSegment[] {
 const lanesAtKerb = ({ points }: RoadSegment) =>
   KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
-/** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
+/**
+ * Turns short tunnels into normal roads. The map has them where a road passes below a building, but the road stays at
+ * ground level.
+ */
 function withoutShortTunnel(road: RoadSegment): RoadSegment {
   if (!road.tunnel) return road;
   const { tunnel: _, layer: __, ...open } = road;
@@ -201,7 +207,7 @@ function withoutShortTunnel(road: RoadSegment): RoadSegment {
     : { ...open, covered: true };
 }
 
-/** A viaduct that leads on beyond the airport's own ground climbs to the height at which it is drawn there. */
+/** Raises a viaduct at the border of the core area to the height that it has in the surroundings. */
 function meetSurroundings(road: RoadSegment): RoadSegment {
   const { points, elevations, bridge } = road;
   if (!bridge || !elevations) return road;
@@ -219,7 +225,7 @@ function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
   };
 }
 
-/** A long piece that leads along a kerb and on gets a point where it leaves the zone, so that only the kerb's part moves. */
+/** Adds points where a long segment along a kerb leaves the kerb's zone, so that only the part at the kerb moves. */
 function splitAtKerbZones(points: Polyline): Polyline {
   return points.flatMap((to, index) => {
     const from = points[index - 1];

@@ -18,7 +18,7 @@ type LocalRing = readonly (readonly [number, number])[];
 
 const ESTIMATE = '依公開平面與照片推估的量體，未經測量';
 
-/** A plan shape given in a terminal's own frame. */
+/** Converts a ring from a terminal's own frame into scene metres. */
 export function inScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
   return ring.map(([x, z]) => roundPoint(terminalToScene(frame, x, z)));
 }
@@ -40,11 +40,11 @@ const CONCOURSE_A: PlanPoint[] = [
 ];
 const CONCOURSE_A_CENTER: PlanPoint = [740.72, -261.92];
 
-// Where the glazed links of Terminal 1 end and the concourses begin, from the terminal's axis.
+// Distance from the terminal's axis where the glazed links of Terminal 1 end and the concourses begin.
 const LINK_END_Z = 177.4;
 
-// The links fork towards the concourse; the last three points cut the notch between the arms. Link A holds the people
-// mover's stop in its western arm, link B has a station of its own beside it.
+// The links fork towards the concourse, and `notch` is the gap between the arms. The western arm of link A contains the
+// people mover's stop. Link B has a separate station beside it.
 const LINKS = {
   'T1-LINK-A': {
     name: '第一航廈 A 廊廳連通道',
@@ -90,7 +90,7 @@ const WALKWAY_CANOPY = {
   name: '第一航廈人行道頂棚',
   height: 4.2,
   structure: 'driveway-canopy',
-  // Between the coach station's wall and the road. It stands on a pair of posts at each pair of corners.
+  // Between the wall of the coach station and the road. Each pair of opposite points has a pair of posts.
   ring: [
     ...evenlySpaced(-62, 62, 10).map((z) => [-92.2, z] as const),
     ...evenlySpaced(62, -62, 10).map((z) => [-90.2, z] as const),
@@ -99,7 +99,7 @@ const WALKWAY_CANOPY = {
 
 type Terrace = { id: string; name: string; points: LocalRing; terrace_level?: 'lower'; platformBase?: number };
 
-// The roof of the T2 concourses, on which the lower observation decks stand.
+// Height of the roofs of Terminal 2's concourses, on which the lower observation decks stand.
 const T2_CONCOURSE_ROOF_M = 18.3;
 
 const TERRACES: readonly Terrace[] = [
@@ -132,7 +132,7 @@ const TERRACES: readonly Terrace[] = [
   },
 ];
 
-// Terminal 3 in its finished form: the hall, two concourses square to it, and the bridges between.
+// Terminal 3 after its completion: the hall, two concourses parallel to it, and the links between them.
 const T3_HALF_CONCOURSE_M = 330;
 const T3_CONCOURSE_M = 23; // above the orange panels of its facades
 const TERMINAL_3 = [
@@ -180,12 +180,15 @@ const TERMINAL_3 = [
     kind: 'building',
     name: '桃園機場公司總部',
     height: 38,
-    base_height: 8.4, // it stands on the parking decks
+    base_height: 8.4, // on top of the parking decks
     points: rectangle(252, 312, -52, -20),
   },
 ] as const;
 
-/** Everything that has a shape of its own: the concourses, their links and decks, and Terminal 3. */
+/**
+ * Returns all buildings whose outlines are not simply those of the map: concourses, their links and decks, and Terminal
+ * 3.
+ */
 export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeature[] {
   const outlineAt = (place: PlanPoint) => {
     const building = mapped.find(({ points }) => pointInPolygon(points, ...place));
@@ -205,7 +208,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     concourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
     concourse('B', '第一航廈', beyond(outlineAt([900, 115]), 'T1', LINK_END_Z)),
     concourse('C', '第二航廈', outlineAt([0, 175])),
-    // The mapped inner edge of D lies some metres inside the building that now closes it off.
+    // The mapped inner edge of D is some metres inside the building that now adjoins it.
     concourse('D', '第二航廈', withoutInnerStrip(outlineAt([44, -201]))),
     ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
       id,
@@ -242,7 +245,7 @@ function shaped(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(centroid(points)) };
 }
 
-/** The largest piece of an outline that lies farther from a terminal's axis than `z`, on the side of its sign. */
+/** Returns the largest part of an outline beyond a distance `z` from a terminal's axis, on the side of its sign. */
 function beyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
   const far = z + Math.sign(z) * 400;
   const zone = inScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
@@ -250,7 +253,7 @@ function beyond(outline: Polyline, frame: TerminalFrameName, z: number): Polylin
 }
 
 const D_INNER_EDGE_Z = -174.6;
-const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part over the people mover's stop
+const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part above the people mover's stop
 
 function withoutInnerStrip(outline: Polyline): Polyline {
   const { minX, maxX, innerZ } = D_PASSAGE;

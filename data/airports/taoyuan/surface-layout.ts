@@ -15,7 +15,7 @@ import { coachLaneOpening } from './coach-lane';
 import { paveCorners } from './coach-turns';
 import { inScene, rectangle as localRectangle } from './structures';
 
-// The aprons of Terminal 3: the ground between its concourses and the taxiways beside them.
+// The aprons of Terminal 3, between its concourses and the taxiways beside them.
 const PLANNED_APRONS: Polyline[] = [
   [
     [-1090, -300],
@@ -32,11 +32,11 @@ const PLANNED_APRONS: Polyline[] = [
 ];
 
 const PAVED_FORECOURTS: Polyline[] = [
-  // The roads that lead through the ground floors of Terminal 2 are paved from wall to wall.
+  // The roads through the ground floors of Terminal 2 are paved from wall to wall.
   inScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
   inScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
   inScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
-  // Terminal 1's kerbs: from below its walls to the roads before them.
+  // The kerbs of Terminal 1, from below its walls to the roads in front of them.
   inScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
   inScene('T1', localRectangle(81, 103, -104.5, 104.5)),
 ];
@@ -52,7 +52,7 @@ type Ground = {
   gates: { stands: readonly StandLine[]; parked: readonly ParkedGate[] };
 };
 
-/** What the map leaves green between the aprons, those of Terminal 3 included, and the taxiways. */
+/** Returns the gaps between aprons and taxiways that the map leaves green. The aprons of Terminal 3 are included. */
 export function taoyuanGaps(
   { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
   hangars: PolygonSet,
@@ -66,15 +66,15 @@ export function taoyuanGaps(
   });
 }
 
-/** Where the ground is open: for sunken roads, and for the coach station of Terminal 1. */
+/** Returns the areas where the ground is open: above lowered roads, and at the coach station of Terminal 1. */
 export const taoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSet =>
   unite([excavate(roads, TAOYUAN_CORE), coachLaneOpening().polygons]);
 
-/** Everything flat on Taoyuan's ground as surfaces that do not overlap their like. */
+/** Returns all flat surfaces of Taoyuan's core area. Surfaces of the same kind do not overlap. */
 export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
   const opening = coachLaneOpening();
   const cuttings = taoyuanCuttings(roads);
-  // One by one: the tiles of a surface must not grow together.
+  // Separately for each tile. Otherwise `subtract` would merge the tiles again.
   const besidePit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
   const paved = unionPolygons(
@@ -101,7 +101,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    // With their shoulders: those that crews need behind the stands would else end as pale strips in the field.
+    // With shoulders. Otherwise those that are paved for crews behind the stands would end as pale strips in the grass.
     taxiways: [
       ...paveLines(
         taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
@@ -110,7 +110,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       ...gaps.taxiways,
     ],
     roads: roadsAndCorners,
-    // Where both lay at one height, asphalt and paving flickered.
+    // Aisles and roads at the same height would flicker, so they must not overlap.
     parkingAisles: subtractPolygons(besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)), roadsAndCorners),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({

@@ -29,12 +29,12 @@ import { layTaoyuanSurfaces, taoyuanGaps } from './surface-layout';
 import { taoyuanTaxiways } from './taxiways';
 
 const ICAO = 'RCTP';
-// The ground that Terminal 3 and the car park beside it take up: what the old map shows there is gone.
+// The site of Terminal 3 and the car park beside it. The buildings that the old map has there are gone.
 const T3_SITE = { halfWidth: 420, halfDepth: 225 };
 const RUNWAYS = { 'RWY-05R': { displaced: [106, 356] as [number, number] } }; // 347 and 1167 ft
-const SOUTH_OF_AIRPORT_Z = 1200; // the closed air base
+const SOUTH_OF_AIRPORT_Z = 1200; // the aprons of the closed air base are farther south
 
-/** Two decks of parking below the airport's headquarters, beside Terminal 3. */
+/** Two parking decks beside Terminal 3, below the airport's headquarters. */
 const PODIUM = rectangle(244, 410, -92, 108);
 const PODIUM_HEIGHT_M = 8.4;
 
@@ -113,7 +113,7 @@ function isOnT3Site([x, z]: PlanPoint): boolean {
   return Math.abs(localX) < T3_SITE.halfWidth && Math.abs(localZ) < T3_SITE.halfDepth;
 }
 
-/** The roads that pass below the decks keep their room between the columns. */
+/** Returns the space between the columns that the roads below the decks need. */
 function corridorsThrough(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {
