@@ -16,7 +16,7 @@ export type RunwayExtras = {
   thresholdsAt?: [number, number];
 };
 
-export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
+export function createRunwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
   return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
     const [[ax, az], [bx, bz]] = points;
     const length = distance(points[0], points[1]);
@@ -46,9 +46,9 @@ export type AirfieldLines = {
   width: number;
   widths?: Record<string, number>;
   /** Returns the parts of a line that are open by now, while the map still shows it as under construction. */
-  opened?: (line: PlacedLine) => PlacedLine[];
+  selectOpenParts?: (line: PlacedLine) => PlacedLine[];
   /** Returns false for lines that belong to another airfield or no longer exist. */
-  keep?: (line: PlacedLine) => boolean;
+  shouldKeep?: (line: PlacedLine) => boolean;
   /** A point on each taxiway that the map has, but no chart. */
   unconfirmed?: Polyline;
   /**
@@ -61,21 +61,22 @@ export type AirfieldLines = {
 /** Returns the mapped taxiways as one network, connected to the runways and to each other. */
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
   const lines: TaxiLine[] = [];
-  const taken = new Map<string, number>();
+  const idCounts = new Map<string, number>();
   for (const mapped of readAirfield(icao).lines) {
     const line = { ref: mapped.ref ?? '', points: mapped.points };
-    const open = mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.opened?.(line) : [];
+    const open =
+      mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.selectOpenParts?.(line) : [];
     for (const { ref, points } of open ?? []) {
-      if (options.keep?.({ ref, points }) === false) continue;
+      if (options.shouldKeep?.({ ref, points }) === false) continue;
       const id = `TWY-${mapped.id}`;
-      const count = taken.get(id) ?? 0;
-      taken.set(id, count + 1);
+      const count = idCounts.get(id) ?? 0;
+      idCounts.set(id, count + 1);
       const width = options.widths?.[ref] ?? options.width;
       lines.push({ id: count ? `${id}:${count}` : id, ...(ref && { ref }), points: [...points], width });
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
-    if (lines.some((line) => (line.ref ?? '') === ref && goOn(line.points, points))) continue;
+    if (lines.some((line) => (line.ref ?? '') === ref && extendLine(line.points, points))) continue;
     lines.push({
       id: `TWY-ADDED-${index + 1}`,
       ref,
@@ -94,11 +95,11 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
 /** Status of taxiways that the app neither draws nor uses. */
 export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
-const SAME_END_M = 1;
+const MAX_GAP_M = 1;
 
-function goOn(line: PlanPoint[], [start, ...further]: Polyline): boolean {
-  if (distance(line[line.length - 1], start) < SAME_END_M) line.push(...further);
-  else if (distance(line[0], start) < SAME_END_M) line.unshift(...further.toReversed());
+function extendLine(line: PlanPoint[], [start, ...others]: Polyline): boolean {
+  if (distance(line[line.length - 1], start) < MAX_GAP_M) line.push(...others);
+  else if (distance(line[0], start) < MAX_GAP_M) line.unshift(...others.toReversed());
   else return false;
   return true;
 }

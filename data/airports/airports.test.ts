@@ -18,7 +18,7 @@ import { checkGates } from './gate-check';
 import { kaohsiungWays } from './kaohsiung/taxiways';
 import { standSteps } from './stands-step';
 import { placeTaoyuanGates } from './taoyuan/gates';
-import { taoyuanTaxiways } from './taoyuan/taxiways';
+import { readTaoyuanTaxiways } from './taoyuan/taxiways';
 
 const airports = new Map<AirportCode, AirportSceneData>();
 
@@ -144,7 +144,7 @@ test('who lands at Kaohsiung touches down behind the painted thresholds', () => 
 
 test('a gate too narrow for its aircraft is found', () => {
   const data = airports.get('RCTP')!;
-  const { parked } = placeTaoyuanGates(taoyuanTaxiways());
+  const { parked } = placeTaoyuanGates(readTaoyuanTaxiways());
   const wrong = parked.map((entry) => (entry.gate.ref === 'A4' ? { ...entry, largest: 'A388' } : entry));
   expect(checkGates(data, wrong, [], null).faults.join()).toContain('A4: touches the aircraft of a neighbour');
 });

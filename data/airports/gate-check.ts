@@ -17,7 +17,7 @@ import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contrac
 import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
 import { FILLED_GAP } from './pavements';
-import { crossing } from './taxi-network';
+import { findCrossing } from './taxi-network';
 
 /**
  * An aircraft's position at a gate or stand, as in the scene: where its nose wheel stops, and its heading. `largest` is
@@ -54,51 +54,53 @@ export function checkGates(
   data: AirportSceneData,
   parked: readonly ParkedGate[],
   structures: readonly Structure[] = [],
-  checkCrew = crewCheckOf(data),
+  checkCrew = createCrewCheckFor(data),
 ): GateReport {
   const faults: string[] = [];
-  const masts = mastsOf(data);
+  const masts = planMasts(data);
   const obstacles = [
     ...collectObstacles(data),
     ...masts,
     ...structures.map((one) => ({ ...one, box: boxAround(one.polygon) })),
   ];
-  faults.push(...mastFaults(data, masts));
+  faults.push(...findMastFaults(data, masts));
   const lounges = loungeOutlines(data);
-  const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
+  const footprints = parked.map(({ stop, heading, largest }) => placeAircraft(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   parked.forEach(({ gate, stop, heading, largest, until }, index) => {
-    const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
-    const neighbours = standing.filter(
+    const reportFault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
+    const neighbours = footprints.filter(
       (_, other) => other !== index && parked[other].gate.ref !== until && parked[other].until !== gate.ref,
     );
-    const unpaved = standing[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
-    if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
-    const hit = firstHit(standing[index], obstacles);
-    if (hit) fault(`touches ${hit}`);
+    const unpaved = footprints[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
+    if (unpaved) reportFault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
+    const hit = firstHit(footprints[index], obstacles);
+    if (hit) reportFault(`touches ${hit}`);
     const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
     const nearest = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
-    if (nearest < TAXIWAY_CLEAR_M) fault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
-    if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
+    if (nearest < TAXIWAY_CLEAR_M)
+      reportFault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
+    if (neighbours.some((other) => overlaps(footprints[index], other)))
+      reportFault('touches the aircraft of a neighbour');
     for (const back of PUSH_STEPS_M) {
-      const pushed = standAt(largest, stop, heading, back);
+      const pushed = placeAircraft(largest, stop, heading, back);
       const blocked =
         firstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
-      if (blocked) fault(`cannot be pushed back ${back} m: ${blocked}`);
+      if (blocked) reportFault(`cannot be pushed back ${back} m: ${blocked}`);
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
     const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
       isBuilt(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
-    if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
-    if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
+    if (ahead.some(isBlocked)) reportFault('has no room for a tug ahead of the nose');
+    if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
     for (const end of routes.ends) {
       if (end.arrives(stop)) report.arrivals++;
-      else fault(`cannot be reached from runway end ${end.name}`);
+      else reportFault(`cannot be reached from runway end ${end.name}`);
       if (end.departs(stop)) report.departures++;
-      else fault(`has no way to the holding point of runway end ${end.name}`);
+      else reportFault(`has no way to the holding point of runway end ${end.name}`);
     }
   });
   return report;
@@ -108,10 +110,10 @@ export function checkGates(
  * Returns the check of the ground crews, or null if the airport has none. It is slow, but keeps its results, so several
  * calls of `checkGates` should share it.
  */
-export const crewCheckOf = (data: AirportSceneData) =>
+export const createCrewCheckFor = (data: AirportSceneData) =>
   data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
-function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
+function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
   return aircraftFootprint(
     type,
     offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back),
@@ -135,15 +137,15 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
     }));
   const bridges = data.bridges.flatMap(({ id, points }) => {
     // The last section moves. The joint before it stands on a column.
-    return [postAt(id, points[points.length - 2], 3, 10)];
+    return [createPost(id, points[points.length - 2], 3, 10)];
   });
-  return [...buildings, ...bridges, ...enclosedObstacles(data)];
+  return [...buildings, ...bridges, ...collectEnclosedObstacles(data)];
 }
 
 /**
  * Returns Kaohsiung's lounges, which project from the piers, and the fixed tubes between them and the bridges' joints.
  */
-function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
+function collectEnclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
     name,
     polygon,
@@ -162,7 +164,7 @@ function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   return [...lounges, ...tubes];
 }
 
-function postAt(name: string, [x, z]: PlanPoint, half: number, height: number): Obstacle {
+function createPost(name: string, [x, z]: PlanPoint, half: number, height: number): Obstacle {
   const polygon: PlanPoint[] = [
     [x - half, z - half],
     [x + half, z - half],
@@ -173,19 +175,19 @@ function postAt(name: string, [x, z]: PlanPoint, half: number, height: number): 
 }
 
 const MAST_HALF_M = 1;
-const WIDEST_WING_M = 32.4; // half the wingspan of a 777-300ER
+const MAX_HALF_SPAN_M = 32.4; // half the wingspan of a 777-300ER
 const SWEEP_STEP_M = 3;
 
 /** Returns the floodlight masts on Songshan's apron, where the scene will place them. */
-function mastsOf(data: AirportSceneData): Obstacle[] {
+function planMasts(data: AirportSceneData): Obstacle[] {
   if (data.meta.icao !== 'RCSS') return [];
   const others = data.features.filter(({ kind }) => kind !== 'stand');
   const masts = data.features.flatMap((stand) => {
     if (stand.kind !== 'stand') return [];
     try {
       const [{ source }] = planSongshanFloodlightPools({ ...data, features: [...others, stand] });
-      const place: PlanPoint = [source[0], source[2]];
-      return [postAt(`the mast at ${place.map(Math.round)}`, place, MAST_HALF_M, source[1])];
+      const position: PlanPoint = [source[0], source[2]];
+      return [createPost(`the mast at ${position.map(Math.round)}`, position, MAST_HALF_M, source[1])];
     } catch (cause) {
       throw new Error(`Stand ${stand.ref} of Songshan would close the page: ${(cause as Error).message}`, { cause });
     }
@@ -194,12 +196,12 @@ function mastsOf(data: AirportSceneData): Obstacle[] {
 }
 
 /** Lists all masts that a wing would touch on a taxiway or on the way to a stand. */
-function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+function findMastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
   if (masts.length === 0) return [];
   const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
     masts
       .filter(({ polygon }) =>
-        polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < WIDEST_WING_M),
+        polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < MAX_HALF_SPAN_M),
       )
       .map(({ name }) => `${ref}: a wing reaches ${name}`),
   );
@@ -209,7 +211,7 @@ function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: rea
     return places.slice(1).flatMap((behind, index) => {
       const [wheel, length] = [places[index], distance(places[index], behind)];
       const hit = firstHit(
-        standAt(type, wheel, [(wheel[0] - behind[0]) / length, (wheel[1] - behind[1]) / length], 0),
+        placeAircraft(type, wheel, [(wheel[0] - behind[0]) / length, (wheel[1] - behind[1]) / length], 0),
         masts,
       );
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
@@ -253,7 +255,7 @@ function ringsMeet(
   const right = other as PlanPoint[];
   if (pointInPolygon(right, ...left[0]) || pointInPolygon(left, ...right[0])) return true;
   return left.some((a, i) =>
-    right.some((c, j) => crossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
+    right.some((c, j) => findCrossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
   );
 }
 
@@ -278,17 +280,17 @@ const MAST_OUT_M = [4, 10, 16];
 const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
 const MAST_FROM_BRIDGE_M = 3.4;
 
-function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
+function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
   const [x, z] = gate.center;
   const length = distance(gate.center, stand);
   const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
   return MAST_OUT_M.some((out) =>
     MAST_ASIDE_M.some((aside) => {
-      const place = offsetPoint([x, z], [dx, dz], out, aside);
+      const position = offsetPoint([x, z], [dx, dz], out, aside);
       const clearOfBridges = data.bridges.every(
-        ({ points }) => nearestPointOnPolyline(points, place).distance >= MAST_FROM_BRIDGE_M,
+        ({ points }) => nearestPointOnPolyline(points, position).distance >= MAST_FROM_BRIDGE_M,
       );
-      return clearOfBridges && !isBuilt(data, place);
+      return clearOfBridges && !isBuilt(data, position);
     }),
   );
 }
@@ -316,7 +318,7 @@ function createRoutes(data: AirportSceneData) {
   for (const { points } of data.taxiways) join(points, true);
   for (const { points } of data.stands) join(points, false);
 
-  function reach(starts: Polyline): Set<string> {
+  function findReachable(starts: Polyline): Set<string> {
     const reached = new Set(starts.map(String));
     const queue = [...starts];
     for (let point = queue.pop(); point; point = queue.pop()) {
@@ -335,17 +337,17 @@ function createRoutes(data: AirportSceneData) {
       const far = points![1 - index];
       const length = distance(end, far);
       const u: PlanPoint = [(far[0] - end[0]) / length, (far[1] - end[1]) / length];
-      const place = (point: PlanPoint) => ({
+      const position = (point: PlanPoint) => ({
         along: (point[0] - end[0]) * u[0] + (point[1] - end[1]) * u[1],
         side: Math.abs((point[0] - end[0]) * u[1] - (point[1] - end[1]) * u[0]),
       });
       const taxi = [...taxiNodes].map((key) => nodes.get(key)!);
       const exits = taxi.filter((point) => {
-        const { along: from, side } = place(point);
+        const { along: from, side } = position(point);
         return side < 45 && from > LANDING_ROLL_M && from < length - 20;
       });
       const holds = taxi.filter((point) => {
-        const { along: from, side } = place(point);
+        const { along: from, side } = position(point);
         return (
           !isOnRunway(point) &&
           side >= HOLDING.side[0] &&
@@ -354,7 +356,7 @@ function createRoutes(data: AirportSceneData) {
           from <= HOLDING.along[1]
         );
       });
-      const [arrivals, departures] = [reach(exits), reach(holds)];
+      const [arrivals, departures] = [findReachable(exits), findReachable(holds)];
       return {
         name: `${names[index]} (${end.map(Math.round)})`,
         arrives: (stop: PlanPoint) => arrivals.has(String(stop)),

@@ -9,7 +9,7 @@ import {
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
-import { crossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
+import { findCrossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
 
 /** Where the nose wheel of a parked aircraft stops, and its heading as a unit vector. */
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
@@ -18,7 +18,7 @@ export type StopPose = { stop: PlanPoint; heading: PlanPoint };
  * Returns a scene point from its position relative to a parked aircraft: metres ahead of the nose wheel, and to its
  * right.
  */
-export const besideStop = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
+export const pointAtStand = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
   roundPoint(offsetPoint(stop, heading, ahead, right));
 
 // Distance from a taxiway's centre line at which a lead-in line starts to bend.
@@ -31,29 +31,29 @@ const MIN_BEND_M = 14;
  * taxiway on each side, so that aircraft can arrive and be pushed back in both directions. Adds points to the taxiway
  * where the bends join it.
  */
-export function leadIn(
+export function createLeadIn(
   id: string,
   ref: string,
   pose: StopPose,
   taxiways: readonly TaxiLine[],
   reach = 330,
 ): StandLine[] {
-  const behind = besideStop(pose, -reach, 0);
+  const behind = pointAtStand(pose, -reach, 0);
   let nearest: { line: TaxiLine; point: PlanPoint; away: number } | null = null;
   for (const line of taxiways) {
     for (let index = 1; index < line.points.length; index++) {
-      const point = crossing(pose.stop, behind, line.points[index - 1], line.points[index]);
+      const point = findCrossing(pose.stop, behind, line.points[index - 1], line.points[index]);
       const away = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
       if (point && (!nearest || away < nearest.away)) nearest = { line, point, away };
     }
   }
   if (!nearest) throw new Error(`No taxiway lies behind stand ${ref}`);
   const bend = Math.min(BEND_M, nearest.away * 0.45);
-  const turn = besideStop(pose, bend - nearest.away, 0);
+  const turn = pointAtStand(pose, bend - nearest.away, 0);
   const joint = nearest.point;
   const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
   for (const side of [-1, 1]) {
-    const place = placeBeyond(nearest.line.points, joint, side * bend);
+    const place = moveAlongLine(nearest.line.points, joint, side * bend);
     if (distance(place, joint) < MIN_BEND_M) continue;
     const join = insertPoint(nearest.line, place, side);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
@@ -74,7 +74,7 @@ export function leadIn(
 }
 
 /** Returns the point `metres` farther along a line than `from`, at most the line's end. */
-function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
+function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
   const distances = distancesAlong(line);
   const along = nearestPointOnPolyline(line, from).along + metres;
   return roundPoint(
@@ -91,13 +91,13 @@ function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
   if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
   const { segment } = nearestPointOnPolyline(line.points, point);
   const ends = line.points.slice(segment, segment + 2);
-  const isWhole = ends.every((end) => line.whole?.some((known) => distance(known, end) === 0));
-  if (isWhole) return ends[side < 0 ? 0 : 1];
+  const isLocked = ends.every((end) => line.locked?.some((known) => distance(known, end) === 0));
+  if (isLocked) return ends[side < 0 ? 0 : 1];
   line.points.splice(segment + 1, 0, point);
   return point;
 }
 
 /** Converts an angle into a unit vector. */
-export function headingOf(angle: number): PlanPoint {
+export function unitVector(angle: number): PlanPoint {
   return [Math.cos(angle), Math.sin(angle)];
 }

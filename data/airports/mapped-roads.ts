@@ -39,13 +39,13 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
 
 /** Ends drives at the walls of buildings. The map leads some of them through, as if on the ground floor. */
 export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
-  const walled = offsetPolygons(buildings, FROM_WALL_M);
-  const index = indexRings(walled.map(([outline]) => outline));
-  const isWalled = ([x, z]: PlanPoint) =>
-    index.search(x, z, x, z).some((found) => pointInPolygonSet([walled[found]], x, z));
+  const walls = offsetPolygons(buildings, FROM_WALL_M);
+  const index = indexRings(walls.map(([outline]) => outline));
+  const isInBuilding = ([x, z]: PlanPoint) =>
+    index.search(x, z, x, z).some((found) => pointInPolygonSet([walls[found]], x, z));
   return roads.flatMap((road) => {
     if (road.highway !== 'service' || road.elevations) return [road];
-    const pieces = uncoveredPieces(road.points, isWalled);
+    const pieces = uncoveredPieces(road.points, isInBuilding);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
       .filter((points) => polylineLength(points) > MIN_DRIVE_M)
@@ -54,7 +54,7 @@ export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet)
 }
 
 /** Simplifies roads, but keeps the points where they meet. */
-export function thinRoads(roads: readonly RoadSegment[]): RoadSegment[] {
+export function simplifyRoads(roads: readonly RoadSegment[]): RoadSegment[] {
   const isJunction = createJunctionTest(roads);
   return roads.map((road) => ({ ...road, points: simplifyBetween(road.points, isJunction) }));
 }

@@ -21,7 +21,10 @@ export type KnownBuilding = {
 };
 
 /** Returns the mapped buildings as features. Known facts replace the estimates. */
-export function buildingFeatures(mapped: readonly MappedBuilding[], known: readonly KnownBuilding[]): SceneFeature[] {
+export function createBuildingFeatures(
+  mapped: readonly MappedBuilding[],
+  known: readonly KnownBuilding[],
+): SceneFeature[] {
   const records = new Map<MappedBuilding, KnownBuilding>();
   for (const record of known) {
     const building = mapped.find(({ points }) => pointInPolygon(points, ...record.at));
@@ -51,7 +54,7 @@ export function buildingFeatures(mapped: readonly MappedBuilding[], known: reado
 }
 
 /** Returns the buildings that block roads. Those with parts have passages for them. */
-export const closedBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
+export const selectSolidBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
   features.flatMap(({ height, points, parts }) => (height && points && !parts ? [{ points }] : []));
 
 /**

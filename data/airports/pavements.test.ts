@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon } from '../../app/src/core/plan';
-import { findGaps, withoutHoles } from './pavements';
+import { findGaps, splitAtHoles } from './pavements';
 
 const box = (x: number, z: number, width: number, depth: number): Polyline => [
   [x, z],
@@ -70,7 +70,7 @@ test('a tiny island among taxiways gets their surface', () => {
 });
 
 test('a polygon with a hole becomes plain outlines that leave the hole free', () => {
-  const outlines = withoutHoles([[box(0, 0, 100, 100), box(40, 40, 20, 20)]]);
+  const outlines = splitAtHoles([[box(0, 0, 100, 100), box(40, 40, 20, 20)]]);
   const inside = (place: PlanPoint) => outlines.some((outline) => pointInPolygon(outline, ...place));
   expect(inside([50, 50])).toBe(false);
   expect([inside([20, 50]), inside([80, 50]), inside([50, 10])]).toEqual([true, true, true]);

@@ -3,7 +3,7 @@ import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import type { ParkedGate } from './gate-check';
-import { besideStop } from './gate-geometry';
+import { pointAtStand } from './gate-geometry';
 
 type Line = { points: Polyline; width: number };
 
@@ -27,10 +27,10 @@ export const FILLED_GAP = 'filled-gap';
 
 const LEAD_IN_M = 23;
 // airports have no narrower strips of grass between pavements, because mowers cannot turn on them
-const NARROWEST_TURF_M = 12;
+const MIN_TURF_WIDTH_M = 12;
 const MIN_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
-const HAIR_M = 0.25; // thinner gaps are rounding errors
-const CRUMB_M2 = 8;
+const ROUNDING_GAP_M = 0.25; // thinner gaps are rounding errors
+const MIN_GAP_M2 = 8;
 const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and its surroundings
 
 /**
@@ -39,47 +39,55 @@ const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and i
  * separate, because their surface is darker.
  */
 export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
-  const taxi = bufferLines(lines);
+  const taxiwayPaving = bufferLines(lines);
   const apron = unionPolygons(
     aprons,
-    parked.map((gate) => [groundBelow(gate)]),
+    parked.map((gate) => [outlineParkedAircraft(gate)]),
   );
-  const ways = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
-  const paved = unionPolygons(apron, ways, taxi, hangars);
-  const closed = offsetPolygons(offsetPolygons(paved, NARROWEST_TURF_M / 2), -NARROWEST_TURF_M / 2);
+  const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
+  const paved = unionPolygons(apron, leadInPaving, taxiwayPaving, hangars);
+  const closed = offsetPolygons(offsetPolygons(paved, MIN_TURF_WIDTH_M / 2), -MIN_TURF_WIDTH_M / 2);
   const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
     intersectPolygons(offsetPolygons(shape, OVERLAP_M * 2), surface).length > 0;
 
-  const amongTaxiways = islandsOf(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
-  const besideApron = islandsOf(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
-  const standing = unionPolygons(apron, ways);
-  const gaps = subtractPolygons(unionPolygons(closed, ...besideApron), aprons, hangars, taxi, ...amongTaxiways);
+  const amongTaxiways = findIslands(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
+  const besideApron = findIslands(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
+  const standPaving = unionPolygons(apron, leadInPaving);
+  const gaps = subtractPolygons(
+    unionPolygons(closed, ...besideApron),
+    aprons,
+    hangars,
+    taxiwayPaving,
+    ...amongTaxiways,
+  );
   return {
-    aprons: tidy(gaps).filter((gap) => isBeside(standing)([gap])),
-    taxiways: tidy(unionPolygons(...amongTaxiways)),
+    aprons: removeSlivers(gaps).filter((gap) => isBeside(standPaving)([gap])),
+    taxiways: removeSlivers(unionPolygons(...amongTaxiways)),
   };
 }
 
-function islandsOf(surface: PolygonSet, largestM2: number): PolygonSet[] {
+function findIslands(surface: PolygonSet, largestM2: number): PolygonSet[] {
   const islands = surface.flatMap(([, ...holes]) => holes.map((hole): PolygonSet => [[hole]]));
   return islands.filter((island) => areaOf(island) < largestM2);
 }
 
-function tidy(gaps: PolygonSet): PolygonSet {
-  return offsetPolygons(offsetPolygons(gaps, -HAIR_M), HAIR_M + OVERLAP_M).filter((gap) => areaOf([gap]) > CRUMB_M2);
+function removeSlivers(gaps: PolygonSet): PolygonSet {
+  return offsetPolygons(offsetPolygons(gaps, -ROUNDING_GAP_M), ROUNDING_GAP_M + OVERLAP_M).filter(
+    (gap) => areaOf([gap]) > MIN_GAP_M2,
+  );
 }
 
 const areaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
 
-function groundBelow({ stop, heading, largest }: ParkedGate): Polyline {
+function outlineParkedAircraft({ stop, heading, largest }: ParkedGate): Polyline {
   const { length, span } = aircraftProfileFor(largest);
   const pose = { stop, heading };
   const [ahead, behind] = [length * 0.2, -length * 0.86];
   return [
-    besideStop(pose, ahead, -span / 2),
-    besideStop(pose, ahead, span / 2),
-    besideStop(pose, behind, span / 2),
-    besideStop(pose, behind, -span / 2),
+    pointAtStand(pose, ahead, -span / 2),
+    pointAtStand(pose, ahead, span / 2),
+    pointAtStand(pose, behind, span / 2),
+    pointAtStand(pose, behind, -span / 2),
   ];
 }
 
@@ -87,7 +95,7 @@ export const hangarsOf = (features: readonly SceneFeature[]): PolygonSet =>
   features.flatMap(({ kind, points }) => (kind === 'hangar' && points ? [[points]] : []));
 
 /** Splits polygons with holes into ones without, for lists of plain outlines. */
-export function withoutHoles(polygons: PolygonSet): Polyline[] {
+export function splitAtHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
     if (!hole) return [outline];
@@ -104,6 +112,6 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
       ],
     ];
     // two halves, split through the hole
-    return [half(-far, x), half(x, far)].flatMap((side) => withoutHoles(intersectPolygons([polygon], side)));
+    return [half(-far, x), half(x, far)].flatMap((side) => splitAtHoles(intersectPolygons([polygon], side)));
   });
 }

@@ -18,18 +18,18 @@ const MIN_AREA_M2 = 2000;
 
 /** Returns all rivers with mapped banks as one surface. The map has many of their parts as lakes. */
 export function readRivers(icao: AirportCode): PolygonSet {
-  const courses = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
+  const riverPoints = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
   const areas = readNearWaterAreas(icao).filter(
-    ({ kind, points }) => kind === 'river' || courses.some((place) => pointInPolygon(points, ...place)),
+    ({ kind, points }) => kind === 'river' || riverPoints.some((place) => pointInPolygon(points, ...place)),
   );
   return unionPolygons(areas.map(ringsOf))
-    .map((rings) => rings.map(thin).filter((ring) => ring !== null))
+    .map((rings) => rings.map(simplifyBank).filter((ring) => ring !== null))
     .filter(([outline]) => outline && Math.abs(signedArea(outline)) > MIN_AREA_M2);
 }
 
-const thin = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
+const simplifyBank = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
 
 /** Returns the area of a rectangle that is not covered by water. */
-export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {
+export function subtractWater(water: PolygonSet, bounds: PlanBounds): PolygonSet {
   return subtractPolygons(rectangle(bounds), water);
 }

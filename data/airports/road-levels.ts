@@ -11,7 +11,7 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { round2, roundPoint } from '../lib/plan';
-import { crossing } from './taxi-network';
+import { findCrossing } from './taxi-network';
 
 // Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
 const VIADUCT_M = 6.5;
@@ -30,7 +30,7 @@ const RAMP_STEP_M = 6;
  * at ground level.
  */
 export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
-  const overRoads = roadsAbove(roads);
+  const overRoads = findOverpasses(roads);
   const onViaducts: string[] = [];
   const neighbours = new Map<string, { key: string; length: number }[]>();
   for (const road of roads) {
@@ -45,20 +45,20 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
     });
   }
   const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
-  const isFoot = (key: string, away: number) => away >= MIN_RAMP_M && isJunction(key);
-  const fromViaduct = measureRoads(neighbours, onViaducts, isFoot);
-  const feet = [...fromViaduct].filter(([key, away]) => isFoot(key, away)).map(([key]) => key);
-  const fromFoot = measureRoads(neighbours, feet, (key) => !fromViaduct.has(key));
+  const isRampEnd = (key: string, away: number) => away >= MIN_RAMP_M && isJunction(key);
+  const fromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
+  const rampEnds = [...fromViaduct].filter(([key, away]) => isRampEnd(key, away)).map(([key]) => key);
+  const fromRampEnd = measureDistances(neighbours, rampEnds, (key) => !fromViaduct.has(key));
 
-  const placeOf = (point: PlanPoint): RampPlace => {
+  const rampPositionOf = (point: PlanPoint): RampPosition => {
     const away = fromViaduct.get(String(point)) ?? RAMP_M;
-    return { away, length: Math.min(RAMP_M, away + (fromFoot.get(String(point)) ?? RAMP_M)) };
+    return { away, length: Math.min(RAMP_M, away + (fromRampEnd.get(String(point)) ?? RAMP_M)) };
   };
   return roads.map((road) => {
     if (road.tunnel) return road;
     if (overRoads.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
-    const places = road.points.map(placeOf);
-    return places.every(({ away, length }) => away >= length) ? road : climb(road, places);
+    const places = road.points.map(rampPositionOf);
+    return places.every(({ away, length }) => away >= length) ? road : addRampElevations(road, places);
   });
 }
 
@@ -66,7 +66,7 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
  * Returns the distances along roads from the nearest of `starts`, for all points within the length of a ramp. Does not
  * continue beyond points for which `isEnd` is true.
  */
-function measureRoads(
+function measureDistances(
   neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
   starts: readonly string[],
   isEnd: (key: string, away: number) => boolean,
@@ -84,26 +84,28 @@ function measureRoads(
 }
 
 /** A position on a ramp: the distance from its viaduct, and the length of the whole ramp. */
-type RampPlace = { away: number; length: number };
+type RampPosition = { away: number; length: number };
 
-function levelOn({ away, length }: RampPlace, further = 0): number {
+function elevationOnRamp({ away, length }: RampPosition, further = 0): number {
   const toFoot = length - JUNCTION_M - away - further;
   return VIADUCT_M * Math.min(Math.max(toFoot / (length - 2 * JUNCTION_M), 0), 1);
 }
 
 /** Adds elevations to a road near a viaduct, and points that are close enough for its slope. */
-function climb(road: RoadSegment, places: readonly RampPlace[]): RoadSegment {
+function addRampElevations(road: RoadSegment, places: readonly RampPosition[]): RoadSegment {
   const points: PlanPoint[] = [road.points[0]];
-  const elevations = [round2(levelOn(places[0]))];
+  const elevations = [round2(elevationOnRamp(places[0]))];
   for (let index = 1; index < road.points.length; index++) {
     const [from, to] = [road.points[index - 1], road.points[index]];
     const [behind, ahead] = [places[index - 1], places[index]];
     const length = distance(from, to);
-    const steps = levelOn(behind) + levelOn(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
+    const steps = elevationOnRamp(behind) + elevationOnRamp(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
       points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
-      elevations.push(round2(Math.max(levelOn(behind, length * share), levelOn(ahead, length * (1 - share)))));
+      elevations.push(
+        round2(Math.max(elevationOnRamp(behind, length * share), elevationOnRamp(ahead, length * (1 - share)))),
+      );
     }
   }
   return { ...road, points, elevations };
@@ -121,7 +123,7 @@ function link(
 }
 
 /** Returns the bridges that cross another road, other than at a common end. */
-function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
+function findOverpasses(roads: readonly RoadSegment[]): Set<RoadSegment> {
   const segments = roads.flatMap((road) =>
     road.tunnel ? [] : road.points.slice(1).map((to, index) => ({ road, from: road.points[index], to })),
   );
@@ -141,7 +143,7 @@ function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
     ];
     for (const candidate of index.search(box[0], box[1], box[2], box[3])) {
       const other = segments[candidate];
-      const point = other.road.bridge ? null : crossing(from, to, other.from, other.to);
+      const point = other.road.bridge ? null : findCrossing(from, to, other.from, other.to);
       if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) above.add(road);
     }
   }
@@ -165,15 +167,15 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   const road = roads.find(
     (candidate) =>
       candidate.name === name &&
-      underpass.under.every((place) => nearestPointOnPolyline(candidate.points, place).distance < FINDS_M),
+      underpass.under.every((place) => nearestPointOnPolyline(candidate.points, place).distance < MAX_DISTANCE_M),
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
   let points = road.points;
   for (const turned of [false, true]) {
     if (turned) points = [...points].reverse();
-    while (roomBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
-      const next = straightestBefore(points, others);
+    while (distanceBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
+      const next = findContinuation(points, others);
       if (!next) break;
       others.splice(others.indexOf(next.road), 1);
       points = [...next.points.slice(0, -1), ...points];
@@ -183,14 +185,14 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   return [...others, ...sinkRoad({ ...road, points }, underpass)];
 }
 
-const FINDS_M = 15;
+const MAX_DISTANCE_M = 15;
 
-function roomBefore(points: Polyline, { under }: Underpass): number {
+function distanceBefore(points: Polyline, { under }: Underpass): number {
   return Math.min(...under.map((place) => nearestPointOnPolyline(points, place).along));
 }
 
 /** Returns the road that ends at the start of a line and continues it most directly. */
-function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
+function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
   let best: { road: RoadSegment; points: Polyline; straight: number } | null = null;
   for (const road of roads) {
     if (road.elevations) continue;
@@ -229,7 +231,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
   for (let index = 1; index < cuts.length; index++) {
     const [from, to] = [cuts[index - 1], cuts[index]];
     if (to - from < 0.5) continue;
-    const points = stretch(road.points, from, to);
+    const points = slicePolyline(road.points, from, to);
     const { tunnel: _, layer: __, ...open } = road;
     const isCovered = covers.some(([start, end]) => start === from && end === to);
     const elevations = points.map((point) => levelAt(nearestPointOnPolyline(road.points, point).along));
@@ -245,7 +247,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
 }
 
 /** Returns the part of a line between two distances along it, with a point at least every 12 m. */
-function stretch(line: Polyline, from: number, to: number): Polyline {
+function slicePolyline(line: Polyline, from: number, to: number): Polyline {
   const stations = new Set([from, to]);
   for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
   const distances = distancesAlong(line);

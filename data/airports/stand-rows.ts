@@ -4,7 +4,7 @@ import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../ap
 import type { BridgeLine, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
-import { besideStop, leadIn, type StopPose } from './gate-geometry';
+import { createLeadIn, pointAtStand, type StopPose } from './gate-geometry';
 import type { TaxiLine } from './taxi-network';
 
 export type RouteType = 'domestic' | 'international';
@@ -58,14 +58,14 @@ export function placeStands(
   const poses = new Map<string, { pose: StopPose; row: StandRow }>();
   for (const row of rows) {
     row.refs.forEach((ref, index) => {
-      const pose = poseInRow(row, index);
+      const pose = findPoseInRow(row, index);
       poses.set(ref, { pose, row });
-      const stand = standFeature(ref, pose, row);
+      const stand = createStandFeature(ref, pose, row);
       placed.features.push(stand);
       const isAtGate = gates.some((gate) => gate.stands[0] === ref);
       if (!isAtGate && !row.alternate)
         placed.parked.push({ gate: stand, ...pose, largest: row.largest, until: row.until });
-      placed.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways));
+      placed.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways));
     });
   }
   const withBridge = new Set<string>();
@@ -83,8 +83,8 @@ export function placeStands(
       name: `${ref} 登機門`,
       ref,
       terminal,
-      center: besideStop(pose, toBuilding - 1, (isSecond ? DOORS_APART_M : 0) - BRIDGE_LEFT_M),
-      stand: besideStop(pose, -15, 0),
+      center: pointAtStand(pose, toBuilding - 1, (isSecond ? DOORS_APART_M : 0) - BRIDGE_LEFT_M),
+      stand: pointAtStand(pose, -15, 0),
       boarding_type: row.bridgeFrom ? 'bridge' : 'bus',
       candidate_stands: [...stands],
       accuracy: ESTIMATE,
@@ -99,9 +99,9 @@ export function placeStands(
         floor_height: BRIDGE_FLOOR_M,
         end_floor_height: BRIDGE_FLOOR_M,
         points: [
-          besideStop(pose, toBuilding, -BRIDGE_LEFT_M),
-          besideStop(pose, toBuilding - 5, -BRIDGE_LEFT_M),
-          besideStop(pose, -3, -BRIDGE_RESTS_M),
+          pointAtStand(pose, toBuilding, -BRIDGE_LEFT_M),
+          pointAtStand(pose, toBuilding - 5, -BRIDGE_LEFT_M),
+          pointAtStand(pose, -3, -BRIDGE_RESTS_M),
         ],
       });
     }
@@ -114,7 +114,7 @@ const DOORS_APART_M = 20;
 const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and clear of passing traffic
 const BRIDGE_FLOOR_M = 5.2; // below the roofs of the piers, and above the wings of a turboprop
 
-function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
+function findPoseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
   const length = Math.hypot(facing[0], facing[1]);
   return {
@@ -123,7 +123,7 @@ function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPos
   };
 }
 
-function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
+function createStandFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
   const largest = aircraftProfileFor(row.largest);
   if (aircraftFamilyOf(row.largest) === 'Unknown') throw new Error(`Stand ${ref}: unknown type ${row.largest}`);
   return {
@@ -144,7 +144,7 @@ function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): 
 }
 
 /** Returns a stand from a mapped lead-in line, which runs from a taxiway to where the nose wheel stops. */
-export function rowOfLine(
+export function createRowFromLine(
   ref: string,
   line: Polyline,
   taxiways: readonly TaxiLine[],

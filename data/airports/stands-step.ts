@@ -7,7 +7,7 @@ import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { airportFileOf, airportStepNames, standsFileOf } from './airports-step';
 import type { BuiltAirport } from './build-airport';
-import { checkGates, crewCheckOf, type ParkedGate } from './gate-check';
+import { checkGates, createCrewCheckFor, type ParkedGate } from './gate-check';
 
 const LONG_787 = 'B78X';
 
@@ -26,7 +26,7 @@ export const standSteps = AIRPORT_CODES.map(
     run(output) {
       const data = read<AirportSceneData>(airportFileOf(icao));
       const { parked, structures } = read<Omit<BuiltAirport, 'data'>>(standsFileOf(icao));
-      const checkCrew = crewCheckOf(data);
+      const checkCrew = createCrewCheckFor(data);
       const { gates, arrivals, departures, faults } = checkGates(data, parked, structures, checkCrew);
       output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
       const long787s = parked.map((place) => (takesLong787(data, place) ? { ...place, largest: LONG_787 } : place));

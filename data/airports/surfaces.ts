@@ -4,8 +4,8 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { intersectPolygons, unionPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 
-/** A straight strip of pavement. `turns` is true if it needs a round joint at its start. */
-type Strip = { from: PlanPoint; to: PlanPoint; half: number; turns: boolean };
+/** A straight strip of pavement. `hasJoint` is true if it needs a round joint at its start. */
+type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number; hasJoint: boolean };
 
 const TILE_M = 400;
 const GAP_M = 0.2; // a bend that opens a wider wedge gets a round joint
@@ -18,21 +18,21 @@ const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of
 export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanBounds): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     points.slice(1).map((to, index): Strip => {
-      const turns = index > 0 && bend(points[index - 1], points[index], to) * width > GAP_M;
-      return { from: points[index], to, half: width / 2, turns };
+      const hasJoint = index > 0 && turningAngle(points[index - 1], points[index], to) * width > GAP_M;
+      return { from: points[index], to, halfWidth: width / 2, hasJoint };
     }),
   );
   return uniteInTiles(
     [
-      ...strips.flatMap((strip) => [strip.turns ? disc(strip.from, strip.half) : [], quad(strip)]),
-      ...joints(lines),
+      ...strips.flatMap((strip) => [strip.hasJoint ? disc(strip.from, strip.halfWidth) : [], toRectangle(strip)]),
+      ...createJoints(lines),
     ].filter((ring) => ring.length),
     bounds,
   );
 }
 
 /** Returns discs that fill the wedges where lines meet at an angle. */
-function joints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
+function createJoints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
   const ends = new Map<string, { end: PlanPoint; next: PlanPoint; width: number }[]>();
   for (const { points, width } of lines) {
     for (const [end, next] of [
@@ -43,9 +43,9 @@ function joints(lines: readonly { points: Polyline; width: number }[]): Polyline
     }
   }
   return [...ends.values()]
-    .flatMap((met) =>
-      met.filter((one) =>
-        met.some((other) => other !== one && bend(one.next, one.end, other.next) * one.width > GAP_M),
+    .flatMap((meetingEnds) =>
+      meetingEnds.filter((one) =>
+        meetingEnds.some((other) => other !== one && turningAngle(one.next, one.end, other.next) * one.width > GAP_M),
       ),
     )
     .map(({ end, width }) => disc(end, width / 2));
@@ -83,7 +83,10 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
 }
 
 /** Returns the parts of roads at ground level: either the aisles of car parks, or all other roads. */
-export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { points: Polyline; width: number }[] {
+export function selectFlatRoads(
+  roads: readonly RoadSegment[],
+  isAisle: boolean,
+): { points: Polyline; width: number }[] {
   return roads.flatMap((road) => {
     if (road.buried || road.tunnel || (road.service === 'parking_aisle') !== isAisle) return [];
     const width = road.width ?? 8;
@@ -97,7 +100,7 @@ export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { po
 }
 
 /** Returns the areas where the ground is open above lowered roads. */
-export function excavate(roads: readonly RoadSegment[], bounds: PlanBounds): PolygonSet {
+export function outlineCuttings(roads: readonly RoadSegment[], bounds: PlanBounds): PolygonSet {
   const cuttings = roads.flatMap((road) => {
     const levels = road.elevations;
     if (!levels || road.buried) return [];
@@ -109,11 +112,11 @@ export function excavate(roads: readonly RoadSegment[], bounds: PlanBounds): Pol
   return paveLines(cuttings, bounds);
 }
 
-function quad({ from: [ax, az], to: [bx, bz], half }: Strip): Polyline {
+function toRectangle({ from: [ax, az], to: [bx, bz], halfWidth }: Strip): Polyline {
   const length = Math.hypot(bx - ax, bz - az);
   if (length < 0.01) return [];
-  const nx = (-(bz - az) / length) * half;
-  const nz = ((bx - ax) / length) * half;
+  const nx = (-(bz - az) / length) * halfWidth;
+  const nz = ((bx - ax) / length) * halfWidth;
   const corners: PlanPoint[] = [
     [ax + nx, az + nz],
     [bx + nx, bz + nz],
@@ -124,7 +127,7 @@ function quad({ from: [ax, az], to: [bx, bz], half }: Strip): Polyline {
 }
 
 /** Returns the angle by which a line turns at its middle point, in radians. */
-function bend(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
+function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
 }

@@ -11,7 +11,7 @@ import { round2, roundPoint } from '../lib/plan';
 // The map's points lie on a grid of half a metre, so points closer than this were originally the same.
 const SAME_POINT_M = 0.9;
 // A line that ends this close to another one is connected to it.
-const JOINS_M = 2.5;
+const MAX_GAP_M = 2.5;
 /** Minimum distance between the points of a line, because aircraft cannot turn within less. */
 export const MIN_STEP_M = 4;
 // Long straight segments get intermediate points, so that routes can turn, hold and be checked along them.
@@ -20,7 +20,7 @@ const MAX_STEP_M = 80;
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
   /** Points between which no others may be inserted, see `known-ways.ts`. */
-  whole?: Polyline;
+  locked?: Polyline;
 };
 
 /**
@@ -31,28 +31,28 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
   const shared = new SharedPoints();
   const joined = lines.map((line) => ({
     ...line,
-    points: line.points.map((point) => shared.at(ontoRunway(point, runways))),
+    points: line.points.map((point) => shared.findOrAdd(snapToRunway(point, runways))),
   }));
-  for (const line of joined) line.points = dropRepeats(line.points);
+  for (const line of joined) line.points = dropRepeatedPoints(line.points);
 
   for (const line of joined) {
     for (const end of [0, line.points.length - 1]) {
       const target = nearestLine(line.points[end], line, joined);
-      if (!target || target.distance > JOINS_M || target.distance < 0.005) continue;
-      line.points[end] = shared.at(roundPoint(target.point));
+      if (!target || target.distance > MAX_GAP_M || target.distance < 0.005) continue;
+      line.points[end] = shared.findOrAdd(roundPoint(target.point));
     }
   }
-  insertMeetings(joined, shared);
+  insertCrossings(joined, shared);
   mergeClosePoints(joined, runways);
-  for (const line of joined) line.points = fillLongSteps(dropRepeats(line.points));
+  for (const line of joined) line.points = splitLongSegments(dropRepeatedPoints(line.points));
   return joined.filter((line) => line.points.length > 1);
 }
 
-/** The points of the network. `at` returns a known point near the given one, or adds a new point. */
+/** The points of the network. `findOrAdd` returns a known point near the given one, or adds a new point. */
 class SharedPoints {
   private readonly cells = new Map<string, PlanPoint[]>();
 
-  at(point: PlanPoint): PlanPoint {
+  findOrAdd(point: PlanPoint): PlanPoint {
     const column = Math.floor(point[0] / SAME_POINT_M);
     const row = Math.floor(point[1] / SAME_POINT_M);
     let best: PlanPoint | null = null;
@@ -72,10 +72,10 @@ class SharedPoints {
   }
 }
 
-function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
+function snapToRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
     const onAxis = nearestPointOnPolyline(runway, point);
-    if (onAxis.distance < 4) return roundPoint(awayFromEnds(onAxis.point, runway));
+    if (onAxis.distance < 4) return roundPoint(keepFromRunwayEnds(onAxis.point, runway));
   }
   return roundPoint(point);
 }
@@ -83,7 +83,7 @@ function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
 // Minimum distance of exits from a runway's ends, because a landing aircraft must stop before these.
 const LAST_EXIT_M = 32;
 
-function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
+function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
   const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
   return lerpPlanPoint(from, to, along / length);
@@ -106,7 +106,7 @@ function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]
 export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
   return lines.flatMap((line) => {
     const { points } = line;
-    const turns = points.flatMap((_, index) => (turnsBack(points, index) ? [index] : []));
+    const turns = points.flatMap((_, index) => (isTurningBack(points, index) ? [index] : []));
     return [0, ...turns].map((start, piece) => {
       const end = turns[piece] ?? points.length - 1;
       return { ...line, id: piece ? `${line.id}/${piece + 1}` : line.id, points: points.slice(start, end + 1) };
@@ -114,7 +114,7 @@ export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
   });
 }
 
-function turnsBack(points: Polyline, index: number): boolean {
+function isTurningBack(points: Polyline, index: number): boolean {
   const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
   if (!index || !after) return false;
   const ahead = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
@@ -122,7 +122,7 @@ function turnsBack(points: Polyline, index: number): boolean {
 }
 
 /** Inserts points into every line where others touch or cross it. */
-function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void {
+function insertCrossings(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);
   for (const line of lines) {
     const extra: { along: number; point: PlanPoint }[] = [];
@@ -132,8 +132,8 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
     }
     for (const other of lines) {
       if (other === line) continue;
-      for (const crossing of crossings(line.points, other.points)) {
-        extra.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.at(crossing) });
+      for (const crossing of findCrossings(line.points, other.points)) {
+        extra.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
       }
     }
     let start = 0;
@@ -142,7 +142,7 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
       return { along: start, point };
     });
     const ordered = [...own, ...extra].sort((left, right) => left.along - right.along);
-    line.points = dropRepeats(ordered.map(({ point }) => point));
+    line.points = dropRepeatedPoints(ordered.map(({ point }) => point));
   }
 }
 
@@ -159,26 +159,26 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
       const [before, point] = [own.points[index - 1], own.points[index]];
       const away = distance(before, point);
       if (away >= MIN_STEP_M || away === 0) continue;
-      const [kept, gone] = rank(before) >= rank(point) ? [before, point] : [point, before];
+      const [kept, removed] = rank(before) >= rank(point) ? [before, point] : [point, before];
       for (const line of lines) {
-        line.points = line.points.map((known) => (known[0] === gone[0] && known[1] === gone[1] ? kept : known));
+        line.points = line.points.map((known) => (known[0] === removed[0] && known[1] === removed[1] ? kept : known));
       }
     }
   }
 }
 
-function crossings(left: Polyline, right: Polyline): Polyline {
+function findCrossings(left: Polyline, right: Polyline): Polyline {
   const found: PlanPoint[] = [];
   for (let i = 1; i < left.length; i++) {
     for (let j = 1; j < right.length; j++) {
-      const point = crossing(left[i - 1], left[i], right[j - 1], right[j]);
+      const point = findCrossing(left[i - 1], left[i], right[j - 1], right[j]);
       if (point) found.push(point);
     }
   }
   return found;
 }
 
-export function crossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
+export function findCrossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
   const abx = b[0] - a[0];
   const abz = b[1] - a[1];
   const cdx = d[0] - c[0];
@@ -190,11 +190,11 @@ export function crossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint)
   return along >= 0 && along <= 1 && other >= 0 && other <= 1 ? [a[0] + abx * along, a[1] + abz * along] : null;
 }
 
-function dropRepeats(points: Polyline): PlanPoint[] {
+function dropRepeatedPoints(points: Polyline): PlanPoint[] {
   return points.filter((point, index) => !index || distance(points[index - 1], point) >= 0.01);
 }
 
-function fillLongSteps(points: Polyline): PlanPoint[] {
+function splitLongSegments(points: Polyline): PlanPoint[] {
   return points.flatMap((point, index) => {
     if (!index) return [point];
     const before = points[index - 1];

@@ -7,7 +7,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../app/src/core/plan';
-import { moveAsRoads } from '../airports/taoyuan/roads';
+import { moveLikeRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
@@ -46,7 +46,7 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
     const mapped = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));
-    const legs = icao === 'RCTP' ? mapped?.map(moveAsRoads) : mapped;
+    const legs = icao === 'RCTP' ? mapped?.map(moveLikeRoads) : mapped;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     const scale = polylineLength(points) / polylineLength(legs.flat());
@@ -64,7 +64,7 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
   const [origins, ...stages] = waypoints.map(({ place, atAirport }) =>
     search
-      .endsNear(place, STOP_REACH_M)
+      .findRouteEnds(place, STOP_REACH_M)
       .slice(0, LANES_TRIED)
       .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
   );
@@ -72,7 +72,7 @@ function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Pol
   for (const goals of stages) {
     const sofar = drives;
     const ways = search
-      .waysTo(
+      .findRoutes(
         [...sofar.keys()],
         goals.map((end) => [end]),
       )

@@ -50,15 +50,15 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
 
 /** Groups the arcs by their start node: those from node n are `arcs[first[n]]` to `arcs[first[n + 1] - 1]`. */
 export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
-  const first = new Uint32Array(coordinates.length / 2 + 1);
-  for (const node of startNodes) first[node + 1]++;
-  for (let node = 1; node < first.length; node++) first[node] += first[node - 1];
-  const nextIndex = first.slice();
+  const arcOffsets = new Uint32Array(coordinates.length / 2 + 1);
+  for (const node of startNodes) arcOffsets[node + 1]++;
+  for (let node = 1; node < arcOffsets.length; node++) arcOffsets[node] += arcOffsets[node - 1];
+  const nextIndex = arcOffsets.slice();
   const arcs = new Uint32Array(startNodes.length);
   startNodes.forEach((node, arc) => {
     arcs[nextIndex[node]++] = arc;
   });
-  return { first, arcs };
+  return { first: arcOffsets, arcs };
 }
 
 /**
@@ -104,14 +104,14 @@ export function indexStreets(graph: StreetGraph) {
   }
 
   return {
-    starts: startNodes,
+    startNodes,
     kinds,
     uses,
-    places: coordinates,
+    coordinates,
     lengths,
     headings,
     ...arcsByNode(graph),
     pointOf,
-    footholdsNear: findPositionsNear,
+    findPositionsNear,
   };
 }

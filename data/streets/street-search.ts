@@ -27,7 +27,7 @@ export function turnBetween(from: number, to: number): number {
  * that turns can cost time.
  */
 export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Traveller) {
-  const { starts, kinds, uses, lengths, headings, first, arcs, places } = streets;
+  const { startNodes, kinds, uses, lengths, headings, first, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
   const secondsOf = (arc: number) => lengths[arc >> 1] * secondsPerM[kinds[arc >> 1]];
@@ -38,7 +38,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
    * farther away.
    */
   function findRouteEnds(point: PlanPoint, reachM: number): RouteEnd[] {
-    const findWithin = (metres: number) => streets.footholdsNear(point, metres, isUsable);
+    const findWithin = (metres: number) => streets.findPositionsNear(point, metres, isUsable);
     const nearby = findWithin(Math.min(reachM, 4 * MAX_DETOUR_M));
     const found = nearby.length ? nearby : findWithin(reachM);
     return found
@@ -51,8 +51,8 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
    * ends.
    */
   function findRoutes(origins: readonly RouteEnd[], goals: readonly (readonly RouteEnd[])[], limitS = Infinity) {
-    const costs = new Float64Array(starts.length).fill(Infinity); // in seconds, up to the end of each arc
-    const previousArc = new Int32Array(starts.length).fill(-1);
+    const costs = new Float64Array(startNodes.length).fill(Infinity); // in seconds, up to the end of each arc
+    const previousArc = new Int32Array(startNodes.length).fill(-1);
     const queue = [] as { arc: number; cost: number }[];
     const best = goals.map(() => ({ cost: Infinity, end: null as RouteEnd | null, previousArc: -1 }));
     let worstS = Infinity;
@@ -66,7 +66,8 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     const estimateRemainingS = (node: number) =>
       target
         ? Math.max(
-            Math.hypot(places[2 * node] - target.point[0], places[2 * node + 1] - target.point[1]) - targetRadiusM,
+            Math.hypot(coordinates[2 * node] - target.point[0], coordinates[2 * node + 1] - target.point[1]) -
+              targetRadiusM,
             0,
           ) * minSecondsPerM
         : 0;
@@ -86,13 +87,13 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
       previousArc[arc] = from;
-      pushByCost(queue, { arc, cost: cost + estimateRemainingS(starts[arc ^ 1]) });
+      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[arc ^ 1]) });
     }
 
     for (const { arc, share, extraS } of origins) updateArc(arc, extraS - secondsOf(arc) * share, -1, share);
     while (queue.length && queue[0].cost < Math.min(limitS, worstS)) {
       const { arc } = popCheapest(queue);
-      const node = starts[arc ^ 1];
+      const node = startNodes[arc ^ 1];
       const isJunction = first[node + 1] - first[node] > 2;
       for (let index = first[node]; index < first[node + 1]; index++) {
         const next = arcs[index];
@@ -110,12 +111,12 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       for (let arc = lastArc; arc >= 0; arc = previousArc[arc]) routeArcs.push(arc);
       routeArcs.reverse();
       const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
-      const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(starts[arc])), end.point];
+      const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];
       return { points, arcs: routeArcs, seconds: cost - start.extraS - end.extraS, start, end };
     });
   }
 
-  return { endsNear: findRouteEnds, waysTo: findRoutes };
+  return { findRouteEnds, findRoutes };
 }
 
 export type StreetSearch = ReturnType<typeof createStreetSearch>;

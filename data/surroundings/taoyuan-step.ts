@@ -11,7 +11,7 @@ import {
 import { readGrounds } from '../airports/grounds';
 import { MAP_STATE } from '../airports/sources';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
-import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
+import { outlineTaoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { FRAMES } from '../frames';
 import { cityRecordPath, readCityLand } from '../lib/city-map';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
@@ -87,7 +87,7 @@ export function buildTaoyuanSurroundings() {
 
   // The airport's grounds and the cuttings of its roads have surfaces of their own.
   const airport: PolygonSet = [[readGrounds('RCTP')]];
-  const cuttings = taoyuanCuttings(taoyuanRoads());
+  const cuttings = outlineTaoyuanCuttings(taoyuanRoads());
   const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), airport, cuttings);
   const plain = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
   const plainWater = intersect(inland, plain);

@@ -3,7 +3,7 @@ import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
 import { distance, type PlanPoint, type PolygonSet, signedArea } from '../../app/src/core/plan';
 import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
-import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
+import { outlineTaoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { createObstacles } from './obstacles';
 import { planPerimeter } from './perimeter';
@@ -17,7 +17,7 @@ beforeAll(() => {
 
 test('land, water and the airport cover the ground once, without a gap', () => {
   const [minX, maxX, minZ, maxZ] = data.meta.bounds;
-  const cuttings = areaOf(taoyuanCuttings(taoyuanRoads()));
+  const cuttings = areaOf(outlineTaoyuanCuttings(taoyuanRoads()));
   const covered = areaOf(data.landSurface) + areaOf(data.waterSurface) + areaOf(data.coreSurface) + cuttings;
   const whole = (maxX - minX) * (maxZ - minZ);
   expect(Math.abs(covered - whole) / whole).toBeLessThan(1e-4);

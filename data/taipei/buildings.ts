@@ -13,7 +13,7 @@ import {
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
-import { withoutHoles } from '../airports/pavements';
+import { splitAtHoles } from '../airports/pavements';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { bufferLines, offsetPolygons, subtractPolygons } from '../lib/offset';
@@ -114,7 +114,7 @@ function besideStreets(boxes: readonly MappedBuilding[], streets: readonly RoadS
     boxes.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
       const near = new Set(index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found].street));
-      return withoutHoles(subtractPolygons([[points]], bufferLines([...near])))
+      return splitAtHoles(subtractPolygons([[points]], bufferLines([...near])))
         .filter((ring) => offsetPolygons([[ring]], -NARROWEST_M / 2).length > 0)
         .map((ring, piece) => ({ id: piece ? `${id}-${piece}` : id, points: ring, ...(height && { height }) }));
     }),

@@ -1,6 +1,6 @@
 import type { CivicSquare } from '../../app/src/airports/songshan/city/tables';
 import { type PlanBounds, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
-import { withoutHoles } from '../airports/pavements';
+import { splitAtHoles } from '../airports/pavements';
 import { readCityLand, readCityPaths, readCityWaterAreas } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
@@ -49,7 +49,7 @@ export function civicSquareTable(): CivicSquare[] {
     );
     const pools = hasPools ? surfaceOf(waters) : [];
     const lawns = surfaceOf(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
-    const gardens = withoutHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
+    const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
     return { name, paving: closed(paving), paths: closed(paths), gardens: closed(gardens), pools: closed(pools) };
   });
 }

@@ -9,7 +9,7 @@ const HEIGHTS = { raisedRoof: 10, hall: 7.6, walkway: 4.2 };
 // biome-ignore format: from east to west
 const FRONTAGE: [PlanPoint, PlanPoint] = [[-497.27, 712.94], [-611.47, 710.16]];
 
-// The front is the fifth and sixth edge: those get no parapet.
+// The front consists of the fifth and the sixth edge, which get no parapet.
 // biome-ignore format: one outline
 const HALL: PlanPoint[] = [
   [-479.08, 670.42], [-485.14, 670.42], [-484.63, 691.9], [-496.76, 691.35],

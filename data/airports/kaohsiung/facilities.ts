@@ -40,7 +40,7 @@ const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 const GARAGE = { id: 'PARKING-OSM-119613280', floors: 4, deckM: 1.2, columnM: 0.6, columnsEveryM: 11, fromLaneM: 4 };
 
 /** Adds details to the feature of a building beside the terminals, which the page's builders need. */
-export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
+export function addFacilityDetails(building: KaohsiungFeature): KaohsiungFeature {
   const feature = { ...building, kind: building.kind === 'building' ? 'facility' : building.kind };
   const way = Number(/^FACILITY-(\d+)$/.exec(feature.id)?.[1]);
   return {
@@ -48,9 +48,9 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
     ...(way && { source: { type: 'OSM', way } }),
     ...(feature.kind === 'facility' && { focus_distance: focusDistanceFor(feature.points!) }),
     ...(feature.kind === 'tower' && { tower_detail: TOWER }),
-    ...(feature.id === GARAGE.id && { type: 'multi-storey', parts: openFloors(feature) }),
+    ...(feature.id === GARAGE.id && { type: 'multi-storey', parts: createGarageParts(feature) }),
     ...(feature.id === HANGAR.id && { points: HANGAR.points }),
-    ...(isTollGate(feature) && { parts: roofOnPosts(feature.points!) }),
+    ...(isTollGate(feature) && { parts: createTollGateParts(feature.points!) }),
   };
 }
 
@@ -65,9 +65,9 @@ function focusDistanceFor(outline: Polyline): number {
 const isTollGate = ({ points = [] }: KaohsiungFeature): boolean =>
   points.length > 2 &&
   Math.abs(signedArea(points)) < TOLL_GATE.largestM2 &&
-  lanesBeforeTerminals().some((place) => pointInPolygon(points, ...place));
+  landsideLanePoints().some((place) => pointInPolygon(points, ...place));
 
-const lanesBeforeTerminals = once(() =>
+const landsideLanePoints = once(() =>
   readAirportRoads()
     .filter(isLandside)
     .flatMap(({ points }) => resample(points, 1)),
@@ -76,7 +76,7 @@ const lanesBeforeTerminals = once(() =>
 /**
  * Returns the parts of an open parking garage: decks on columns. There are no columns in the lanes that lead into it.
  */
-function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): FeaturePart[] {
+function createGarageParts({ points: outline = [], height = 0 }: KaohsiungFeature): FeaturePart[] {
   const { floors, deckM, columnM, columnsEveryM, fromLaneM } = GARAGE;
   const decks = Array.from({ length: floors }, (_, i) => ({
     name: 'garage-deck',
@@ -88,7 +88,7 @@ function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): Fea
   const columns = resample([...outline, outline[0]], columnsEveryM)
     .slice(1)
     .map((place) => lerpPlanPoint(place, middle, columnM / distance(place, middle)))
-    .filter((place) => lanesBeforeTerminals().every((lane) => distance(lane, place) > fromLaneM))
+    .filter((place) => landsideLanePoints().every((lane) => distance(lane, place) > fromLaneM))
     .map((center) => ({
       name: 'garage-column',
       points: lotCorners({ center, along: [1, 0], width: columnM, depth: columnM }).map(roundPoint),
@@ -97,7 +97,7 @@ function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): Fea
   return [{ name: 'garage-ground', points: outline, height: 0 }, ...decks, ...columns];
 }
 
-function roofOnPosts(outline: Polyline): FeaturePart[] {
+function createTollGateParts(outline: Polyline): FeaturePart[] {
   const { roofY, roofM, postShare } = TOLL_GATE;
   const posts = outline.map(([x, z]) => ({
     name: 'toll-gate-post',
@@ -141,14 +141,14 @@ function subdivide(ring: Polyline, corners: number): Polyline {
   return points;
 }
 
-// The first edge faces the apron. The map has five corners: the third one here is by eye, and lengthens that edge by
-// five metres, so that the windows of the duty block have a wall behind them.
+// The first edge faces the apron. The map has five corners. The third one here was added by eye, and lengthens that edge
+// by five metres, so that there is a wall behind the windows of the duty block.
 // biome-ignore format: one outline
 const NASC: PlanPoint[] = [
   [-1590.12, 202.32], [-1515.19, 290.48], [-1511.76, 294.52], [-1544.9, 312.52], [-1562.06, 311.97], [-1625.48, 229.81],
 ];
 
-// The garage that is being built east of the domestic terminal; no map has it yet.
+// The parking garage under construction east of the domestic terminal, which is on no map yet.
 // biome-ignore format: one outline
 const WORKSITE: PlanPoint[] = [[-346, 740], [-279, 742], [-280, 790], [-347, 788]];
 

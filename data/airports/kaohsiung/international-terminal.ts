@@ -38,12 +38,12 @@ const PORTICO = { toV: 294.7, base: 17, height: 1 };
 
 export const inTerminalFrame = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
 
-const ring = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame(u, v));
-const box = (fromU: number, toU: number, fromV: number, toV: number) =>
-  ring([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
+const toRing = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame(u, v));
+const toBox = (fromU: number, toU: number, fromV: number, toV: number) =>
+  toRing([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
 
 /** Returns the connector's wall on the road side, from east to west, with a bay that reaches to `v`. */
-const landside = (v: number): Polyline => [
+const landsideWall = (v: number): Polyline => [
   [CONNECTOR.toU, CONNECTOR.toV],
   [HALL.toU, CONNECTOR.toV],
   [HALL.toU, v],
@@ -53,16 +53,16 @@ const landside = (v: number): Polyline => [
 ];
 
 /** Annexes on the road side that the page's model of the terminal has. */
-export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) => box(u_min, u_max, v_min, v_max));
+export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) => toBox(u_min, u_max, v_min, v_max));
 
-const OUTLINE = ring(
+const OUTLINE = toRing(
   [PIERS.west[0], 0],
   [PIERS.west[1], 0],
   [PIERS.west[1], CONNECTOR.fromV],
   [PIERS.east[0], CONNECTOR.fromV],
   [PIERS.east[0], 0],
   [PIERS.east[1], 0],
-  ...landside(HALL.toV),
+  ...landsideWall(HALL.toV),
 );
 
 export const CONCOURSES: ConcourseDetail = {
@@ -87,18 +87,18 @@ export const CONCOURSES: ConcourseDetail = {
 const PARTS: FeaturePart[] = [
   ...CONCOURSES.wings.map((wing) => ({
     name: `${wing.name}-wing`,
-    points: box(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
+    points: toBox(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
     height: wing.eaves_height,
   })),
   {
     name: 'transverse-connector',
-    points: ring([CONNECTOR.fromU, CONNECTOR.fromV], [CONNECTOR.toU, CONNECTOR.fromV], ...landside(HALL.fromV)),
+    points: toRing([CONNECTOR.fromU, CONNECTOR.fromV], [CONNECTOR.toU, CONNECTOR.fromV], ...landsideWall(HALL.fromV)),
     height: CONNECTOR.height,
   },
-  { name: 'central-hall', points: box(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
+  { name: 'central-hall', points: toBox(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
   {
     name: 'departure-portico',
-    points: box(HALL.fromU, HALL.toU, HALL.toV, PORTICO.toV),
+    points: toBox(HALL.fromU, HALL.toU, HALL.toV, PORTICO.toV),
     base_height: PORTICO.base,
     height: PORTICO.height,
   },
@@ -132,7 +132,7 @@ const HALL_DETAIL: TerminalDetail = {
   frieze_bays: 12,
 };
 
-const shoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
+const createShoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
   side,
   u_min: fromU,
   u_max: fromU + UPPER.shoulderM,
@@ -194,7 +194,7 @@ export const TERMINAL_REVISIONS: {
     blade_projection: 0.55,
     central_canopy_height: 18.3,
     side_canopy_height: 17.2,
-    regions: [shoulder('left', UPPER.fromU - UPPER.shoulderM), shoulder('right', UPPER.toU)],
+    regions: [createShoulder('left', UPPER.fromU - UPPER.shoulderM), createShoulder('right', UPPER.toU)],
   },
 };
 

@@ -4,7 +4,7 @@ import { distance, lerpPlanPoint, type PolygonSet } from '../../../app/src/core/
 import { bufferLines, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
-import { coveredLink, departurePaths } from './departure-road';
+import { createDeparturePaths, planFootbridge } from './departure-road';
 import { digestOf } from './digest';
 import { REAR_ANNEXES } from './international-terminal';
 import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
@@ -14,10 +14,10 @@ const EDGE_LINE = { from: -0.45, to: -0.3 };
 const CURB_M = 0.3;
 const CORNER_M = 1.5; // radius of the corners where two roads meet
 const WALL_FOOT_M = 0.8; // minimum distance between a lane and a wall
-const EXACT_M = 0.04;
+const TOLERANCE_M = 0.04;
 const RAMP_FOOT = { belowY: 1, lengthM: 16 };
 
-// The pavements from the terminals' doors to the road, by eye.
+// The pavements between the terminals' doors and the road, estimated by eye.
 // biome-ignore format: one outline a line
 const FORECOURTS: PolygonSet = [
   [[[-1105, 592], [-905, 598], [-905, 676], [-1090, 674], [-1105, 662]]],
@@ -38,7 +38,7 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
   const joining = readKaohsiungRoads().filter(
     ({ way, level, points }) => !ways.has(way) && !level && points.some((point) => junctions.has(String(point))),
   );
-  const mouths = offsetPolygons(bufferLines([...joining, ...rampFeet()]), CURB_M * 2);
+  const junctionAreas = offsetPolygons(bufferLines([...joining, ...listRampFeet()]), CURB_M * 2);
   const others = readAirportRoads().filter(({ way }) => !ways.has(way));
   const buildings = features.flatMap(({ kind, type, points }) =>
     points && kind !== 'runway' && type !== 'surface' ? [points] : [],
@@ -50,25 +50,25 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
     road_ids: roads.map(roadId),
     roads: roads.map(toLandsideRoad),
     ...fillCarParks(roads, buildings),
-    asphalt: closed(asphalt),
-    edges: closed(
-      subtractPolygons(offsetPolygons(asphalt, EDGE_LINE.to), offsetPolygons(asphalt, EDGE_LINE.from), mouths),
+    asphalt: simplifyAndClose(asphalt),
+    edges: simplifyAndClose(
+      subtractPolygons(offsetPolygons(asphalt, EDGE_LINE.to), offsetPolygons(asphalt, EDGE_LINE.from), junctionAreas),
     ),
-    curbs: closed(
+    curbs: simplifyAndClose(
       subtractPolygons(
         unionPolygons(offsetPolygons(asphalt, CURB_M), FORECOURTS),
         asphalt,
-        mouths,
+        junctionAreas,
         bufferLines(others),
       ),
     ),
-    ...coveredLink(),
+    ...planFootbridge(),
   };
 }
 
 /** Returns the first metres of each ramp that starts on the ground. */
-function rampFeet() {
-  return departurePaths().flatMap(({ points, width, elevations_m: heights }) =>
+function listRampFeet() {
+  return createDeparturePaths().flatMap(({ points, width, elevations_m: heights }) =>
     [0, points.length - 1]
       .filter((end) => heights[end] < RAMP_FOOT.belowY)
       .map((end) => {
@@ -97,9 +97,9 @@ function toLandsideRoad(road: NumberedRoad): LandsideRoad {
 }
 
 /** Simplifies rings, and closes them by repeating the first point. */
-function closed(polygons: PolygonSet): PolygonSet {
+function simplifyAndClose(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, TOLERANCE_M));
     return outline ? [[outline, ...holes.filter((hole) => hole !== null)].map((ring) => [...ring, ring[0]])] : [];
   });
 }

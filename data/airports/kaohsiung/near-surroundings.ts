@@ -24,7 +24,7 @@ import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { guessTypeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
-import { departurePaths } from './departure-road';
+import { createDeparturePaths } from './departure-road';
 import { digestOf } from './digest';
 import { MODEL_WINDOW } from './extent';
 import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
@@ -52,12 +52,12 @@ const WINDOW_USE: Record<string, number> = {
 /** Returns the mapped buildings and the street lamps within the area of the airport's model. */
 export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsData {
   const mapped = readCityBuildings('RCKH');
-  const whyNot = createBuildingTest(airport);
+  const findSkipReason = createSkipTest(airport);
   const skipped: Record<string, number> = {};
   const buildings = mapped.flatMap((building) => {
-    const reason = whyNot(building);
+    const reason = findSkipReason(building);
     if (reason) skipped[reason] = (skipped[reason] ?? 0) + 1;
-    return reason ? [] : describe(building);
+    return reason ? [] : describeBuilding(building);
   });
   return {
     meta: {
@@ -92,32 +92,34 @@ export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsDat
 }
 
 const isPublic = ({ highway, restricted }: NumberedRoad) => highway !== 'service' && !restricted;
-const spot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
-const area = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
+const toPointLot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
+const toObstacle = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
 const outlinesOf = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
 /** Returns a function for the reason why a building is left out, or undefined if it is not. */
-function createBuildingTest(airport: Airport): (building: CityBuilding) => string | undefined {
+function createSkipTest(airport: Airport): (building: CityBuilding) => string | undefined {
   const near = readKaohsiungRoads().filter(
     (road) => isPublic(road) && road.points.some((p) => isWithin(p, MODEL_WINDOW)),
   );
-  const bands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
-  const own = createObstacles([airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(area));
+  const roadBands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
+  const airportObstacles = createObstacles(
+    [airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(toObstacle),
+  );
   return ({ id, points, minHeight }) => {
     const center = centroid(points);
     const size = Math.abs(signedArea(points));
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
-    if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
+    if (!airportObstacles.isFree(toPointLot(center))) return 'airport-facility-or-airside-exclusion';
     if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
     if (points.length < 3 || size < AREA_M2.min || size > AREA_M2.max) return 'degenerate-or-outside-size-scope';
-    return bands.isFree(spot(center)) ? 'outside-public-road-context-band' : undefined;
+    return roadBands.isFree(toPointLot(center)) ? 'outside-public-road-context-band' : undefined;
   };
 }
 
-function describe({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
+function describeBuilding({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
   const way = Number(id!.slice(1));
-  const kind = use ?? guessTypeByName(name) ?? homeKind(points, levels ?? floors) ?? 'yes';
+  const kind = use ?? guessTypeByName(name) ?? guessHomeKind(points, levels ?? floors) ?? 'yes';
   const [status, known] = Object.entries({
     'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
     'OSM-height-unverified': height,
@@ -152,7 +154,7 @@ const isUnderViaduct = (outline: Polyline): boolean =>
  * Guesses the kind of a home, because the map rarely has it: buildings with many floors are flats, and small ones are
  * houses.
  */
-function homeKind(points: Polyline, floors = 0): string | undefined {
+function guessHomeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
   return Math.abs(signedArea(points)) < MAX_HOUSE_M2 ? 'house' : undefined;
 }
@@ -169,8 +171,8 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
       clearance: width / 2,
       closed: false,
     })),
-    ...departurePaths().map(({ points }) => ({ points, clearance: DECK_HALF_WIDTH_M, closed: false })),
-    ...[...outlinesOf(airport), ...buildings.map(({ points }) => points)].map(area),
+    ...createDeparturePaths().map(({ points }) => ({ points, clearance: DECK_HALF_WIDTH_M, closed: false })),
+    ...[...outlinesOf(airport), ...buildings.map(({ points }) => points)].map(toObstacle),
   ]);
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
   const lamps: MappedLampRecord[] = [];
@@ -181,7 +183,7 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
       const away = road.width / 2 + LAMP.fromKerbM;
       const foot = [away, -away]
         .map((offset) => roundPoint(offsetPoint(center, direction, 0, offset)))
-        .find((place) => blocked.isFree(spot(place)));
+        .find((place) => blocked.isFree(toPointLot(place)));
       if (!foot) continue;
       lamps.push({
         position: [foot[0], 0, foot[1]],

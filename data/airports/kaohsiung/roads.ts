@@ -67,31 +67,31 @@ export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(w
  */
 export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: NumberedRoad) => boolean {
   const neighbours = new Map<string, PlanPoint[]>();
-  const join = (from: PlanPoint, to: PlanPoint) =>
+  const link = (from: PlanPoint, to: PlanPoint) =>
     neighbours.set(String(from), [...(neighbours.get(String(from)) ?? []), to]);
   for (const { points } of readKaohsiungRoads()) {
     for (let i = 1; i < points.length; i++) {
-      join(points[i - 1], points[i]);
-      join(points[i], points[i - 1]);
+      link(points[i - 1], points[i]);
+      link(points[i], points[i - 1]);
     }
   }
   const queue = viaducts.flatMap(({ points }) => points);
-  const away = new Map(queue.map((point) => [String(point), 0]));
+  const distances = new Map(queue.map((point) => [String(point), 0]));
   for (const point of queue) {
     for (const next of neighbours.get(String(point)) ?? []) {
-      const further = away.get(String(point))! + distance(point, next);
-      if (further >= (away.get(String(next)) ?? RAMP_M)) continue;
-      away.set(String(next), further);
+      const further = distances.get(String(point))! + distance(point, next);
+      if (further >= (distances.get(String(next)) ?? RAMP_M)) continue;
+      distances.set(String(next), further);
       queue.push(next);
     }
   }
-  return ({ points }) => points.some((point) => away.has(String(point)));
+  return ({ points }) => points.some((point) => distances.has(String(point)));
 }
 
 export function isLandside({ points, name = '', highway, restricted }: NumberedRoad): boolean {
-  const isBefore = (point: PlanPoint) => isWithin(point, LANDSIDE);
-  if (PUBLIC_LANDSIDE_ROAD.test(name)) return points.some(isBefore);
-  return highway === 'service' && !restricted && points.every(isBefore);
+  const isInFront = (point: PlanPoint) => isWithin(point, LANDSIDE);
+  if (PUBLIC_LANDSIDE_ROAD.test(name)) return points.some(isInFront);
+  return highway === 'service' && !restricted && points.every(isInFront);
 }
 
 /**
@@ -105,10 +105,10 @@ export const readAirportRoads = once((): NumberedRoad[] => {
   return all
     .filter((road) => !isDepartureRoad(road) && road.points.every((point) => isWithin(point, MODEL_WINDOW)))
     .filter((road) => isLandside(road) || !isRaised(road))
-    .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : endBesideTerminal(road)));
+    .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : trimAtTerminal(road)));
 });
 
-function endBesideTerminal(road: NumberedRoad): NumberedRoad {
+function trimAtTerminal(road: NumberedRoad): NumberedRoad {
   const { first = road.points[0], last = road.points.at(-1)! } = TERMINAL_ENDS[road.way] ?? {};
   return { ...road, points: [first, ...road.points.slice(1, -1), last] };
 }

@@ -14,7 +14,7 @@ export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
 
 type Place = readonly [ref: string, x: number, z: number, largest?: string];
 
-const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
+const createStands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
   places.map(
     ([ref, x, z, largest = NARROW]): StandRow => ({
       refs: [ref],
@@ -34,7 +34,7 @@ const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonl
 export const kaohsiungStands: readonly StandRow[] = [
   // The international terminal has two piers, which extend to the north. Stands are numbered from the east: 21 to 26
   // around the eastern pier, and 27 to 32 around the western one.
-  ...stands(
+  ...createStands(
     WEST,
     ['international'],
     [
@@ -44,7 +44,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  ...stands(
+  ...createStands(
     EAST,
     ['international'],
     [
@@ -54,7 +54,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  ...stands(
+  ...createStands(
     WEST,
     ['international'],
     [
@@ -64,7 +64,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  ...stands(
+  ...createStands(
     EAST,
     ['international'],
     [
@@ -75,7 +75,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     FROM_PIER_M,
   ),
   // On the apron between the piers and the maintenance hangar.
-  ...stands(
+  ...createStands(
     SOUTH,
     ['international'],
     [
@@ -105,7 +105,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     routes: ['domestic'],
   },
   // East of the domestic terminal's taxiway.
-  ...stands(
+  ...createStands(
     EAST,
     ['domestic'],
     [
@@ -114,7 +114,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
   ),
   // The northern aprons.
-  ...stands(SOUTH, ANY, [
+  ...createStands(SOUTH, ANY, [
     ['511', -510, 292, 'B77W'],
     ['512', -566, 290],
     ['513', -607, 289],

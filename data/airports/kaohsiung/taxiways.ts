@@ -1,5 +1,5 @@
 import type { AirfieldLines } from '../airfield';
-import type { KnownWay } from '../known-ways';
+import type { KnownTaxiway } from '../known-ways';
 
 export const kaohsiungTaxiways: AirfieldLines = {
   width: 23,
@@ -50,7 +50,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
 };
 
 /** Taxiways to which the airport's routes and tests refer by id. */
-export const kaohsiungWays: readonly KnownWay[] = [
+export const kaohsiungWays: readonly KnownTaxiway[] = [
   {
     id: 'TWY-OSM-102244703',
     nodes: [
@@ -79,7 +79,7 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [8, -1008.23, 419.04],
       [9, -1010.05, 477.98],
     ],
-    parts: true,
+    splitsAtLastNode: true,
   },
   {
     id: 'TWY-OSM-102244742',
@@ -89,8 +89,8 @@ export const kaohsiungWays: readonly KnownWay[] = [
     ],
   },
   // The taxiway west of the international terminal, and A from there to the runway.
-  { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], through: [-1288, 430] },
-  { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], through: [-1470, 201] },
+  { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1288, 430] },
+  { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1470, 201] },
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
   // On the charts of 2026, the taxiway at the eastern end is called J, and the one after it H.
   {
@@ -101,8 +101,8 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [12, 1490.12, 220.99],
       [13, 1476.87, 221.41],
     ],
-    through: [1541, 148],
-    ends: true,
+    passesThrough: [1541, 148],
+    endsAtLastNode: true,
   },
   {
     id: 'TWY-OSM-526614741',
@@ -113,7 +113,7 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [1, 1456.92, 220.81],
       [3, 1353.24, 215.56],
     ],
-    through: [1400, 217],
-    ends: true,
+    passesThrough: [1400, 217],
+    endsAtLastNode: true,
   },
 ];

@@ -26,29 +26,29 @@ import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
-import { closedBuildings } from '../named-buildings';
-import { withoutHoles } from '../pavements';
-import { groundBeside } from '../rivers';
+import { selectSolidBuildings } from '../named-buildings';
+import { splitAtHoles } from '../pavements';
+import { subtractWater } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
 import { forecourtSurfaces } from './landside';
 
 const ROAD_MARGIN_M = 2; // the rounded ends of service roads extend beyond their last points
 
 /** Adds Taipei to the airport's data. */
-export function amidTaipei(airport: AirportSceneData): SongshanData {
+export function addTaipei(airport: AirportSceneData): SongshanData {
   const { meta, features, taxiways, sources } = airport;
   const water = cityRivers();
   const runways = features.flatMap(({ kind, points = [], width = 0 }) =>
     kind === 'runway' ? [{ points, width }] : [],
   );
-  const notForCars: PolygonSet = offsetPolygons(
+  const closedToCars: PolygonSet = offsetPolygons(
     [...bufferLines([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
     ROAD_MARGIN_M,
   );
   const citySources = sourceLinks(
     ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecordPath('RCSS', layer)),
   );
-  const streets = taipeiStreets(notForCars);
+  const streets = taipeiStreets(closedToCars);
   // Buildings on the airport's grounds are features.
   const context = lowerUnderFlyovers(
     taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()], streets),
@@ -60,7 +60,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
     roads: fitStreetsBetweenHouses(
       bendStreets(streets, context, metroBodies()),
-      [...context, ...closedBuildings(features)],
+      [...context, ...selectSolidBuildings(features)],
       metroFeet(),
     ),
     context,
@@ -69,7 +69,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     city_landmarks: taipeiSkylineRecords(),
     terrainElevation: taipeiTerrain(),
     waterSurface: water,
-    terrainSurface: groundBeside(water, CITY_BOUNDS),
+    terrainSurface: subtractWater(water, CITY_BOUNDS),
     waterfront_paths: dadaochengWalks(),
     roadLightingTracks: viaductTracks(),
   };
@@ -88,7 +88,7 @@ const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121
  */
 function taipeiParks(): { id: string; points: Polyline }[] {
   const heightAt = createHeightLookup('RCSS');
-  const taken: PolygonSet = [
+  const occupied: PolygonSet = [
     ...civicSquares.flatMap((square) => square.paving),
     ...BACKDROP_PLOTS.map((plot) => [plot]),
   ];
@@ -98,8 +98,8 @@ function taipeiParks(): { id: string; points: Polyline }[] {
       const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
-      const isTaken = intersectPolygons([[points]], taken).length > 0;
-      return (isTaken ? withoutHoles(subtractPolygons([[points]], taken)) : [points])
+      const isTaken = intersectPolygons([[points]], occupied).length > 0;
+      return (isTaken ? splitAtHoles(subtractPolygons([[points]], occupied)) : [points])
         .filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2)
         .map((lawn) => ({ id, points: lawn }));
     });

@@ -13,7 +13,7 @@ import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts
 import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
-import { withoutHoles } from '../pavements';
+import { splitAtHoles } from '../pavements';
 import { METRO_EXIT_3 } from './metro-exit';
 
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
@@ -61,16 +61,16 @@ const METRO_EXIT: Box = [-146, 739, -62, 762];
 /** Returns all areas that the scene lays out in front of the terminals. No mapped object may be there. */
 export function forecourtSurfaces(): PolygonSet {
   const { parking, plaza, walkway, bus_lanes, bus_extent, civic_garden, domestic_drive } = SONGSHAN_FORECOURT;
-  const boxRound = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
+  const boundsOfHalfEllipse = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
     const [halfWidth, far] = [radii[0] + margin, z + side * (radii[1] + margin)];
     return [x - halfWidth, Math.min(z, far), x + halfWidth, Math.max(z, far)];
   };
   // Streets pass the ends of the bus lanes and the straight side of the garden, so these edges are left out.
   const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 10, z - 3.75, bus_extent[1] - 3, z + 6.2]);
-  const [minX, minZ, maxX, maxZ] = boxRound(civic_garden, 1, GARDEN_DRIVE_M);
+  const [minX, minZ, maxX, maxZ] = boundsOfHalfEllipse(civic_garden, 1, GARDEN_DRIVE_M);
   const garden: Box = [minX, minZ + STREET_BESIDE_GARDEN_M, maxX, maxZ];
   const boxes = [...parking, walkway].map(({ bounds }) => bounds);
-  boxes.push(...lanes, boxRound(plaza, -1), garden, METRO_EXIT);
+  boxes.push(...lanes, boundsOfHalfEllipse(plaza, -1), garden, METRO_EXIT);
   // The last segment is where the drive joins the street.
   const drive = { points: domestic_drive.points.slice(0, -1) as PlanPoint[], width: domestic_drive.width };
   return unionPolygons(
@@ -97,7 +97,7 @@ const MIN_PART_M2 = 5;
 type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
 
 /** Splits an outline at a z coordinate into its northern and southern parts. */
-function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
+function splitAtZ(z: number, outline: Polyline, names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
   const far = 2000;
   const sides: Box[] = [
     [-far, -far, far, z],
@@ -117,23 +117,26 @@ const PASSAGE = { besideRoadM: 0.8, clearM: 4.5, stepM: 5 };
  * passages, and the features with cut parts.
  */
 export function openPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
-  const passed = features.filter(({ parts }) => parts);
-  const outlines: PolygonSet = passed.map(({ points = [] }) => [points]);
-  const crossing = roads.filter(
+  const buildingsWithParts = features.filter(({ parts }) => parts);
+  const outlines: PolygonSet = buildingsWithParts.map(({ points = [] }) => [points]);
+  const passingRoads = roads.filter(
     ({ highway, bridge, points }) =>
       highway === 'service' &&
       !bridge &&
       resample(points, PASSAGE.stepM).some((point) => pointInPolygonSet(outlines, ...point)),
   );
   const corridor = bufferLines(
-    crossing.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
+    passingRoads.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({
+      points,
+      width: width + 2 * PASSAGE.besideRoadM,
+    })),
   );
   function openPart(part: Part): Part[] {
     const { base_height: foot = 0, height = 0, points } = part;
     const floor = foot + PASSAGE.clearM;
     return [
-      ...withoutHoles(subtractPolygons([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
-      ...withoutHoles(intersectPolygons([[points]], corridor)).map((ring) => ({
+      ...splitAtHoles(subtractPolygons([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
+      ...splitAtHoles(intersectPolygons([[points]], corridor)).map((ring) => ({
         ...part,
         points: ring,
         base_height: floor,
@@ -153,10 +156,10 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
  * Adds parts to buildings that have several, and shortens the office whose front is in the way of the domestic
  * terminal's drive.
  */
-export function detailSongshanBuilding(feature: SceneFeature): SceneFeature {
+export function addSongshanDetails(feature: SceneFeature): SceneFeature {
   const { points = [] } = feature;
-  if (feature.id === 'T1') return { ...feature, parts: splitAt(HALL_FROM_Z, points, ['concourse', 'hall']) };
-  if (feature.kind === 'observation') return { ...feature, parts: splitAt(FINGERS_TO_Z, points, ['fingers', 'deck']) };
+  if (feature.id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
+  if (feature.kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
   if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
   const [rest] = subtractPolygons([[points]], [[cornersOf([-400, 600, -100, 701])]]);
@@ -187,10 +190,10 @@ const MIRAMAR = {
  * Returns features in front of the terminals that are no mapped buildings, and the Ferris wheel, the only sight of the
  * city among the airport's features.
  */
-export function songshanSights({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
+export function listSongshanSights({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
   const mall = buildings.find(({ name }) => name === '美麗華百樂園');
   if (!mall) throw new Error('The map has lost the Miramar mall');
-  const sight = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
+  const createSight = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
     id,
     kind,
     name,
@@ -200,11 +203,11 @@ export function songshanSights({ buildings }: { buildings: readonly MappedBuildi
   });
   return [
     { ...MIRAMAR, points: mall.points } as SceneFeature,
-    sight(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
-    sight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
-    sight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
+    createSight(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
+    createSight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
+    createSight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
     ...songshanParking.map(({ id, name, points }, index) =>
-      sight(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), { points, type: 'surface' }),
+      createSight(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), { points, type: 'surface' }),
     ),
   ];
 }

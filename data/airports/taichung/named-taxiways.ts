@@ -25,30 +25,30 @@ const WIDTH_M = 23;
 export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const route = createRouter(lines);
   const northwards = route(W_AT_W3, W_AT_W5);
-  const parting = northwards.length - 1 - POINT.atW5;
-  const toTerminal = withCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
-  const toW3 = withCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
+  const splitIndex = northwards.length - 1 - POINT.atW5;
+  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
+  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
   const ways: [number, Polyline][] = [
-    [1468130608, join(toTerminal, toW3, northwards.slice(0, parting + 1))],
-    [360808890, join(northwards.slice(parting), route(W_AT_W5, RUNWAY.end18))],
+    [1468130608, joinLines(toTerminal, toW3, northwards.slice(0, splitIndex + 1))],
+    [360808890, joinLines(northwards.slice(splitIndex), route(W_AT_W5, RUNWAY.end18))],
     [107202040, route(RUNWAY.end36, W2_END)],
     [491706496, route(W2_END, W2_BEYOND)],
     [360808891, route(W2_BEYOND, CORNER)],
     // The mapped W3 starts far from the runway. On its own it would lead all arrivals across the grass.
-    [460161393, join(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
+    [460161393, joinLines(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
     [107201950, route(W_AT_W3, W3_END)],
     [491706498, route(RUNWAY.w5, W_AT_W5)],
   ];
   const named = ways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }));
-  return [...named, ...lines.flatMap((line) => restOf(line, route.hasTaken))];
+  return [...named, ...lines.flatMap((line) => listUnusedParts(line, route.hasUsed))];
 }
 
-const join = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
+const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
 
 /**
  * Changes the number of points: halves the longest segments, or removes the points that are closest to a straight line.
  */
-function withCount(mapped: Polyline, count: number): Polyline {
+function changePointCount(mapped: Polyline, count: number): Polyline {
   const line = [...mapped];
   while (line.length < count) {
     const steps = line.slice(1).map((point, i) => distance(line[i], point));
@@ -62,10 +62,10 @@ function withCount(mapped: Polyline, count: number): Polyline {
   return line;
 }
 
-function restOf({ id, ref = '', points, width }: Taxiway, isTaken: (a: PlanPoint, b: PlanPoint) => boolean) {
+function listUnusedParts({ id, ref = '', points, width }: Taxiway, isUsed: (a: PlanPoint, b: PlanPoint) => boolean) {
   const pieces: PlanPoint[][] = [[points[0]]];
   for (let i = 1; i < points.length; i++) {
-    if (isTaken(points[i - 1], points[i])) pieces.push([]);
+    if (isUsed(points[i - 1], points[i])) pieces.push([]);
     pieces.at(-1)!.push(points[i]);
   }
   const way = WAYS_BY_REF[ref];
@@ -75,7 +75,7 @@ function restOf({ id, ref = '', points, width }: Taxiway, isTaken: (a: PlanPoint
 }
 
 /**
- * Returns a function for the shortest route between the nodes nearest to two points. `hasTaken` tells whether any route
+ * Returns a function for the shortest route between the nodes nearest to two points. `hasUsed` tells whether any route
  * has used a segment.
  */
 function createRouter(lines: readonly Taxiway[]) {
@@ -91,7 +91,7 @@ function createRouter(lines: readonly Taxiway[]) {
   const all = lines.flatMap(({ points }) => points);
   const nearest = (place: PlanPoint) =>
     all.reduce((best, point) => (distance(point, place) < distance(best, place) ? point : best));
-  const taken = new Set<string>();
+  const usedSegments = new Set<string>();
 
   function route(from: PlanPoint, to: PlanPoint): Polyline {
     const start = { length: 0, points: [nearest(from)] };
@@ -100,19 +100,19 @@ function createRouter(lines: readonly Taxiway[]) {
     for (const { length, points } of queue) {
       const here = points.at(-1)!;
       for (const next of neighbours.get(`${here}`)!) {
-        const longer = length + distance(here, next);
-        if (longer >= (best.get(`${next}`)?.length ?? Infinity)) continue;
-        const way = { length: longer, points: [...points, next] };
+        const nextLength = length + distance(here, next);
+        if (nextLength >= (best.get(`${next}`)?.length ?? Infinity)) continue;
+        const way = { length: nextLength, points: [...points, next] };
         best.set(`${next}`, way);
         queue.push(way);
       }
     }
     const points = best.get(`${nearest(to)}`)?.points;
     if (!points) throw new Error(`No taxiway leads from ${from} to ${to}`);
-    for (let i = 1; i < points.length; i++) taken.add(`${points[i - 1]} ${points[i]}`);
+    for (let i = 1; i < points.length; i++) usedSegments.add(`${points[i - 1]} ${points[i]}`);
     return points;
   }
   return Object.assign(route, {
-    hasTaken: (a: PlanPoint, b: PlanPoint) => taken.has(`${a} ${b}`) || taken.has(`${b} ${a}`),
+    hasUsed: (a: PlanPoint, b: PlanPoint) => usedSegments.has(`${a} ${b}`) || usedSegments.has(`${b} ${a}`),
   });
 }

@@ -17,7 +17,13 @@ import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airp
 import type { Structure } from '../gate-check';
 import { MAP_STATE } from '../sources';
 import type { StandRow } from '../stand-rows';
-import { inScene, isBuiltOver, STUDY_FRAME, TERMINAL_APPEARANCE, TERMINAL_OUTLINES } from './terminal-appearance';
+import {
+  isOnTerminalSite,
+  STUDY_FRAME,
+  studyToScene,
+  TERMINAL_APPEARANCE,
+  TERMINAL_OUTLINES,
+} from './terminal-appearance';
 
 const TERMINALS = {
   'RCMQ-INT': { name: '國際線航廈', routes: ['international'] },
@@ -31,11 +37,11 @@ const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 /** Stands are numbered starting at the forecourt. */
 const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 
-function standAt(bridge: TaichungBridge, index: number): StandRow {
+function createStand(bridge: TaichungBridge, index: number): StandRow {
   const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
   const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, [0, 1]).wheels;
-  const stop = inScene(noseWheel);
+  const stop = studyToScene(noseWheel);
   const facing = STUDY_FRAME.towardsRoad;
   return {
     refs: [`${index + 1}`],
@@ -49,17 +55,17 @@ function standAt(bridge: TaichungBridge, index: number): StandRow {
 }
 
 /** Returns a gate's position behind its stand. The door where the bridge starts would be nearer to the next stand. */
-const gatePlace = ({ x, z }: TaichungBridge) => roundPoint(inScene([x - DOCKING.besideM, z]));
+const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(studyToScene([x - DOCKING.besideM, z]));
 
 /** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */
-function shapesOf(bridge: TaichungBridge): Structure[] {
+function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
   const { x, z } = homeOf(bridge);
   const { halfWidthM, cabinReachM, heightM } = BRIDGE;
   const outlines = [
     strip(...corridorOf(bridge), halfWidthM),
     strip(pivotOf(bridge), [x - cabinReachM, z], halfWidthM + 1),
   ];
-  return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(inScene), minY: 0, maxY: heightM }));
+  return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(studyToScene), minY: 0, maxY: heightM }));
 }
 
 const plan: AirportPlan = {
@@ -72,13 +78,13 @@ const plan: AirportPlan = {
     { at: [1097, 2228], id: 'RCMQ-INT', kind: 'terminal', name: TERMINALS['RCMQ-INT'].name, height: 23 },
     { at: [920, 2120], id: 'RCMQ-DOM', kind: 'terminal', name: TERMINALS['RCMQ-DOM'].name, height: 14 },
   ],
-  detail(building) {
+  addDetails(building) {
     const points = TERMINAL_OUTLINES[building.id];
     if (!points) return building;
     return { ...building, points, center: roundPoint(centroid(points)), height_status: 'visual-estimate' };
   },
   showsName: ([, z]) => z > 1200,
-  stands: () => bridges.map(standAt),
+  stands: () => bridges.map(createStand),
   gates: bridges.map(({ terminal }, index) => ({
     ref: `${index + 1}`,
     terminal: TERMINALS[terminal].name,
@@ -97,8 +103,8 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
       ...data,
       meta: { ...data.meta, ...TAICHUNG_FRAME },
       features: data.features
-        .filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!))
-        .map((one) => (one.kind === 'gate' ? { ...one, center: gatePlace(bridges[Number(one.ref) - 1]) } : one)),
+        .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
+        .map((one) => (one.kind === 'gate' ? { ...one, center: findGatePosition(bridges[Number(one.ref) - 1]) } : one)),
       bridges: [], // the page builds them
       // Each is drawn as a yellow mark on the ground. Runways have none.
       taxiway_control_points: [...new Set(ends)]
@@ -107,6 +113,6 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
       terminal_appearance: TERMINAL_APPEARANCE,
     },
     parked,
-    structures: bridges.flatMap(shapesOf),
+    structures: bridges.flatMap(createBridgeObstacles),
   };
 }

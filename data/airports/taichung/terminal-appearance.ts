@@ -122,23 +122,23 @@ export const TERMINAL_APPEARANCE: TerminalAppearance = {
 };
 
 export const STUDY_FRAME = studyFrame(TERMINAL_APPEARANCE);
-export const inScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
+export const studyToScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
 
 /** Ground covered by each terminal, with its end wing or its annex. */
 // biome-ignore format: round the outlines
 export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
-  'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(inScene),
+  'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(studyToScene),
   'RCMQ-INT': [
     [JOIN_X, -HALF_WIDTH_M], [183, -HALF_WIDTH_M], [195, -7], [183, 13], [120, 13], [120, HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M],
-  ].map(inScene),
+  ].map(studyToScene),
 };
 
 /** The site of the terminals, the forecourt and the ramps, in the study frame. */
-const COVERED: PlanBounds = [-335, 250, -50, 40];
+const TERMINAL_SITE: PlanBounds = [-335, 250, -50, 40];
 
 /**
  * Whether a mapped object is on the site of the terminals. The map is older than the forecourt, so these objects are
  * gone or drawn by the page.
  */
-export const isBuiltOver = (points: Polyline): boolean =>
-  points.some((point) => isWithin(STUDY_FRAME.toStudy(point), COVERED));
+export const isOnTerminalSite = (points: Polyline): boolean =>
+  points.some((point) => isWithin(STUDY_FRAME.toStudy(point), TERMINAL_SITE));

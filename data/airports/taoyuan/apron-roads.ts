@@ -14,7 +14,7 @@ type Local = readonly [x: number, z: number];
 /** The road behind the parked aircraft. `z` is its distance from the terminals' axis. */
 const TAIL_ROAD = { z: 313, widthM: 7, beyondLastM: 30 };
 /** Maximum length of a road segment. Beside longer ones, vehicles could park in the way of the wings. */
-const PIECE_M = 6.8;
+const MAX_SEGMENT_M = 6.8;
 /** A spur leads between two stands. The only bay beside it is midway between their wing tips. */
 const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
 /** Distances between a bay and a stand's point, which is behind the stop of the nose wheel. */
@@ -51,7 +51,7 @@ const NORTH_LANE_HALF_M = 10;
 
 const toScene = ([x, z]: Local): PlanPoint => roundPoint(terminalToScene('T1', x, z));
 
-function road(id: string, width: number, line: readonly Local[]): RoadSegment {
+function createRoad(id: string, width: number, line: readonly Local[]): RoadSegment {
   const points = line.map(toScene);
   return {
     id: `APRON-ROAD-${id}`,
@@ -64,15 +64,15 @@ function road(id: string, width: number, line: readonly Local[]): RoadSegment {
   };
 }
 
-function inPieces(from: Local, to: Local): Local[] {
-  const pieces = Math.ceil(distance(from, to) / PIECE_M);
+function subdivide(from: Local, to: Local): Local[] {
+  const pieces = Math.ceil(distance(from, to) / MAX_SEGMENT_M);
   return Array.from({ length: pieces + 1 }, (_, piece) => [
     from[0] + ((to[0] - from[0]) * piece) / pieces,
     from[1] + ((to[1] - from[1]) * piece) / pieces,
   ]);
 }
 
-function standsOf(parked: readonly ParkedGate[], refs: RegExp) {
+function selectStands(parked: readonly ParkedGate[], refs: RegExp) {
   return parked
     .filter(({ gate }) => refs.test(gate.ref!) && gate.status !== 'planned')
     .map(({ gate, stop, largest }) => {
@@ -83,8 +83,8 @@ function standsOf(parked: readonly ParkedGate[], refs: RegExp) {
 }
 
 /** Returns the range of x that the yards and stands of some lounges cover. */
-function reachOf(lounges: readonly Lounge[], parked: readonly ParkedGate[]): [west: number, east: number] {
-  const places = lounges.flatMap(({ yardX, stands }) => [yardX, ...standsOf(parked, stands).map(({ x }) => x)]);
+function findRangeX(lounges: readonly Lounge[], parked: readonly ParkedGate[]): [west: number, east: number] {
+  const places = lounges.flatMap(({ yardX, stands }) => [yardX, ...selectStands(parked, stands).map(({ x }) => x)]);
   return [Math.min(...places), Math.max(...places)];
 }
 
@@ -92,40 +92,40 @@ function reachOf(lounges: readonly Lounge[], parked: readonly ParkedGate[]): [we
  * Returns the service roads behind the stands of the four piers and on the remote aprons, with spurs where vehicles
  * wait.
  */
-export function taoyuanApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
-  const [west, east] = reachOf(SOUTHERN, parked);
+export function createApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
+  const [west, east] = findRangeX(SOUTHERN, parked);
   const southernYards = SOUTHERN.map(({ yardX }) => yardX);
-  const northernStands = NORTHERN.flatMap(({ stands }) => standsOf(parked, stands)).sort((a, b) => a.x - b.x);
+  const northernStands = NORTHERN.flatMap(({ stands }) => selectStands(parked, stands)).sort((a, b) => a.x - b.x);
   return [
     // The stands around the ends of piers A and B are at an angle, without room for a spur.
-    ...pierRoads('NORTH', -1, standsOf(parked, /^(A[4-9]|D\d+)$/), reachOf(NORTHERN, parked)),
-    ...spursBetween(northernStands, -1),
-    ...pierRoads('SOUTH', 1, standsOf(parked, /^(B[4-9]|C\d+)$/), southernYards),
-    road('REMOTE', REMOTE_ROAD.widthM, inPieces([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
+    ...createPierRoads('NORTH', -1, selectStands(parked, /^(A[4-9]|D\d+)$/), findRangeX(NORTHERN, parked)),
+    ...createSpurs(northernStands, -1),
+    ...createPierRoads('SOUTH', 1, selectStands(parked, /^(B[4-9]|C\d+)$/), southernYards),
+    createRoad('REMOTE', REMOTE_ROAD.widthM, subdivide([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
     ...LOUNGES.map((lounge) => {
       const { ref, door, yardX } = lounge;
       const [out, to] = isNorth(lounge) ? [-YARD.halfM, -TAIL_ROAD.z] : [YARD.halfM, REMOTE_ROAD.z];
-      return road(ref, REMOTE_ROAD.widthM, inPieces([yardX, door[1] + out], [yardX, to]));
+      return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, door[1] + out], [yardX, to]));
     }),
   ];
 }
 
-function pierRoads(
+function createPierRoads(
   name: string,
   side: number,
-  stands: ReturnType<typeof standsOf>,
+  stands: ReturnType<typeof selectStands>,
   joins: readonly number[],
 ): RoadSegment[] {
   const tailZ = side * TAIL_ROAD.z;
   const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...joins];
   return [
-    road(name, TAIL_ROAD.widthM, inPieces([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])),
-    ...spursBetween(stands, side),
+    createRoad(name, TAIL_ROAD.widthM, subdivide([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])),
+    ...createSpurs(stands, side),
   ];
 }
 
 /** Returns the spurs between neighbouring stands. They start at the road behind the aircraft. */
-function spursBetween(stands: ReturnType<typeof standsOf>, side: number): RoadSegment[] {
+function createSpurs(stands: ReturnType<typeof selectStands>, side: number): RoadSegment[] {
   return stands.slice(1).flatMap((east, index) => {
     const west = stands[index];
     const [from, to] = [west.x + west.wing, east.x - east.wing];
@@ -139,16 +139,16 @@ function spursBetween(stands: ReturnType<typeof standsOf>, side: number): RoadSe
       // The spur is on the side of the nearer stand, where a second bay would be too close to the stand.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
       const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);
-      return road(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [
+      return createRoad(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [
         inner,
-        ...inPieces(outer, [x, side * TAIL_ROAD.z]),
+        ...subdivide(outer, [x, side * TAIL_ROAD.z]),
       ]);
     });
   });
 }
 
 /** Returns the bus lounges as gates. Passengers board the buses to the remote stands there. */
-export const taoyuanBusLounges = (parked: readonly ParkedGate[]): SceneFeature[] =>
+export const createBusLounges = (parked: readonly ParkedGate[]): SceneFeature[] =>
   LOUNGES.map(({ ref, terminal, door, stands }) => ({
     id: `GATE-${ref}`,
     kind: 'gate',
@@ -157,25 +157,25 @@ export const taoyuanBusLounges = (parked: readonly ParkedGate[]): SceneFeature[]
     terminal,
     center: toScene(door),
     boarding_type: 'bus',
-    candidate_stands: standsOf(parked, stands).map((stand) => stand.ref),
+    candidate_stands: selectStands(parked, stands).map((stand) => stand.ref),
     position_quality: 'estimate',
     accuracy: '接駁候機室的名稱與位置皆為推估，實際登機請依現場引導',
   }));
 
 /** Returns the areas to pave for the buses: in front of each lounge, and on the way to the northern remote stands. */
-export function taoyuanBusYards(parked: readonly ParkedGate[]): PolygonSet {
-  const [west, east] = reachOf(NORTHERN, parked);
+export function outlineBusYards(parked: readonly ParkedGate[]): PolygonSet {
+  const [west, east] = findRangeX(NORTHERN, parked);
   const [laneFrom, laneTo] = [-1, 1].map((side) => side * NORTH_LANE_HALF_M - TAIL_ROAD.z);
   return [
     ...LOUNGES.map((lounge) => {
       const { door, yardX } = lounge;
       const [from, to] = isNorth(lounge) ? [laneFrom, door[1] + 1] : [door[1] - 1, YARD.toZ];
-      return block([yardX - YARD.halfM, from], [yardX + YARD.halfM, to]);
+      return createRectangle([yardX - YARD.halfM, from], [yardX + YARD.halfM, to]);
     }),
-    block([west, laneFrom], [east, laneTo]),
+    createRectangle([west, laneFrom], [east, laneTo]),
   ];
 }
 
-const block = ([west, north]: Local, [east, south]: Local): Polyline[] => [
+const createRectangle = ([west, north]: Local, [east, south]: Local): Polyline[] => [
   [toScene([west, north]), toScene([east, north]), toScene([east, south]), toScene([west, south])],
 ];

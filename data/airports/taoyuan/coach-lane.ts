@@ -17,7 +17,7 @@ const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
  * Returns a quarter circle between the lane and a ramp. `end` is 1 at the entry and −1 at the exit. The first point is
  * on the lane.
  */
-function bend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
+function createBend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
   return [1, 1, 1, 0.97, 0.92, 0.85, 0.76].map((depth, step, { length }) => {
     const turn = (step / (length - 1)) * (Math.PI / 2);
     return [LANE.x - radius * (1 - Math.cos(turn)), laneZ + end * radius * Math.sin(turn), depth];
@@ -25,19 +25,19 @@ function bend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number
 }
 
 /** The lane in the direction of travel: x, z, and the share of the full depth. */
-const COURSE: readonly (readonly [x: number, z: number, depth: number])[] = [
+const LANE_PATH: readonly (readonly [x: number, z: number, depth: number])[] = [
   [-157, 106.85, 0],
   [-147, 106.85, 0.16],
   [-133, 106.8, 0.47],
-  ...bend(90.8, 16, 1).reverse(),
+  ...createBend(90.8, 16, 1).reverse(),
   [LANE.x, 3, 1],
-  ...bend(-83, 20, -1),
+  ...createBend(-83, 20, -1),
   [-138, -103.7, 0.47],
   [-153, -104.6, 0.16],
   [-164, -105.3, 0],
 ];
-const PLAN = COURSE.map(([x, z]): PlanPoint => [x, z]);
-const HEIGHTS = COURSE.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
+const PLAN = LANE_PATH.map(([x, z]): PlanPoint => [x, z]);
+const HEIGHTS = LANE_PATH.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
 
 const toScene = ([x, z]: Readonly<PlanPoint>) => roundPoint(terminalToScene('T1', x, z));
 const localX = ([x, z]: PlanPoint) => sceneToTerminal('T1', x, z)[0];
@@ -66,7 +66,7 @@ export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
 }
 
 /** Returns the shape of the pit: lane, ramps, platform, and the grass bank towards the car park. */
-export function coachLaneOpening(): T1BusOpening {
+export function planCoachLaneOpening(): T1BusOpening {
   const half = LANE.width / 2;
   const hallEdge = offsetPolyline(PLAN, half);
   const bankFoot = offsetPolyline(PLAN, -half);
@@ -80,7 +80,7 @@ export function coachLaneOpening(): T1BusOpening {
   /**
    * Returns the wall along a ramp's outer edge down to the platform's side, and from there around the platform's end.
    */
-  function rampWall(edge: number[][], endZ: number): number[][] {
+  function createRampWall(edge: number[][], endZ: number): number[][] {
     const met = edge.findIndex(([x]) => x >= minX);
     const [from, to] = [edge[met - 1], edge[met]];
     const z = from[2] + ((to[2] - from[2]) * (minX - from[0])) / (to[0] - from[0]);
@@ -97,6 +97,6 @@ export function coachLaneOpening(): T1BusOpening {
     polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformSide.map(toScene)]]),
     floor_y: T1_BUS_FLOOR_Y,
     bank_sections: bankFoot.map(([x, z], i) => [x, HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
-    inner_ramp_walls: [rampWall(edge, maxZ), rampWall(edge.toReversed(), minZ)],
+    inner_ramp_walls: [createRampWall(edge, maxZ), createRampWall(edge.toReversed(), minZ)],
   };
 }

@@ -26,7 +26,7 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 
 /** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
-  const turns = bufferLines(coachTurns(lanes));
+  const turns = bufferLines(widenCorners(lanes));
   const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
   return offsetPolygons(offsetPolygons(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
 }
@@ -35,7 +35,7 @@ export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
  * Returns additional strips for corners. The map has one width for the whole lane, but a coach needs more in its
  * corners.
  */
-function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
+function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
   const corners = new Map<string, { corner: PlanPoint; ends: Polyline }>();
   for (const { points } of lanes) {
     points.forEach((corner, i) => {

@@ -3,7 +3,7 @@ import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/ter
 import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { ParkedGate } from '../gate-check';
-import { besideStop, headingOf, leadIn, type StopPose } from '../gate-geometry';
+import { createLeadIn, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
 import type { TaxiLine } from '../taxi-network';
 
 type GateRow = {
@@ -37,10 +37,17 @@ const FRONT_GATES: readonly GateRow[] = [
     along: [133, 48, -35, -120, -196, -262],
     front: [206, 207.5, 208, 208, 208, 219],
   },
-  { refs: names('D', 1, 10), terminal: 'T2', frame: 'T2', side: -1, along: spaced(328, -72.5, 10), front: 206 },
-  { refs: names('C', 1, 10), terminal: 'T2', frame: 'T2', side: 1, along: spaced(367, -72.5, 10), front: 205 },
-  { refs: names('D', 11, 18), terminal: 'T3N', frame: 'T3', side: -1, along: spaced(280, -80, 8), front: 223 },
-  { refs: names('S', 1, 8, 2), terminal: 'T3S', frame: 'T3', side: 1, along: spaced(280, -80, 8), front: 217 },
+  {
+    refs: gateNames('D', 1, 10),
+    terminal: 'T2',
+    frame: 'T2',
+    side: -1,
+    along: spaceEvenly(328, -72.5, 10),
+    front: 206,
+  },
+  { refs: gateNames('C', 1, 10), terminal: 'T2', frame: 'T2', side: 1, along: spaceEvenly(367, -72.5, 10), front: 205 },
+  { refs: gateNames('D', 11, 18), terminal: 'T3N', frame: 'T3', side: -1, along: spaceEvenly(280, -80, 8), front: 223 },
+  { refs: gateNames('S', 1, 8, 2), terminal: 'T3S', frame: 'T3', side: 1, along: spaceEvenly(280, -80, 8), front: 217 },
 ];
 
 // Gates around the ends of Terminal 1's concourses: where the nose wheels stop, in the frame of Terminal 1.
@@ -70,11 +77,11 @@ const SETBACK_M = 21;
 // joint.
 const BRIDGE = { leftM: 15, jointAheadM: 15.5 };
 
-function names(letter: string, first: number, last: number, digits = 1): string[] {
+function gateNames(letter: string, first: number, last: number, digits = 1): string[] {
   return Array.from({ length: last - first + 1 }, (_, index) => letter + String(first + index).padStart(digits, '0'));
 }
 
-function spaced(first: number, step: number, count: number): number[] {
+function spaceEvenly(first: number, step: number, count: number): number[] {
   return Array.from({ length: count }, (_, index) => first + step * index);
 }
 
@@ -82,7 +89,7 @@ function spaced(first: number, step: number, count: number): number[] {
  * Returns the heading of aircraft at a gate: at right angles to the concourse, and rotated around the ends of Terminal
  * 1's concourses.
  */
-function noseAngle(ref: string, terminal: string, side: number): number {
+function headingAngle(ref: string, terminal: string, side: number): number {
   const square = (terminal.startsWith('T3') ? -Math.atan(0.063) : -0.068) - (side * Math.PI) / 2;
   return /^[AB][123]$/.test(ref) ? square - side * (((3 - Number(ref[1])) * Math.PI) / 4 - Math.PI / 12) : square;
 }
@@ -100,7 +107,7 @@ export type TaoyuanGates = {
  */
 export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
   const gates: TaoyuanGates = { features: [], bridges: [], stands: [], parked: [] };
-  const add = (
+  const addGate = (
     ref: string,
     terminal: string,
     side: -1 | 1,
@@ -109,7 +116,7 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
   ) => {
     const pose: StopPose = {
       stop: roundPoint(terminalToScene(frame, stop[0], stop[1])),
-      heading: headingOf(noseAngle(ref, terminal, side)),
+      heading: unitVector(headingAngle(ref, terminal, side)),
     };
     const id = `GATE-${ref}`;
     const planned = terminal.startsWith('T3') && { status: 'planned' };
@@ -120,8 +127,8 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       ref,
       terminal,
       side,
-      center: besideStop(pose, SETBACK_M - 1, -BRIDGE.leftM),
-      stand: besideStop(pose, -20, 0),
+      center: pointAtStand(pose, SETBACK_M - 1, -BRIDGE.leftM),
+      stand: pointAtStand(pose, -20, 0),
       boarding_type: 'bridge',
       ...planned,
       max_aircraft: LARGEST[ref] ?? 'B77W',
@@ -133,19 +140,19 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       id: `BRIDGE-${ref}`,
       gate_id: id,
       points: [
-        besideStop(pose, SETBACK_M, -BRIDGE.leftM),
-        besideStop(pose, BRIDGE.jointAheadM, -BRIDGE.leftM),
-        besideStop(pose, -3, -7),
+        pointAtStand(pose, SETBACK_M, -BRIDGE.leftM),
+        pointAtStand(pose, BRIDGE.jointAheadM, -BRIDGE.leftM),
+        pointAtStand(pose, -3, -7),
       ],
     });
-    gates.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })));
+    gates.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })));
   };
 
-  for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) add(ref, 'T1', side, 'T1', stop);
+  for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) addGate(ref, 'T1', side, 'T1', stop);
   for (const { refs, terminal, frame, side, along, front } of FRONT_GATES) {
     refs.forEach((ref, index) => {
       const away = (typeof front === 'number' ? front : front[index]) + SETBACK_M;
-      add(ref, terminal, side, frame, [along[index], side * away]);
+      addGate(ref, terminal, side, frame, [along[index], side * away]);
     });
   }
   return gates;

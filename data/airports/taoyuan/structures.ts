@@ -19,13 +19,13 @@ type LocalRing = readonly (readonly [number, number])[];
 const ESTIMATE = '依公開平面與照片推估的量體，未經測量';
 
 /** Converts a ring from a terminal's own frame into scene metres. */
-export function inScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
+export function localToScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
   return ring.map(([x, z]) => roundPoint(terminalToScene(frame, x, z)));
 }
 
 export const rectangle = (...bounds: PlanBounds): LocalRing => boundsRing(bounds);
 
-// Concourse A as measured: the bays of its waiting rooms, the round heads and the straight inner edge.
+// The measured outline of concourse A: projecting waiting rooms, round ends and the straight inner edge.
 // biome-ignore format: a list of corners reads best as it is
 const CONCOURSE_A: PlanPoint[] = [
   [1047.5, -267.32], [1014.51, -265.34], [1012.72, -271.43], [1009, -277.65], [1002.93, -286.12], [993.76, -291.48],
@@ -206,66 +206,66 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
   });
   return [
     concourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
-    concourse('B', '第一航廈', beyond(outlineAt([900, 115]), 'T1', LINK_END_Z)),
+    concourse('B', '第一航廈', clipBeyond(outlineAt([900, 115]), 'T1', LINK_END_Z)),
     concourse('C', '第二航廈', outlineAt([0, 175])),
     // The mapped inner edge of D is some metres inside the building that now adjoins it.
-    concourse('D', '第二航廈', withoutInnerStrip(outlineAt([44, -201]))),
+    concourse('D', '第二航廈', removeInnerStrip(outlineAt([44, -201]))),
     ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
       id,
       kind: 'connector',
       name,
-      ...shaped(inScene('T1', points)),
+      ...withCentre(localToScene('T1', points)),
       height: 17,
-      roof_inset: inScene('T1', notch),
+      roof_inset: localToScene('T1', notch),
       accuracy: ESTIMATE,
     })),
-    canopy(),
+    createCanopy(),
     ...TERRACES.map(({ points, ...terrace }) => ({
       ...terrace,
       kind: 'connector',
-      ...shaped(inScene('T2', points)),
+      ...withCentre(localToScene('T2', points)),
       height: terrace.terrace_level === 'lower' || terrace.id === 'OSM-1222882827' ? 21.7 : 24,
       accuracy: ESTIMATE,
     })),
     ...TERMINAL_3.map(({ points, ...feature }) => ({
       ...feature,
-      ...shaped(inScene('T3', points)),
+      ...withCentre(localToScene('T3', points)),
       status: 'planned',
       accuracy: '依公開規劃資料推估的完工樣貌',
     })),
   ];
 }
 
-function canopy(): SceneFeature {
+function createCanopy(): SceneFeature {
   const { ring, ...feature } = WALKWAY_CANOPY;
-  return { ...feature, ...shaped(inScene('T1', ring)), accuracy: ESTIMATE };
+  return { ...feature, ...withCentre(localToScene('T1', ring)), accuracy: ESTIMATE };
 }
 
-function shaped(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
+function withCentre(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(centroid(points)) };
 }
 
 /** Returns the largest part of an outline beyond a distance `z` from a terminal's axis, on the side of its sign. */
-function beyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
+function clipBeyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
   const far = z + Math.sign(z) * 400;
-  const zone = inScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
-  return largest(intersect([[outline]], [[zone]]));
+  const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
+  return findLargest(intersect([[outline]], [[zone]]));
 }
 
 const D_INNER_EDGE_Z = -174.6;
 const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part above the people mover's stop
 
-function withoutInnerStrip(outline: Polyline): Polyline {
+function removeInnerStrip(outline: Polyline): Polyline {
   const { minX, maxX, innerZ } = D_PASSAGE;
   const strips = [
     rectangle(-600, minX, D_INNER_EDGE_Z, -100),
     rectangle(minX, maxX, innerZ, -100),
     rectangle(maxX, 600, D_INNER_EDGE_Z, -100),
   ];
-  return largest(subtract([[outline]], ...strips.map((strip) => [[inScene('T2', strip)]])));
+  return findLargest(subtract([[outline]], ...strips.map((strip) => [[localToScene('T2', strip)]])));
 }
 
-function largest(pieces: PolygonSet): Polyline {
+function findLargest(pieces: PolygonSet): Polyline {
   return pieces
     .map(([outline]) => outline)
     .reduce((max, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(max)) ? ring : max));

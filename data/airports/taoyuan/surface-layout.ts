@@ -9,11 +9,11 @@ import { readLand } from '../../surroundings/land-use';
 import { SHOULDER_M } from '../crew-paving';
 import type { ParkedGate } from '../gate-check';
 import { findGaps, type Gaps } from '../pavements';
-import { excavate, flatRoads, paveLines } from '../surfaces';
+import { outlineCuttings, paveLines, selectFlatRoads } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
-import { coachLaneOpening } from './coach-lane';
+import { planCoachLaneOpening } from './coach-lane';
 import { paveCorners } from './coach-turns';
-import { inScene, rectangle as localRectangle } from './structures';
+import { rectangle as localRectangle, localToScene } from './structures';
 
 // The aprons of Terminal 3, between its concourses and the taxiways beside them.
 const PLANNED_APRONS: Polyline[] = [
@@ -33,12 +33,12 @@ const PLANNED_APRONS: Polyline[] = [
 
 const PAVED_FORECOURTS: Polyline[] = [
   // The roads through the ground floors of Terminal 2 are paved from wall to wall.
-  inScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
-  inScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
-  inScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
+  localToScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
+  localToScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
+  localToScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
   // The kerbs of Terminal 1, from below its walls to the roads in front of them.
-  inScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
-  inScene('T1', localRectangle(81, 103, -104.5, 104.5)),
+  localToScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
+  localToScene('T1', localRectangle(81, 103, -104.5, 104.5)),
 ];
 
 const LANDCOVER_TYPES = { forest: 'forest', farmland: 'grass', park: 'park' } as const;
@@ -53,7 +53,7 @@ type Ground = {
 };
 
 /** Returns the gaps between aprons and taxiways that the map leaves green. The aprons of Terminal 3 are included. */
-export function taoyuanGaps(
+export function findTaoyuanGaps(
   { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
   hangars: PolygonSet,
 ): Gaps {
@@ -67,22 +67,22 @@ export function taoyuanGaps(
 }
 
 /** Returns the areas where the ground is open: above lowered roads, and at the coach station of Terminal 1. */
-export const taoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSet =>
-  unite([excavate(roads, TAOYUAN_CORE), coachLaneOpening().polygons]);
+export const outlineTaoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSet =>
+  unite([outlineCuttings(roads, TAOYUAN_CORE), planCoachLaneOpening().polygons]);
 
 /** Returns all flat surfaces of Taoyuan's core area. Surfaces of the same kind do not overlap. */
 export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
-  const opening = coachLaneOpening();
-  const cuttings = taoyuanCuttings(roads);
+  const opening = planCoachLaneOpening();
+  const cuttings = outlineTaoyuanCuttings(roads);
   // Separately for each tile. Otherwise `subtract` would merge the tiles again.
-  const besidePit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
+  const subtractPit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
-  const streets = flatRoads(roads, false);
-  const roadSurface = besidePit(paveLines(streets, TAOYUAN_CORE));
+  const streets = selectFlatRoads(roads, false);
+  const roadSurface = subtractPit(paveLines(streets, TAOYUAN_CORE));
   const roadsAndCorners = [
     ...roadSurface,
     ...subtractPolygons(
@@ -93,7 +93,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       roadSurface,
     ),
   ];
-  const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
+  const clipToGreen = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),
     aprons: paved,
@@ -111,13 +111,16 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     ],
     roads: roadsAndCorners,
     // Aisles and roads at the same height would flicker, so they must not overlap.
-    parkingAisles: subtractPolygons(besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)), roadsAndCorners),
+    parkingAisles: subtractPolygons(
+      subtractPit(paveLines(selectFlatRoads(roads, true), TAOYUAN_CORE)),
+      roadsAndCorners,
+    ),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
         type: LANDCOVER_TYPES[kind as keyof typeof LANDCOVER_TYPES],
-        polygons: green(polygons),
+        polygons: clipToGreen(polygons),
       })),
-      { type: 'water', polygons: green(readInlandWater(TAOYUAN_CORE)) },
+      { type: 'water', polygons: clipToGreen(readInlandWater(TAOYUAN_CORE)) },
     ],
     parking: Object.fromEntries(
       parking.map(({ id, points }) => [id, subtract([[points]], roadSurface, opening.polygons)]),

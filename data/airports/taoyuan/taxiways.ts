@@ -16,7 +16,7 @@ const Q_WEST: PlacedLine = {
 // W1 and W2 have replaced the old cross taxiway between Terminals 2 and 3. Only its link north of NP remains.
 const LINK_NORTH_OF_NP_Z = -359;
 
-function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
+function removeOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
   const isOld = line.points.every(([x, z]) => x > -450 && x < -300 && z < 480);
   if (!isOld) return [line];
   const start = line.points.findIndex(([, z]) => z < LINK_NORTH_OF_NP_Z);
@@ -33,12 +33,12 @@ function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
   ];
 }
 
-export function taoyuanTaxiways(): TaxiLine[] {
+export function readTaoyuanTaxiways(): TaxiLine[] {
   return readTaxiways('RCTP', {
     width: 23,
     added: [Q_WEST],
-    keep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
+    shouldKeep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
     // The map was made during the works for Terminal 3, which have ended on the airfield.
-    opened: withoutOldCrossTaxiway,
+    selectOpenParts: removeOldCrossTaxiway,
   });
 }

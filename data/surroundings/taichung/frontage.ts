@@ -17,7 +17,7 @@ import {
   polylineLength,
   signedArea,
 } from '../../../app/src/core/plan';
-import { inScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
+import { studyToScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { round2, roundPoint, simplifyRing } from '../../lib/plan';
@@ -127,13 +127,13 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     layParkingLane(p, forecourt),
   ];
   const placed = (outlines: PolygonSet): PolygonSet =>
-    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
+    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(studyToScene))));
   const toStreet = (end: readonly number[], width: number) => {
-    const from = inScene(end);
+    const from = studyToScene(end);
     return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
-    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(toPlanPoint(point))),
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => studyToScene(toPlanPoint(point))),
     width: p.forecourt_lane_width_m,
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];

@@ -9,7 +9,7 @@ import {
   polylineLength,
   resample,
 } from '../../../app/src/core/plan';
-import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
+import { isOnTerminalSite, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
@@ -47,7 +47,7 @@ export function spreadAt(point: PlanPoint): number {
  * (`detail`) from the others (`plain`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
-  const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
+  const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
   const houses = readHouses(standing.filter(isStreet));
   const kept = [
     ...standing.filter((road) => !isAisle(road)),
@@ -107,7 +107,7 @@ function readHouses(street: readonly MappedRoad[]) {
         resample(edge, 1).some((point) => distanceToStreet(point) < width / 2 - GUTTER_M),
       );
     });
-  return readCityBuildings('RCMQ').filter(({ points }) => !isBuiltOver(points) && !isInStreet(points));
+  return readCityBuildings('RCMQ').filter(({ points }) => !isOnTerminalSite(points) && !isInStreet(points));
 }
 
 function splitInHalf(road: MappedRoad): MappedRoad[] {

@@ -28,4 +28,4 @@ export const streetSearchOf = memoize((icao: AirportCode) => ({
 }));
 
 export const streetEndsAt = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
-  streetSearchOf(icao)[mode].endsNear(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);
+  streetSearchOf(icao)[mode].findRouteEnds(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

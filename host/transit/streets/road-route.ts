@@ -55,7 +55,7 @@ export function roadRouteAnswer(body: unknown) {
   if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M)) throw new Refusal('too_far', CANNOT_BE_DONE);
 
   const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
-  const [way] = goals.length ? streetSearchOf(icao)[mode].waysTo(starts, [goals]) : [];
+  const [way] = goals.length ? streetSearchOf(icao)[mode].findRoutes(starts, [goals]) : [];
   const metres = way ? Math.round(polylineLength(way.points)) : 0;
   if (!way || !metres) throw new Refusal('no_route', CANNOT_BE_DONE);
 

@@ -35,8 +35,8 @@ const TOWN = [
 
 function wayOf(traveller: Traveller, from: PlanPoint, to: PlanPoint) {
   const streets = indexStreets(unpackGraph(packGraph(connectWays(TOWN))));
-  const { endsNear, waysTo } = createStreetSearch(streets, traveller);
-  const [way] = waysTo(endsNear(from, 100).slice(0, 2), [endsNear(to, 100).slice(0, 2)]);
+  const { findRouteEnds, findRoutes } = createStreetSearch(streets, traveller);
+  const [way] = findRoutes(findRouteEnds(from, 100).slice(0, 2), [findRouteEnds(to, 100).slice(0, 2)]);
   if (!way) throw new Error('no way');
   const corners = way.points.map((point) => point.map(Math.round)).join(' ');
   return { corners, turns: turnsOf(streets, way).map(({ kind }) => kind) };

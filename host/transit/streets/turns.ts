@@ -13,7 +13,7 @@ const degreesOf = (radians: number): number => (radians * 180) / Math.PI;
 const headingOf = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint): number => Math.atan2(bz - az, bx - ax);
 
 /** Where a walker has to choose. A bend of the street is no turn. */
-export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: StreetRoute): Turn[] {
+export function turnsOf({ first, arcs, startNodes, uses, headings }: Streets, way: StreetRoute): Turn[] {
   const { points } = way;
   const distances = distancesAlong(points);
   const length = distances[distances.length - 1];
@@ -22,7 +22,7 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
 
   const junctions = way.arcs.slice(1).flatMap((taken, index) => {
     const at = index + 1;
-    const node = starts[taken];
+    const node = startNodes[taken];
     const others = [...arcs.subarray(first[node], first[node + 1])].filter(
       (arc) => uses[arc] & ON_FOOT && arc !== taken && arc !== (way.arcs[index] ^ 1),
     );
