@@ -103,11 +103,11 @@ function createNodeKeys(ways: readonly CityRoad[]) {
  */
 function keepLargestPart(graph: StreetGraph, use: number): void {
   const { startNodes, uses } = graph;
-  const { first, arcs } = arcsByNode(graph);
+  const { arcOffsets, arcs } = arcsByNode(graph);
   function findReachable(seed: number, backwards: 0 | 1): Set<number> {
     const reached = new Set([seed]);
     for (const node of reached) {
-      for (let index = first[node]; index < first[node + 1]; index++) {
+      for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         if (uses[arcs[index] ^ backwards] & use) reached.add(startNodes[arcs[index] ^ 1]);
       }
     }

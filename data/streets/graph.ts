@@ -48,7 +48,7 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
   return { coordinates, startNodes, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edgeCount, 2 * edgeCount) };
 }
 
-/** Groups the arcs by their start node: those from node n are `arcs[first[n]]` to `arcs[first[n + 1] - 1]`. */
+/** Groups the arcs by their start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
 export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
   const arcOffsets = new Uint32Array(coordinates.length / 2 + 1);
   for (const node of startNodes) arcOffsets[node + 1]++;
@@ -58,7 +58,7 @@ export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
   startNodes.forEach((node, arc) => {
     arcs[nextIndex[node]++] = arc;
   });
-  return { first: arcOffsets, arcs };
+  return { arcOffsets, arcs };
 }
 
 /**

@@ -27,7 +27,7 @@ export function turnBetween(from: number, to: number): number {
  * that turns can cost time.
  */
 export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Traveller) {
-  const { startNodes, kinds, uses, lengths, headings, first, arcs, coordinates } = streets;
+  const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
   const secondsOf = (arc: number) => lengths[arc >> 1] * secondsPerM[kinds[arc >> 1]];
@@ -94,8 +94,8 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     while (queue.length && queue[0].cost < Math.min(limitS, worstS)) {
       const { arc } = popCheapest(queue);
       const node = startNodes[arc ^ 1];
-      const isJunction = first[node + 1] - first[node] > 2;
-      for (let index = first[node]; index < first[node + 1]; index++) {
+      const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
+      for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const next = arcs[index];
         if (!isUsable(next)) continue;
         const turn = Math.abs(turnBetween(headings[arc], headings[next]));

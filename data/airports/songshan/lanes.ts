@@ -22,7 +22,7 @@ const LANES: Lane[] = [
 ];
 
 /**
- * Has points as close as those of mapped taxiways. `rowOfLine` needs them to find out which end of a stand's line is at
+ * Has points as close as those of mapped taxiways. `createRowFromLine` needs them to find out which end of a stand's line is at
  * the taxiway.
  */
 export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
