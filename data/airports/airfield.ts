@@ -85,7 +85,7 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     });
   }
   for (const line of lines) {
-    const isUnconfirmed = options.unconfirmed?.some((place) => nearestPointOnPolyline(line.points, place).distance < 2);
+    const isUnconfirmed = options.unconfirmed?.some((point) => nearestPointOnPolyline(line.points, point).distance < 2);
     if (isUnconfirmed) line.current_status = UNCONFIRMED;
   }
   const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));

@@ -66,17 +66,17 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   const [minX, maxX, minZ, maxZ] = boundsOf(grounds, MARGIN_M).map(round2);
   const bounds: PlanBounds = [minX, maxX, minZ, maxZ];
   const all = readBuildings(icao);
-  const onGrounds = all
+  const buildingsOnGrounds = all
     .filter(({ center }) => pointInPolygon(grounds, ...center))
     .map((building) => (plan.showsName?.(building.center) === false ? { ...building, name: '' } : building));
-  const near = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
-  const lines = readTaxiways(icao, plan.taxiways);
-  moveToKnownNodes(lines, plan.knownTaxiways ?? []);
-  const inUse = lines.filter(({ current_status }) => !current_status);
+  const nearbyBuildings = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
+  const taxiways = readTaxiways(icao, plan.taxiways);
+  moveToKnownNodes(taxiways, plan.knownTaxiways ?? []);
+  const inUse = taxiways.filter(({ current_status }) => !current_status);
   const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
   const runways = createRunwayFeatures(icao, plan.runways);
   const mapped = [...readAprons(icao), ...toEstimatedAprons('ADDED', plan.aprons ?? [])];
-  const buildings = createBuildingFeatures(onGrounds, plan.buildings);
+  const buildings = createBuildingFeatures(buildingsOnGrounds, plan.buildings);
   const gaps = findGaps({
     hangars: hangarsOf(buildings),
     aprons: mapped.map(({ points }) => [points]),
@@ -122,14 +122,14 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     },
     capabilities: SCENE_CAPABILITIES[icao],
     features,
-    taxiways: splitAtTurns(splitKnownTaxiways(lines, plan.knownTaxiways ?? [])),
+    taxiways: splitAtTurns(splitKnownTaxiways(taxiways, plan.knownTaxiways ?? [])),
     aprons,
     stands: stands.stands,
     bridges: stands.bridges,
     roads,
     parking: [],
     landcover: [],
-    context: describeBuildings(icao, near),
+    context: describeBuildings(icao, nearbyBuildings),
     sources: MAP_SOURCES,
     bridge_runtime: { cabin_shape: 'rectangular' },
   };

@@ -38,12 +38,12 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     aircraft.userData.profile = profile;
     const spots = serviceSpotsOf(profile);
     // The crew walks beside the moving aircraft, so everything between the two positions must be paved.
-    const canWalkTo = (place: GroundPose) =>
-      SHARES.every((share) => pavement.point(lerpGroundPose(pose, place, share).point));
-    const findFirst = (role: DispatchRole, places: readonly (readonly [number, number])[]) =>
-      places
+    const canWalkTo = (position: GroundPose) =>
+      SHARES.every((share) => pavement.point(lerpGroundPose(pose, position, share).point));
+    const findFirst = (role: DispatchRole, offsets: readonly (readonly [number, number])[]) =>
+      offsets
         .map(([ahead, right]) => offsetPose(pose, ahead, right))
-        .find((place) => canStand(place, role) && canWalkTo(place));
+        .find((position) => canStand(position, role) && canWalkTo(position));
     return {
       tug: findFirst('tug', [[spots.noseGear + TOW_BAR_M, 0]]),
       marshal: findFirst('marshal', spots.marshal),
@@ -86,11 +86,12 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
       const profile = aircraftProfileFor(type);
       if (profile.span > aircraftProfileFor(largest).span) return [];
       const stand = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
-      const before = findFault(stand, profile);
-      const after = pushEnds.flatMap((end) => findFault(end, profile, stand) ?? []);
-      return [...(before ? [`${before} before the push`] : []), ...after.map((fault) => `${fault} after the push`)].map(
-        (fault) => `${gate.ref}: ${fault} (${type})`,
-      );
+      const faultBefore = findFault(stand, profile);
+      const faultsAfter = pushEnds.flatMap((end) => findFault(end, profile, stand) ?? []);
+      return [
+        ...(faultBefore ? [`${faultBefore} before the push`] : []),
+        ...faultsAfter.map((fault) => `${fault} after the push`),
+      ].map((fault) => `${gate.ref}: ${fault} (${type})`);
     });
   }
 }

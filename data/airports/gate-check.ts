@@ -83,17 +83,17 @@ export function checkGates(
       reportFault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
     if (neighbours.some((other) => overlaps(footprints[index], other)))
       reportFault('touches the aircraft of a neighbour');
-    for (const back of PUSH_STEPS_M) {
-      const pushed = placeAircraft(largest, stop, heading, back);
+    for (const distanceM of PUSH_STEPS_M) {
+      const pushed = placeAircraft(largest, stop, heading, distanceM);
       const blocked =
         firstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
-      if (blocked) reportFault(`cannot be pushed back ${back} m: ${blocked}`);
+      if (blocked) reportFault(`cannot be pushed back ${distanceM} m: ${blocked}`);
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
-    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
+    const pointsAhead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
       isBuilt(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
-    if (ahead.some(isBlocked)) reportFault('has no room for a tug ahead of the nose');
+    if (pointsAhead.some(isBlocked)) reportFault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
     for (const end of routes.ends) {
@@ -113,10 +113,10 @@ export function checkGates(
 export const createCrewCheckFor = (data: AirportSceneData) =>
   data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
-function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
+function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
   return aircraftFootprint(
     type,
-    offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back),
+    offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - pushedM),
     heading,
   );
 }
@@ -207,11 +207,11 @@ function findMastFaults({ taxiways, stands, features }: AirportSceneData, masts:
   );
   const onLeadIns = stands.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
-    const places = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outwards
-    return places.slice(1).flatMap((behind, index) => {
-      const [wheel, length] = [places[index], distance(places[index], behind)];
+    const wheelStops = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outwards
+    return wheelStops.slice(1).flatMap((next, index) => {
+      const [wheel, length] = [wheelStops[index], distance(wheelStops[index], next)];
       const hit = firstHit(
-        placeAircraft(type, wheel, [(wheel[0] - behind[0]) / length, (wheel[1] - behind[1]) / length], 0),
+        placeAircraft(type, wheel, [(wheel[0] - next[0]) / length, (wheel[1] - next[1]) / length], 0),
         masts,
       );
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
@@ -311,9 +311,9 @@ function createRoutes(data: AirportSceneData) {
       nodes.set(String(point), point);
       if (isTaxiway) taxiNodes.add(String(point));
       if (!index) return;
-      const before = points[index - 1];
-      neighbours.set(String(before), [...(neighbours.get(String(before)) ?? []), point]);
-      neighbours.set(String(point), [...(neighbours.get(String(point)) ?? []), before]);
+      const previous = points[index - 1];
+      neighbours.set(String(previous), [...(neighbours.get(String(previous)) ?? []), point]);
+      neighbours.set(String(point), [...(neighbours.get(String(point)) ?? []), previous]);
     });
   for (const { points } of data.taxiways) join(points, true);
   for (const { points } of data.stands) join(points, false);
@@ -334,12 +334,12 @@ function createRoutes(data: AirportSceneData) {
   const ends = runways.flatMap(({ name, points }) => {
     const names = name!.split('/');
     return points!.map((end, index) => {
-      const far = points![1 - index];
-      const length = distance(end, far);
-      const u: PlanPoint = [(far[0] - end[0]) / length, (far[1] - end[1]) / length];
+      const oppositeEnd = points![1 - index];
+      const length = distance(end, oppositeEnd);
+      const direction: PlanPoint = [(oppositeEnd[0] - end[0]) / length, (oppositeEnd[1] - end[1]) / length];
       const position = (point: PlanPoint) => ({
-        along: (point[0] - end[0]) * u[0] + (point[1] - end[1]) * u[1],
-        side: Math.abs((point[0] - end[0]) * u[1] - (point[1] - end[1]) * u[0]),
+        along: (point[0] - end[0]) * direction[0] + (point[1] - end[1]) * direction[1],
+        side: Math.abs((point[0] - end[0]) * direction[1] - (point[1] - end[1]) * direction[0]),
       });
       const taxi = [...taxiNodes].map((key) => nodes.get(key)!);
       const exits = taxi.filter((point) => {

@@ -36,35 +36,35 @@ export function createLeadIn(
   ref: string,
   pose: StopPose,
   taxiways: readonly TaxiLine[],
-  reach = 330,
+  maxLength = 330,
 ): StandLine[] {
-  const behind = pointAtStand(pose, -reach, 0);
-  let nearest: { line: TaxiLine; point: PlanPoint; away: number } | null = null;
+  const axisEnd = pointAtStand(pose, -maxLength, 0);
+  let nearest: { line: TaxiLine; point: PlanPoint; distanceM: number } | null = null;
   for (const line of taxiways) {
     for (let index = 1; index < line.points.length; index++) {
-      const point = findCrossing(pose.stop, behind, line.points[index - 1], line.points[index]);
-      const away = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
-      if (point && (!nearest || away < nearest.away)) nearest = { line, point, away };
+      const point = findCrossing(pose.stop, axisEnd, line.points[index - 1], line.points[index]);
+      const distanceM = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
+      if (point && (!nearest || distanceM < nearest.distanceM)) nearest = { line, point, distanceM };
     }
   }
   if (!nearest) throw new Error(`No taxiway lies behind stand ${ref}`);
-  const bend = Math.min(BEND_M, nearest.away * 0.45);
-  const turn = pointAtStand(pose, bend - nearest.away, 0);
+  const bend = Math.min(BEND_M, nearest.distanceM * 0.45);
+  const bendStart = pointAtStand(pose, bend - nearest.distanceM, 0);
   const joint = nearest.point;
-  const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
+  const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, bendStart] }];
   for (const side of [-1, 1]) {
-    const place = moveAlongLine(nearest.line.points, joint, side * bend);
-    if (distance(place, joint) < MIN_BEND_M) continue;
-    const join = insertPoint(nearest.line, place, side);
+    const bendEnd = moveAlongLine(nearest.line.points, joint, side * bend);
+    if (distance(bendEnd, joint) < MIN_BEND_M) continue;
+    const join = insertPoint(nearest.line, bendEnd, side);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
       const share = step / BEND_STEPS;
-      const rest = 1 - share;
+      const remaining = 1 - share;
       return roundPoint([
-        rest ** 2 * turn[0] + 2 * rest * share * joint[0] + share ** 2 * join[0],
-        rest ** 2 * turn[1] + 2 * rest * share * joint[1] + share ** 2 * join[1],
+        remaining ** 2 * bendStart[0] + 2 * remaining * share * joint[0] + share ** 2 * join[0],
+        remaining ** 2 * bendStart[1] + 2 * remaining * share * joint[1] + share ** 2 * join[1],
       ]);
     });
-    curve[0] = turn;
+    curve[0] = bendStart;
     curve[BEND_STEPS] = join;
     lines.push({ id: `${id}-${side < 0 ? 'LEFT' : 'RIGHT'}`, ref, points: curve });
   }
@@ -87,8 +87,9 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
  * be inserted, returns the next point in the direction of `side`.
  */
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
-  const near = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
-  if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
+  const closePoints = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
+  if (closePoints.length)
+    return closePoints.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
   const { segment } = nearestPointOnPolyline(line.points, point);
   const ends = line.points.slice(segment, segment + 2);
   const isLocked = ends.every((end) => line.locked?.some((known) => distance(known, end) === 0));

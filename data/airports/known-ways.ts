@@ -29,26 +29,28 @@ const MOVE_RADIUS_M = 110; // the line around a known node is moved within this 
 export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): void {
   const fixed = new Set<PlanPoint | string>();
   for (const { id, nodes, passesThrough } of ways) {
-    const known = nodes.map(([, x, z]): PlanPoint => [x, z]);
-    const line = nearestLineTo(passesThrough ? [...known, passesThrough] : known, lines);
+    const nodePoints = nodes.map(([, x, z]): PlanPoint => [x, z]);
+    const line = nearestLineTo(passesThrough ? [...nodePoints, passesThrough] : nodePoints, lines);
     if (!line) throw new Error(`No mapped taxiway runs where ${id} is known to run`);
-    for (const node of known) moveLineTo(node, line, lines, fixed);
+    for (const node of nodePoints) moveLineTo(node, line, lines, fixed);
     removePointsBetween(nodes, line, lines);
-    line.locked = [...(line.locked ?? []), ...known];
+    line.locked = [...(line.locked ?? []), ...nodePoints];
   }
 }
 
 function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
   const distanceTo = (line: TaxiLine) =>
     Math.max(...nodes.map((node) => nearestPointOnPolyline(line.points, node).distance));
-  const best = lines.reduce((near, line) => (distanceTo(line) < distanceTo(near) ? line : near));
+  const best = lines.reduce((nearest, line) => (distanceTo(line) < distanceTo(nearest) ? line : nearest));
   return distanceTo(best) < MAX_DISTANCE_M ? best : null;
 }
 
 function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
   if (indexOf(node, line) >= 0 && fixed.has(String(node))) return;
-  const free = line.points.filter((point) => !fixed.has(String(point)) && distance(point, node) < MAX_DISTANCE_M);
-  let from = free.sort((one, other) => distance(one, node) - distance(other, node))[0];
+  const movablePoints = line.points.filter(
+    (point) => !fixed.has(String(point)) && distance(point, node) < MAX_DISTANCE_M,
+  );
+  let from = movablePoints.sort((one, other) => distance(one, node) - distance(other, node))[0];
   if (!from) {
     const near = nearestPointOnPolyline(line.points, node);
     from = roundPoint(near.point);
@@ -71,12 +73,13 @@ function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[],
  */
 function removePointsBetween(nodes: KnownTaxiway['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (let index = 1; index < nodes.length; index++) {
-    const [[before, ax, az], [after, bx, bz]] = [nodes[index - 1], nodes[index]];
-    if (after !== before + 1) continue;
+    const [[index1, ax, az], [index2, bx, bz]] = [nodes[index - 1], nodes[index]];
+    if (index2 !== index1 + 1) continue;
     const ends = [indexOf([ax, az], line), indexOf([bx, bz], line)].sort((one, other) => one - other);
     for (const removed of line.points.splice(ends[0] + 1, ends[1] - ends[0] - 1)) {
-      const kept: PlanPoint = distance(removed, [ax, az]) < distance(removed, [bx, bz]) ? [ax, az] : [bx, bz];
-      const replaceRemoved = (point: PlanPoint) => (point[0] === removed[0] && point[1] === removed[1] ? kept : point);
+      const replacement: PlanPoint = distance(removed, [ax, az]) < distance(removed, [bx, bz]) ? [ax, az] : [bx, bz];
+      const replaceRemoved = (point: PlanPoint) =>
+        point[0] === removed[0] && point[1] === removed[1] ? replacement : point;
       for (const other of lines) other.points = dropRepeatedPoints(other.points.map(replaceRemoved));
     }
   }
@@ -109,7 +112,7 @@ export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly Kn
     while (indexOf([x, z], named[from]) < number) splitLongestSegment(points, indexOf([x, z], named[from]));
     const start = indexOf([x, z], named[from]) - number;
     const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[from]);
-    const own = {
+    const knownTaxiway = {
       ...line,
       id,
       ...(ref && { ref }),
@@ -117,7 +120,7 @@ export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly Kn
     };
     const pieces = [
       { ...line, points: points.slice(0, start + 1) },
-      { ...own, points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start) },
+      { ...knownTaxiway, points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start) },
       { ...line, id: `${line.id}-ON`, points: endsAtLastNode || splitsAtLastNode ? points.slice(lastNode) : [] },
     ];
     named.splice(from, 1, ...pieces.filter((piece) => piece.points.length > 1));
@@ -125,9 +128,9 @@ export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly Kn
   return named;
 }
 
-function splitLongestSegment(points: PlanPoint[], before: number): void {
+function splitLongestSegment(points: PlanPoint[], lastIndex: number): void {
   let longest = 1;
-  for (let index = 2; index <= before; index++) {
+  for (let index = 2; index <= lastIndex; index++) {
     if (distance(points[index - 1], points[index]) > distance(points[longest - 1], points[longest])) longest = index;
   }
   const [a, b] = [points[longest - 1], points[longest]];

@@ -20,7 +20,7 @@ const MIN_AREA_M2 = 2000;
 export function readRivers(icao: AirportCode): PolygonSet {
   const riverPoints = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
   const areas = readNearWaterAreas(icao).filter(
-    ({ kind, points }) => kind === 'river' || riverPoints.some((place) => pointInPolygon(points, ...place)),
+    ({ kind, points }) => kind === 'river' || riverPoints.some((point) => pointInPolygon(points, ...point)),
   );
   return unionPolygons(areas.map(ringsOf))
     .map((rings) => rings.map(simplifyBank).filter((ring) => ring !== null))

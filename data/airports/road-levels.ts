@@ -45,20 +45,22 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
     });
   }
   const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
-  const isRampEnd = (key: string, away: number) => away >= MIN_RAMP_M && isJunction(key);
+  const isRampEnd = (key: string, distanceM: number) => distanceM >= MIN_RAMP_M && isJunction(key);
   const fromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
-  const rampEnds = [...fromViaduct].filter(([key, away]) => isRampEnd(key, away)).map(([key]) => key);
+  const rampEnds = [...fromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
   const fromRampEnd = measureDistances(neighbours, rampEnds, (key) => !fromViaduct.has(key));
 
   const rampPositionOf = (point: PlanPoint): RampPosition => {
-    const away = fromViaduct.get(String(point)) ?? RAMP_M;
-    return { away, length: Math.min(RAMP_M, away + (fromRampEnd.get(String(point)) ?? RAMP_M)) };
+    const fromViaductM = fromViaduct.get(String(point)) ?? RAMP_M;
+    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (fromRampEnd.get(String(point)) ?? RAMP_M)) };
   };
   return roads.map((road) => {
     if (road.tunnel) return road;
     if (overRoads.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
-    const places = road.points.map(rampPositionOf);
-    return places.every(({ away, length }) => away >= length) ? road : addRampElevations(road, places);
+    const rampPositions = road.points.map(rampPositionOf);
+    return rampPositions.every(({ fromViaductM, length }) => fromViaductM >= length)
+      ? road
+      : addRampElevations(road, rampPositions);
   });
 }
 
@@ -69,42 +71,42 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
 function measureDistances(
   neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
   starts: readonly string[],
-  isEnd: (key: string, away: number) => boolean,
+  isEnd: (key: string, distanceM: number) => boolean,
 ): Map<string, number> {
-  const reach = new Map<string, number>();
+  const distances = new Map<string, number>();
   const queue = starts.map((key) => ({ key, away: 0 }));
   while (queue.length) {
     const { key, away } = queue.shift()!;
-    if (away >= (reach.get(key) ?? RAMP_M)) continue;
-    reach.set(key, away);
+    if (away >= (distances.get(key) ?? RAMP_M)) continue;
+    distances.set(key, away);
     if (away > 0 && isEnd(key, away)) continue;
     for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
   }
-  return reach;
+  return distances;
 }
 
 /** A position on a ramp: the distance from its viaduct, and the length of the whole ramp. */
-type RampPosition = { away: number; length: number };
+type RampPosition = { fromViaductM: number; length: number };
 
-function elevationOnRamp({ away, length }: RampPosition, further = 0): number {
-  const toFoot = length - JUNCTION_M - away - further;
+function elevationOnRamp({ fromViaductM, length }: RampPosition, furtherM = 0): number {
+  const toFoot = length - JUNCTION_M - fromViaductM - furtherM;
   return VIADUCT_M * Math.min(Math.max(toFoot / (length - 2 * JUNCTION_M), 0), 1);
 }
 
 /** Adds elevations to a road near a viaduct, and points that are close enough for its slope. */
-function addRampElevations(road: RoadSegment, places: readonly RampPosition[]): RoadSegment {
+function addRampElevations(road: RoadSegment, rampPositions: readonly RampPosition[]): RoadSegment {
   const points: PlanPoint[] = [road.points[0]];
-  const elevations = [round2(elevationOnRamp(places[0]))];
+  const elevations = [round2(elevationOnRamp(rampPositions[0]))];
   for (let index = 1; index < road.points.length; index++) {
     const [from, to] = [road.points[index - 1], road.points[index]];
-    const [behind, ahead] = [places[index - 1], places[index]];
+    const [previous, next] = [rampPositions[index - 1], rampPositions[index]];
     const length = distance(from, to);
-    const steps = elevationOnRamp(behind) + elevationOnRamp(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
+    const steps = elevationOnRamp(previous) + elevationOnRamp(next) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
       points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
       elevations.push(
-        round2(Math.max(elevationOnRamp(behind, length * share), elevationOnRamp(ahead, length * (1 - share)))),
+        round2(Math.max(elevationOnRamp(previous, length * share), elevationOnRamp(next, length * (1 - share)))),
       );
     }
   }
@@ -167,7 +169,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   const road = roads.find(
     (candidate) =>
       candidate.name === name &&
-      underpass.under.every((place) => nearestPointOnPolyline(candidate.points, place).distance < MAX_DISTANCE_M),
+      underpass.under.every((point) => nearestPointOnPolyline(candidate.points, point).distance < MAX_DISTANCE_M),
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
@@ -188,7 +190,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
 const MAX_DISTANCE_M = 15;
 
 function distanceBefore(points: Polyline, { under }: Underpass): number {
-  return Math.min(...under.map((place) => nearestPointOnPolyline(points, place).along));
+  return Math.min(...under.map((point) => nearestPointOnPolyline(points, point).along));
 }
 
 /** Returns the road that ends at the start of a line and continues it most directly. */
@@ -199,10 +201,11 @@ function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
     for (const points of [road.points, [...road.points].reverse()]) {
       const end = points[points.length - 1];
       if (distance(end, line[0]) > 0.02) continue;
-      const before = points[points.length - 2];
-      const lengths = distance(before, end) * distance(line[0], line[1]);
+      const previous = points[points.length - 2];
+      const lengths = distance(previous, end) * distance(line[0], line[1]);
       const straight =
-        ((end[0] - before[0]) * (line[1][0] - line[0][0]) + (end[1] - before[1]) * (line[1][1] - line[0][1])) / lengths;
+        ((end[0] - previous[0]) * (line[1][0] - line[0][0]) + (end[1] - previous[1]) * (line[1][1] - line[0][1])) /
+        lengths;
       if (straight > 0.7 && (!best || straight > best.straight)) best = { road, points, straight };
     }
   }
@@ -213,7 +216,7 @@ function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
 function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
   const length = polylineLength(road.points);
   const covers = under
-    .map((place) => nearestPointOnPolyline(road.points, place).along)
+    .map((point) => nearestPointOnPolyline(road.points, point).along)
     .sort((left, right) => left - right)
     .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
   const ramp = -UNDERPASS_M / SLOPE;

@@ -152,13 +152,13 @@ export function createRowFromLine(
 ): StandRow {
   const first = line[0];
   const last = line[line.length - 1];
-  const away = (point: PlanPoint) =>
+  const distanceToTaxiway = (point: PlanPoint) =>
     Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
-  const ordered = away(first) <= away(last) ? line : [...line].reverse();
+  const ordered = distanceToTaxiway(first) <= distanceToTaxiway(last) ? line : [...line].reverse();
   const end = ordered[ordered.length - 1];
-  const before = ordered[ordered.length - 2];
-  const facing: PlanPoint = [round2(end[0] - before[0]), round2(end[1] - before[1])];
-  const share = setBack / distance(before, end);
+  const previous = ordered[ordered.length - 2];
+  const facing: PlanPoint = [round2(end[0] - previous[0]), round2(end[1] - previous[1])];
+  const share = setBack / distance(previous, end);
   const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);
   return { refs: [ref], from: stop, to: stop, facing, ...rest };
 }

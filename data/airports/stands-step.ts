@@ -29,7 +29,7 @@ export const standSteps = AIRPORT_CODES.map(
       const checkCrew = createCrewCheckFor(data);
       const { gates, arrivals, departures, faults } = checkGates(data, parked, structures, checkCrew);
       output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
-      const long787s = parked.map((place) => (takesLong787(data, place) ? { ...place, largest: LONG_787 } : place));
+      const long787s = parked.map((stand) => (takesLong787(data, stand) ? { ...stand, largest: LONG_787 } : stand));
       const all = new Set([...faults, ...checkGates(data, long787s, structures, checkCrew).faults]);
       if (all.size) throw new Error(`there are gates that cannot be used:\n${[...all].join('\n')}`);
     },

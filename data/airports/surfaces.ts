@@ -44,8 +44,8 @@ function createJoints(lines: readonly { points: Polyline; width: number }[]): Po
   }
   return [...ends.values()]
     .flatMap((meetingEnds) =>
-      meetingEnds.filter((one) =>
-        meetingEnds.some((other) => other !== one && turningAngle(one.next, one.end, other.next) * one.width > GAP_M),
+      meetingEnds.filter((end) =>
+        meetingEnds.some((other) => other !== end && turningAngle(end.next, end.end, other.next) * end.width > GAP_M),
       ),
     )
     .map(({ end, width }) => disc(end, width / 2));

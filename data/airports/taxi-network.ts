@@ -37,7 +37,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
 
   for (const line of joined) {
     for (const end of [0, line.points.length - 1]) {
-      const target = nearestLine(line.points[end], line, joined);
+      const target = findNearestLine(line.points[end], line, joined);
       if (!target || target.distance > MAX_GAP_M || target.distance < 0.005) continue;
       line.points[end] = shared.findOrAdd(roundPoint(target.point));
     }
@@ -59,8 +59,8 @@ class SharedPoints {
     for (let x = column - 1; x <= column + 1; x++) {
       for (let z = row - 1; z <= row + 1; z++) {
         for (const known of this.cells.get(`${x},${z}`) ?? []) {
-          const away = distance(known, point);
-          if (away < SAME_POINT_M && (!best || away < distance(best, point))) best = known;
+          const gapM = distance(known, point);
+          if (gapM < SAME_POINT_M && (!best || gapM < distance(best, point))) best = known;
         }
       }
     }
@@ -89,7 +89,7 @@ function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   return lerpPlanPoint(from, to, along / length);
 }
 
-function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
+function findNearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
   let best: ReturnType<typeof nearestPointOnPolyline> | null = null;
   for (const line of lines) {
     if (line === own) continue;
@@ -117,31 +117,31 @@ export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
 function isTurningBack(points: Polyline, index: number): boolean {
   const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
   if (!index || !after) return false;
-  const ahead = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
-  return ahead < 0;
+  const dotProduct = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
+  return dotProduct < 0;
 }
 
 /** Inserts points into every line where others touch or cross it. */
 function insertCrossings(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);
   for (const line of lines) {
-    const extra: { along: number; point: PlanPoint }[] = [];
+    const added: { along: number; point: PlanPoint }[] = [];
     for (const corner of corners) {
       const near = nearestPointOnPolyline(line.points, corner);
-      if (near.distance < SAME_POINT_M) extra.push({ along: near.along, point: corner });
+      if (near.distance < SAME_POINT_M) added.push({ along: near.along, point: corner });
     }
     for (const other of lines) {
       if (other === line) continue;
       for (const crossing of findCrossings(line.points, other.points)) {
-        extra.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
+        added.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
       }
     }
     let start = 0;
-    const own = line.points.map((point, index) => {
+    const existing = line.points.map((point, index) => {
       if (index) start += distance(line.points[index - 1], point);
       return { along: start, point };
     });
-    const ordered = [...own, ...extra].sort((left, right) => left.along - right.along);
+    const ordered = [...existing, ...added].sort((left, right) => left.along - right.along);
     line.points = dropRepeatedPoints(ordered.map(({ point }) => point));
   }
 }
@@ -156,10 +156,10 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
   const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
   for (const own of lines) {
     for (let index = 1; index < own.points.length; index++) {
-      const [before, point] = [own.points[index - 1], own.points[index]];
-      const away = distance(before, point);
-      if (away >= MIN_STEP_M || away === 0) continue;
-      const [kept, removed] = rank(before) >= rank(point) ? [before, point] : [point, before];
+      const [previous, point] = [own.points[index - 1], own.points[index]];
+      const gapM = distance(previous, point);
+      if (gapM >= MIN_STEP_M || gapM === 0) continue;
+      const [kept, removed] = rank(previous) >= rank(point) ? [previous, point] : [point, previous];
       for (const line of lines) {
         line.points = line.points.map((known) => (known[0] === removed[0] && known[1] === removed[1] ? kept : known));
       }
@@ -197,12 +197,15 @@ function dropRepeatedPoints(points: Polyline): PlanPoint[] {
 function splitLongSegments(points: Polyline): PlanPoint[] {
   return points.flatMap((point, index) => {
     if (!index) return [point];
-    const before = points[index - 1];
-    const steps = Math.ceil(distance(before, point) / MAX_STEP_M);
+    const previous = points[index - 1];
+    const steps = Math.ceil(distance(previous, point) / MAX_STEP_M);
     return Array.from({ length: steps }, (_, step): PlanPoint => {
       const share = (step + 1) / steps;
       if (share === 1) return point;
-      return [round2(before[0] + (point[0] - before[0]) * share), round2(before[1] + (point[1] - before[1]) * share)];
+      return [
+        round2(previous[0] + (point[0] - previous[0]) * share),
+        round2(previous[1] + (point[1] - previous[1]) * share),
+      ];
     });
   });
 }

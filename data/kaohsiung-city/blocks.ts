@@ -34,8 +34,8 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
     const [halfWidth, halfDepth] = [width / 2 + DOOR_MARGIN, depth / 2 + DOOR_MARGIN];
     const reachX = Math.abs(ux) * halfWidth + Math.abs(uz) * halfDepth;
     const reachZ = Math.abs(uz) * halfWidth + Math.abs(ux) * halfDepth;
-    return index.search(x - reachX, z - reachZ, x + reachX, z + reachZ, (at) => {
-      const [dx, dz] = [doors[at].point[0] - x, doors[at].point[1] - z];
+    return index.search(x - reachX, z - reachZ, x + reachX, z + reachZ, (index) => {
+      const [dx, dz] = [doors[index].point[0] - x, doors[index].point[1] - z];
       return Math.abs(dx * ux + dz * uz) < halfWidth && Math.abs(dz * ux - dx * uz) < halfDepth;
     });
   }
@@ -43,8 +43,13 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
   function growBlock(door: PlanPoint): Lot | undefined {
     const along = streetDirectionAt(door);
     const toLot = ([left, right, front, back]: Extent): Lot => {
-      const [aside, behind] = [(left + right) / 2, (front + back) / 2];
-      return { center: offsetPoint(door, along, aside, behind), along, width: right - left, depth: back - front };
+      const [offsetAlong, offsetBack] = [(left + right) / 2, (front + back) / 2];
+      return {
+        center: offsetPoint(door, along, offsetAlong, offsetBack),
+        along,
+        width: right - left,
+        depth: back - front,
+      };
     };
     const seeds = SEED_SETBACKS.map(
       (back): Extent => [-SEED_SIZE / 2, SEED_SIZE / 2, back - SEED_SIZE / 2, back + SEED_SIZE / 2],
@@ -67,8 +72,8 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
   }
 
   const blocks: Block[] = [];
-  for (const [at, { point }] of doors.entries()) {
-    const lot = hasBlock[at] ? undefined : growBlock(point);
+  for (const [index, { point }] of doors.entries()) {
+    const lot = hasBlock[index] ? undefined : growBlock(point);
     if (!lot) continue;
     const blockDoors = findDoorsIn(lot);
     for (const door of blockDoors) hasBlock[door] = 1;

@@ -18,7 +18,7 @@ import { bendStreets } from '../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { ICAO } from './extent';
 import { chooseCityRoads } from './roads';
-import { mapPageOf, outlineOf } from './sites';
+import { findLandmarkOutline, mapPageOf } from './sites';
 
 const ACCURACY = '位置與輪廓依開放地圖；高度與外觀為估計。';
 
@@ -52,7 +52,7 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
 
 /** Returns the buildings and fields of the city that are more than white blocks, but have no model of their own. */
 export const planCityFeatures = once((): ContextFeature[] => {
-  const middle = centroid(outlineOf(STADIUM.id).points);
+  const middle = centroid(findLandmarkOutline(STADIUM.id).points);
   const pitches = readCityLand(ICAO).filter(
     ({ use, points }) => use === 'pitch' && distance(centroid(points), middle) < STADIUM.groundsM,
   );
@@ -61,7 +61,7 @@ export const planCityFeatures = once((): ContextFeature[] => {
   if (!pitch) throw new Error(`data/records/${cityRecordPath(ICAO, 'land.pack')} has lost the stadium's pitch`);
 
   const places = PLACES.map(([mapId, kind, height, id, name]): ContextFeature => {
-    const { points } = outlineOf(mapId);
+    const { points } = findLandmarkOutline(mapId);
     return {
       kind,
       id: mapId,
@@ -88,11 +88,14 @@ export const planCityFeatures = once((): ContextFeature[] => {
 
 /** Returns the part of a field that is free of streets, which are drawn wider than they are mapped. */
 function subtractStreets(field: Polyline): Polyline {
-  const near = readKaohsiungRoads().filter(
+  const nearbyStreets = readKaohsiungRoads().filter(
     ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
   );
   const streets = bufferLines(
-    near.map(({ points, width }) => ({ points, width: Math.max(width, STADIUM.minRoadWidthM) + STADIUM.vergeM })),
+    nearbyStreets.map(({ points, width }) => ({
+      points,
+      width: Math.max(width, STADIUM.minRoadWidthM) + STADIUM.vergeM,
+    })),
   );
   const remaining = subtractPolygons([[field]], streets).map(([outline]) => outline);
   return remaining.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
@@ -106,8 +109,13 @@ function describeStationHall(points: Polyline): Pick<ContextFeature, 'crossAxis'
   const across = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
   const first = Math.min(...across);
   const width = (Math.max(...across) - first) / count;
-  const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((at) => {
-    const band = lotCorners({ center: [x + axis[0] * at, z + axis[1] * at], along: axis, width, depth: reachM });
+  const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((across) => {
+    const band = lotCorners({
+      center: [x + axis[0] * across, z + axis[1] * across],
+      along: axis,
+      width,
+      depth: reachM,
+    });
     return intersectPolygons([[points]], [[band]]).map(([outline]) => outline);
   });
   const portals = points.flatMap((from, side) => {

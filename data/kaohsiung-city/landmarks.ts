@@ -3,7 +3,7 @@ import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { digestOf } from '../airports/kaohsiung/digest';
 import { roundPoint } from '../lib/plan';
 import { sourcesOf } from '../lib/records';
-import { LANDMARKS_RECORD, mapPageOf, outlineOf, readSites } from './sites';
+import { findLandmarkOutline, LANDMARKS_RECORD, mapPageOf, readSites } from './sites';
 
 const MODEL_NOTE = '建築體量、立面構件、屋頂細節及燈光為外觀重建估計，非測量模型或即時照明狀態。';
 const ACCURACY = `位置與基地輪廓依 OSM；${MODEL_NOTE}`;
@@ -65,7 +65,7 @@ function cutCorners(ring: Polyline, times: number): Polyline {
 
 type Site = Pick<KaohsiungLandmark, 'id' | 'name' | 'landmark_type' | 'center'> & Partial<KaohsiungLandmark>;
 
-const mappedPart = (id: string) => ({ osm_id: id, points: outlineOf(id).points });
+const mappedPart = (id: string) => ({ osm_id: id, points: findLandmarkOutline(id).points });
 
 function createLandmark(osmId: string, site: Site): KaohsiungLandmark {
   return {
@@ -76,7 +76,7 @@ function createLandmark(osmId: string, site: Site): KaohsiungLandmark {
     accuracy: ACCURACY,
     source_url: mapPageOf(osmId),
     osm_id: osmId,
-    points: site.points ?? outlineOf(osmId).points,
+    points: site.points ?? findLandmarkOutline(osmId).points,
     parts: [],
     ...site,
   };

@@ -6,7 +6,7 @@ export const LANDMARKS_RECORD = cityRecordPath(ICAO, 'landmarks.json');
 export const readSites = once(() => readLandmarks(ICAO));
 
 /** Returns the outline of a landmark by its OpenStreetMap id, such as "w199139767". */
-export function outlineOf(id: string): Landmark {
+export function findLandmarkOutline(id: string): Landmark {
   const outline = readSites().find((site) => site.id === id);
   if (!outline) throw new Error(`data/records/${LANDMARKS_RECORD} has lost ${id}`);
   return outline;

@@ -7,7 +7,7 @@ import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { seededRandom } from '../surroundings/hash';
 import { isInCity } from './extent';
-import { outlineOf } from './sites';
+import { findLandmarkOutline } from './sites';
 
 const TOWER_COUNT = 152;
 const MIN_HEIGHT_M = 100;
@@ -37,14 +37,14 @@ const FINISHES = {
 
 /** Returns the known towers, and the tallest of the others with looks that are assigned to them at random. */
 export const planTowers = once((): SkylineTower[] => {
-  const taken = [SKY_TOWER, ...KNOWN_TOWERS.map(({ parts }) => parts[0])].map(outlineOf);
-  const isOther = ({ points }: Tower) =>
+  const knownOutlines = [SKY_TOWER, ...KNOWN_TOWERS.map(({ parts }) => parts[0])].map(findLandmarkOutline);
+  const isFurtherTower = ({ points }: Tower) =>
     isInCity(points) &&
     !points.some((point) => isWithin(point, MODEL_WINDOW)) && // these belong to the airport's surroundings
-    !taken.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
+    !knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
-    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isOther(tower))
+    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
     .sort((a, b) => heightOf(b) - heightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
   const [patterns, crowns, finishes] = [

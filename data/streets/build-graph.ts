@@ -38,26 +38,26 @@ export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph
 export function connectWays(ways: readonly CityRoad[]): StreetGraph {
   const keyOf = createNodeKeys(ways);
   const nodes = new Map<string, number>();
-  const [places, starts, kinds, uses]: number[][] = [[], [], [], []];
+  const [coordinates, startNodes, kinds, uses]: number[][] = [[], [], [], []];
   for (const way of ways) {
     const kind = kindOf(way);
     const walkingFlag = FOR_CARS_ONLY.includes(kind) ? 0 : ON_FOOT;
     const drivingFlag = FOR_FEET_ONLY.includes(kind) ? 0 : BY_CAR;
     const line = way.points.map((point, index) => {
       const key = keyOf(way, index);
-      if (!nodes.has(key)) nodes.set(key, places.push(...point) / 2 - 1);
+      if (!nodes.has(key)) nodes.set(key, coordinates.push(...point) / 2 - 1);
       return nodes.get(key) as number;
     });
     for (let index = 1; index < line.length; index++) {
       if (line[index - 1] === line[index]) continue;
-      starts.push(line[index - 1], line[index]);
+      startNodes.push(line[index - 1], line[index]);
       kinds.push(STREET_KINDS.indexOf(kind));
       uses.push(walkingFlag | drivingFlag, walkingFlag | (way.oneway ? 0 : drivingFlag));
     }
   }
   const graph = {
-    coordinates: Float32Array.from(places),
-    startNodes: Uint32Array.from(starts),
+    coordinates: Float32Array.from(coordinates),
+    startNodes: Uint32Array.from(startNodes),
     kinds: Uint8Array.from(kinds),
     uses: Uint8Array.from(uses),
   };

@@ -17,8 +17,8 @@ const TERMINALS: Record<AirportCode, Record<string, string>> = {
 export function describeTerminalAreas(): AirportAreas {
   const airports = (Object.keys(TERMINALS) as AirportCode[]).map((airport) => {
     const buildings = readCityBuildings(airport);
-    const toMap = unprojectorOf(airport);
-    const toLatLon = (point: readonly number[]) => roundLonLat(toMap(point)).reverse() as [number, number];
+    const unproject = unprojectorOf(airport);
+    const toLatLon = (point: readonly number[]) => roundLonLat(unproject(point)).reverse() as [number, number];
     const outlines = Object.entries(TERMINALS[airport]).map(([id, name]) => {
       const building = buildings.find((other) => other.name === name);
       if (!building) throw new Error(`${RECORDS}/${cityRecordPath(airport, 'buildings')} lacks the terminal ${name}`);

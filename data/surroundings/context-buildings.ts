@@ -75,10 +75,10 @@ export function estimateHeightByType(type: string, area: number, id: string): nu
  * Limits the neighbours' height to the usual range of the type: a temple is not as high as the bank beside it. Homes
  * and offices keep it unchanged.
  */
-function limitToType(neighbours: number, type: string): number {
-  if (LIKE_NEIGHBOURS.includes(type)) return neighbours;
+function limitToType(neighbourHeight: number, type: string): number {
+  if (LIKE_NEIGHBOURS.includes(type)) return neighbourHeight;
   const { min, max, height } = STOREYS[type] ?? STOREYS.house;
-  return Math.min(Math.max(neighbours, min * height), max * height + PARAPET_M);
+  return Math.min(Math.max(neighbourHeight, min * height), max * height + PARAPET_M);
 }
 
 /** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */
@@ -93,9 +93,9 @@ function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building
       const ratio = measured[candidate].area / area;
       return ratio > 0.4 && ratio < 2.5;
     };
-    const near = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, similar);
-    if (near.length < 2) return null;
-    const mean = near.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / near.length;
+    const neighbours = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, similar);
+    if (neighbours.length < 2) return null;
+    const mean = neighbours.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / neighbours.length;
     return mean * (0.9 + seededRandom(id) * 0.2);
   };
 }

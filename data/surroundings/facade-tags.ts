@@ -43,13 +43,13 @@ export function buildFacadeTags(icao: AirportCode): {
  * ids, in Taipei without the letter, even for relations.
  */
 function listBuildings(icao: AirportCode): { id: string; name: string }[] {
-  const near = readBuildings(icao);
-  if (icao === 'RCTP') return [...near, ...readTaoyuanBuildings()];
-  if (icao !== 'RCSS') return near;
+  const nearbyBuildings = readBuildings(icao);
+  if (icao === 'RCTP') return [...nearbyBuildings, ...readTaoyuanBuildings()];
+  if (icao !== 'RCSS') return nearbyBuildings;
   const grounds = readGrounds(icao);
   const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
   return [
-    ...near.filter(({ center }) => pointInPolygon(grounds, ...center)),
+    ...nearbyBuildings.filter(({ center }) => pointInPolygon(grounds, ...center)),
     ...city.map(({ id, name = '' }) => ({ id: bareNumber(id), name })),
   ];
 }

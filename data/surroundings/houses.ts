@@ -70,12 +70,12 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
   /**
    * Returns the doors without a house near a point: `side` is their distance along the street, and `back` away from it.
    */
-  function findDoorsNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, reach: number) {
+  function findDoorsNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
     return index
-      .search(x - reach, z - reach, x + reach, z + reach, (at) => !hasHouse[at])
-      .map((at) => {
-        const [dx, dz] = [freeDoors[at].point[0] - x, freeDoors[at].point[1] - z];
-        return { at, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
+      .search(x - radius, z - radius, x + radius, z + radius, (index) => !hasHouse[index])
+      .map((door) => {
+        const [dx, dz] = [freeDoors[door].point[0] - x, freeDoors[door].point[1] - z];
+        return { at: door, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
       });
   }
 
@@ -99,8 +99,8 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
       const width = Math.max(to - from + 2 * kind.margin * share, kind.minWidth * share);
       const depth = kind.depth * share;
       for (const setback of SETBACKS_M) {
-        const back = depth / 4 + setback; // house numbers are in the front half of a house
-        const lot: Lot = { center: offsetPoint(door, along, middle, back), along, width, depth };
+        const offsetBack = depth / 4 + setback; // house numbers are in the front half of a house
+        const lot: Lot = { center: offsetPoint(door, along, middle, offsetBack), along, width, depth };
         if (occupied.isFree(lot) && obstacleMap.isFree(lot)) return lot;
       }
     }
@@ -126,13 +126,13 @@ export function createStreetDirectionLookup(streets: HousePlan['streets']): (poi
   const index = indexRings(segments);
   return (point) => {
     let nearest = { away: Infinity, along: [1, 0] as PlanPoint };
-    for (const at of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
-      const away = nearestPointOnPolyline(segments[at], point).distance;
-      if (away >= nearest.away) continue;
-      const [[ax, az], [bx, bz]] = segments[at];
+    for (const segment of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
+      const distanceM = nearestPointOnPolyline(segments[segment], point).distance;
+      if (distanceM >= nearest.away) continue;
+      const [[ax, az], [bx, bz]] = segments[segment];
       const side = (point[1] - az) * (bx - ax) - (point[0] - ax) * (bz - az) < 0 ? -1 : 1;
       const length = Math.hypot(bx - ax, bz - az) * side;
-      nearest = { away, along: [(bx - ax) / length, (bz - az) / length] };
+      nearest = { away: distanceM, along: [(bx - ax) / length, (bz - az) / length] };
     }
     return nearest.along;
   };

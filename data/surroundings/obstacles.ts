@@ -75,7 +75,7 @@ export function createOccupiedLots(clearance: number) {
   return {
     isFree(lot: Lot): boolean {
       for (const key of cellsOf(lot)) {
-        if (cells.get(key)?.some((taken) => touches(lot, taken))) return false;
+        if (cells.get(key)?.some((occupied) => touches(lot, occupied))) return false;
       }
       return true;
     },

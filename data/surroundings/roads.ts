@@ -10,7 +10,7 @@ import { classifyRoad } from '../lib/road-classes';
 const TOLERANCE_M = 0.4;
 const MIN_LENGTH_M = 2;
 
-export type MappedLine = {
+export type MappedRoadLine = {
   road: Omit<CityRoad, 'points'>;
   kind: string;
   width: number;
@@ -19,22 +19,22 @@ export type MappedLine = {
 };
 
 /** Returns the roads of an airport's own map, neither cut nor simplified. They have no OpenStreetMap numbers. */
-export function readRoadLines(icao: AirportCode): MappedLine[] {
+export function readRoadLines(icao: AirportCode): MappedRoadLine[] {
   return readNearRoads(icao).map((road) => toMappedLine(road, 0));
 }
 
 /** Returns the roads of the whole city, with their way numbers in OpenStreetMap. */
-export function readCityRoadLines(icao: AirportCode): MappedLine[] {
+export function readCityRoadLines(icao: AirportCode): MappedRoadLine[] {
   return readCityRoads(icao).map((road) => toMappedLine(road, Number(road.id!.slice(1))));
 }
 
-function toMappedLine({ points, ...road }: CityRoad, wayNumber: number): MappedLine {
+function toMappedLine({ points, ...road }: CityRoad, wayNumber: number): MappedRoadLine {
   const { kind, width } = classifyRoad(road)!;
   return { road, kind, width, wayNumber, points };
 }
 
 /** Returns the roads between the airport's core area and the edge of the map. Tunnels are left out. */
-export function clipRoads(lines: readonly MappedLine[], core: PlanBounds, bounds: PlanBounds): RoadSegment[] {
+export function clipRoads(lines: readonly MappedRoadLine[], core: PlanBounds, bounds: PlanBounds): RoadSegment[] {
   const visible = lines.filter(({ road }) => road.level !== 'tunnel');
   const isJunction = createJunctionTest(visible);
   return visible.flatMap(({ road, kind, width, wayNumber, points }) => {

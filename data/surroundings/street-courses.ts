@@ -17,7 +17,7 @@ import { indexRings } from './land-use';
 import { createJunctionTest, simplifyBetween } from './roads';
 import { minHalfWidth } from './street-room';
 
-/** A straight part of the metro on a median: a row of columns, or a station. `half` is half its width. */
+/** A straight part of the metro on a median: a row of columns, or a station. `halfWidth` is half its width. */
 export type MetroBody = {
   from: PlanPoint;
   to: PlanPoint;
@@ -73,14 +73,14 @@ export function bendStreets(
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
     if (street.bridge || street.tunnel) continue;
-    const half = minHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
+    const halfWidth = minHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      const [beside, stairs] = street.oneway ? [metroShiftOf(sample), stairsShiftOf(sample)] : [0, 0];
-      limitShift(sample, half, Math.max(beside, stairs));
-      if (beside > 0) sample.min = Math.max(sample.min, beside);
+      const [metroShift, stairsShift] = street.oneway ? [metroShiftOf(sample), stairsShiftOf(sample)] : [0, 0];
+      limitShift(sample, halfWidth, Math.max(metroShift, stairsShift));
+      if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
       // an overlap with the stairs is better than one with a house
-      if (stairs > 0) sample.min = Math.max(sample.min, Math.min(stairs, sample.max));
+      if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
       sample.shift = clampShift(sample, 0);
       if (onBridges.has(String(sample.point)) || isFixed(sample.point)) sample.min = sample.max = sample.shift = 0;
     }
@@ -95,8 +95,8 @@ export function bendStreets(
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
     for (const { point, direction, shift } of samples) {
       // Where streets meet, the largest shift wins, because the streets that cross hardly move.
-      const known = distance(point, moved.get(String(point)) ?? point);
-      if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, known + 0.01))
+      const largestShift = distance(point, moved.get(String(point)) ?? point);
+      if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
         moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
     }
   }
@@ -117,13 +117,13 @@ function replaceMovedPoints(
   moved: ReadonlyMap<string, PlanPoint>,
   isShared: (point: PlanPoint) => boolean,
 ): PlanPoint[] {
-  const places = line.map((point) => moved.get(String(point)) ?? point);
-  return places.filter((place, i) => {
-    if (i === 0 || i === line.length - 1 || place !== line[i] || isShared(place)) return true;
+  const points = line.map((point) => moved.get(String(point)) ?? point);
+  return points.filter((point, i) => {
+    if (i === 0 || i === line.length - 1 || point !== line[i] || isShared(point)) return true;
     return [i - 1, i + 1].every((next) => {
-      if (places[next] === line[next]) return true;
-      const { ux, uz } = planLine(place, line[next]);
-      return (places[next][0] - place[0]) * ux + (places[next][1] - place[1]) * uz > MIN_SPACING_M;
+      if (points[next] === line[next]) return true;
+      const { ux, uz } = planLine(point, line[next]);
+      return (points[next][0] - point[0]) * ux + (points[next][1] - point[1]) * uz > MIN_SPACING_M;
     });
   });
 }
@@ -143,7 +143,7 @@ const clampShift = ({ min, max }: Sample, aside: number): number =>
 /** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
 function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => number {
   const bodies = metro.map((body) => ({ ...body, line: planLine(body.from, body.to) }));
-  const near = indexRings(
+  const bodyIndex = indexRings(
     bodies.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
   );
   function shiftBeside(
@@ -158,7 +158,7 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
     return toRight > MAX_RIGHT_M ? 0 : toRight + halfWidth + HALF_CARRIAGEWAY_M;
   }
   return (sample) =>
-    near
+    bodyIndex
       .search(...sample.point, ...sample.point)
       .reduce((max, found) => Math.max(max, shiftBeside(sample, bodies[found])), 0);
 }
@@ -170,16 +170,16 @@ function createHouseLimits(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(walls.length);
   for (const [x, z] of walls) index.add(x, z);
   index.finish();
-  return (sample: Sample, half: number, beside: number): void => {
+  return (sample: Sample, halfWidth: number, metroShift: number): void => {
     const { point, direction } = sample;
-    const reach = half + beside + SAMPLE_M / 2;
+    const reach = halfWidth + metroShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
       const [dx, dz] = [walls[found][0] - x, walls[found][1] - z];
       const right = dz * direction[0] - dx * direction[1];
       if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
-      if (right > 0) sample.max = Math.min(sample.max, right - half);
-      else sample.min = Math.max(sample.min, right + half);
+      if (right > 0) sample.max = Math.min(sample.max, right - halfWidth);
+      else sample.min = Math.max(sample.min, right + halfWidth);
     }
   };
 }
@@ -189,18 +189,18 @@ function createHouseLimits(houses: readonly { points: Polyline }[]) {
  * streets.
  */
 function propagateShifts(streets: readonly Sample[][]): void {
-  const ends = new Map<string, PlanPoint>();
+  const endShifts = new Map<string, PlanPoint>();
   for (const samples of streets) {
     limitChanges(samples, (own, next, metres) => Math.max(own, next - MAX_SHIFT_CHANGE * metres));
     for (const { point, direction, shift } of [samples[0], samples.at(-1)!]) {
-      const known = ends.get(String(point));
-      if (!known || Math.hypot(...known) < Math.abs(shift))
-        ends.set(String(point), offsetPoint([0, 0], direction, 0, shift));
+      const previous = endShifts.get(String(point));
+      if (!previous || Math.hypot(...previous) < Math.abs(shift))
+        endShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
     }
   }
   for (const samples of streets) {
     for (const end of [samples[0], samples.at(-1)!]) {
-      const [dx, dz] = ends.get(String(end.point))!;
+      const [dx, dz] = endShifts.get(String(end.point))!;
       const propagated = dz * end.direction[0] - dx * end.direction[1];
       if (Math.abs(propagated) > Math.abs(end.shift)) end.shift = propagated;
     }

@@ -50,10 +50,10 @@ export function fitStreetsBetweenHouses<Road extends RoadSegment>(
   index.finish();
   for (const { points } of [...houses, ...underViaducts]) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
-    const near = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
-    if (!near.length) continue;
+    const nearbySegments = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
+    if (!nearbySegments.length) continue;
     for (const corner of edgesOf(points).flatMap((edge) => resample(edge, STEP_M).slice(1))) {
-      for (const { street, line } of near) {
+      for (const { street, line } of nearbySegments) {
         const [along, across] = line.toLocal(corner);
         const room = 2 * (Math.abs(across) + GUTTER_M);
         if (along > 0 && along < line.length && room >= minWidth(street.road.width ?? DEFAULT_ROAD_WIDTH_M)) {

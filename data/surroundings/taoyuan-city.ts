@@ -40,10 +40,10 @@ export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
   const isOnMetro = createMetroOverlapTest(taoyuanMetroNetwork().tracks);
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
-  const known = readTaoyuanBuildings();
+  const allMapped = readTaoyuanBuildings();
   const throughRoads = roads.filter(({ road, kind }) => !road.level && isThroughRoad(kind));
-  const builtOver = findBuiltOver(known, throughRoads);
-  const mapped = known.filter(
+  const builtOver = findBuiltOver(allMapped, throughRoads);
+  const mapped = allMapped.filter(
     (building) =>
       !pointInPolygon(grounds, ...building.center) && !isOnMetro(building.points) && !builtOver.has(building),
   );

@@ -4,7 +4,7 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { distanceOutsideCore, isOnCoreBorder, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readFarRoads } from './far-roads';
 import { addRampFeet } from './ramp-feet';
-import { clipRoads, type MappedLine, readCityRoadLines } from './roads';
+import { clipRoads, type MappedRoadLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroRows } from './taoyuan-metro';
@@ -27,7 +27,7 @@ export function taoyuanSurroundingRoads(): RoadSegment[] {
   return addRampFeet(bent, { promote: PROMOTED_BRIDGES, add: [] }, facts.roads);
 }
 
-function isVisibleFromAirport({ road, kind, points }: MappedLine): boolean {
+function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {
   if (YARD_ROADS.has(road.service ?? '')) return false;
   return /^(motorway|trunk|primary)/.test(kind) || points.some((point) => Math.hypot(...point) < STREETS_WITHIN_M);
 }

@@ -68,9 +68,9 @@ export const taoyuanSurroundingsStep: DataStep = {
 
 export function buildTaoyuanSurroundings() {
   const core = rectangle(TAOYUAN_CORE);
-  const near = rectangle(TAOYUAN_BOUNDS);
+  const surroundings = rectangle(TAOYUAN_BOUNDS);
   const coast = readCoast(TAOYUAN_BOUNDS, 2);
-  const sea = subtract(near, coast);
+  const sea = subtract(surroundings, coast);
   const farCoast = readCoast(HORIZON, 120);
   const meta = {
     airport: 'RCTP',
@@ -80,8 +80,8 @@ export function buildTaoyuanSurroundings() {
   };
   const elevation = buildHeights(TAOYUAN_BOUNDS, 100, coast, SOURCE_30M);
   const horizon = {
-    landSurface: subtract(farCoast, near),
-    waterSurface: subtract(rectangle(HORIZON), farCoast, near),
+    landSurface: subtract(farCoast, surroundings),
+    waterSurface: subtract(rectangle(HORIZON), farCoast, surroundings),
     elevation: buildHeights(HILLS, 500, farCoast, SOURCE_180M),
   };
 
@@ -94,7 +94,7 @@ export function buildTaoyuanSurroundings() {
   const hillWater = subtract(inland, plain);
   const landcover = uniteLandcover(readCityLand('RCTP').map(toLandPatch)).map(({ kind, polygons }) => ({
     kind,
-    polygons: subtract(intersect(polygons, near), airport, cuttings, sea, inland),
+    polygons: subtract(intersect(polygons, surroundings), airport, cuttings, sea, inland),
   }));
 
   const city = buildCity();

@@ -82,9 +82,9 @@ export function fillCarParks(
   const stalls = rows
     .flatMap((row) => placeLotsBeside(row, STALL.fromKerb, STALL.width, STALL.depth, 0))
     .filter(claimLot);
-  const behind = STALL.fromKerb + STALL.depth + ROW_ISLAND.behindStalls;
+  const stripOffset = STALL.fromKerb + STALL.depth + ROW_ISLAND.behindStalls;
   const strips = rows.flatMap((row) =>
-    placeLotsBeside(row, behind, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap),
+    placeLotsBeside(row, stripOffset, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap),
   );
   return {
     stalls: stalls.map((lot) => ({
@@ -120,8 +120,8 @@ function placeLotsBeside(
   const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
   return [-1, 1].flatMap((side) =>
     Array.from({ length: Math.floor((length + gap) / (width + gap)) }, (_, i): Lot => {
-      const [along, away] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
-      return { center: offsetPoint(from, [ux, uz], along, away), along: [ux * side, uz * side], width, depth };
+      const [along, across] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
+      return { center: offsetPoint(from, [ux, uz], along, across), along: [ux * side, uz * side], width, depth };
     }),
   );
 }

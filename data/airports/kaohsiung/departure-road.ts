@@ -78,11 +78,13 @@ export function planFootbridge(): { linkPoints: Polyline; linkHeights: number[] 
   if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
   const { points, elevations_m: heights } = correctRampElevations(createElevatedPath(PROFILES[0]));
   const distances = points.map((_, point) => polylineLength(points.slice(0, point + 1)));
-  const beside = mapped.points.slice(0, -1);
+  const pointsBesideRoad = mapped.points.slice(0, -1);
   return {
-    linkPoints: [...beside, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
+    linkPoints: [...pointsBesideRoad, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
     linkHeights: [
-      ...beside.map((point) => interpolateHeight(distances, heights, nearestPointOnPolyline(points, point).along)),
+      ...pointsBesideRoad.map((point) =>
+        interpolateHeight(distances, heights, nearestPointOnPolyline(points, point).along),
+      ),
       LEVELS.landing,
     ],
   };

@@ -65,7 +65,7 @@ function focusDistanceFor(outline: Polyline): number {
 const isTollGate = ({ points = [] }: KaohsiungFeature): boolean =>
   points.length > 2 &&
   Math.abs(signedArea(points)) < TOLL_GATE.largestM2 &&
-  landsideLanePoints().some((place) => pointInPolygon(points, ...place));
+  landsideLanePoints().some((point) => pointInPolygon(points, ...point));
 
 const landsideLanePoints = once(() =>
   readAirportRoads()
@@ -87,8 +87,8 @@ function createGarageParts({ points: outline = [], height = 0 }: KaohsiungFeatur
   const middle = centroid(outline);
   const columns = resample([...outline, outline[0]], columnsEveryM)
     .slice(1)
-    .map((place) => lerpPlanPoint(place, middle, columnM / distance(place, middle)))
-    .filter((place) => landsideLanePoints().every((lane) => distance(lane, place) > fromLaneM))
+    .map((point) => lerpPlanPoint(point, middle, columnM / distance(point, middle)))
+    .filter((point) => landsideLanePoints().every((lane) => distance(lane, point) > fromLaneM))
     .map((center) => ({
       name: 'garage-column',
       points: lotCorners({ center, along: [1, 0], width: columnM, depth: columnM }).map(roundPoint),
@@ -131,11 +131,11 @@ function subdivide(ring: Polyline, corners: number): Polyline {
   points.splice(4, 0, roundPoint([-1386.65, 504.44]));
   while (points.length < corners) {
     let longest = 6;
-    const after = (index: number) => points[(index + 1) % points.length];
+    const pointAfter = (index: number) => points[(index + 1) % points.length];
     for (let index = 7; index < points.length; index++) {
-      if (distance(points[index], after(index)) > distance(points[longest], after(longest))) longest = index;
+      if (distance(points[index], pointAfter(index)) > distance(points[longest], pointAfter(longest))) longest = index;
     }
-    const [a, b] = [points[longest], after(longest)];
+    const [a, b] = [points[longest], pointAfter(longest)];
     points.splice(longest + 1, 0, roundPoint([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]));
   }
   return points;

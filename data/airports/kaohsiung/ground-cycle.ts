@@ -55,11 +55,11 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   /** Finds the path closest to the fuselage that is clear along its whole length. */
   function findServiceLane(kind: keyof typeof LANES): ServiceLane {
     const { start, stop, end, side, turn } = LANES[kind];
-    const places = [...sampleRange(start, stop, CHECK_STEP.m), ...sampleRange(stop, end, CHECK_STEP.m)];
+    const positions = [...sampleRange(start, stop, CHECK_STEP.m), ...sampleRange(stop, end, CHECK_STEP.m)];
     const lateral = sampleRange(side * LATERAL_M.min, side * LATERAL_M.max, LATERAL_M.step).find((aside) =>
       isClear(
         kind,
-        places.map((along) => offsetPose(parked, along, aside, turn)),
+        positions.map((along) => offsetPose(parked, along, aside, turn)),
       ),
     );
     if (lateral === undefined) throw new Error(`No lane beside stand ${STAND} is clear for the ${kind} vehicle`);

@@ -99,10 +99,12 @@ const outlinesOf = ({ features }: Airport) =>
 
 /** Returns a function for the reason why a building is left out, or undefined if it is not. */
 function createSkipTest(airport: Airport): (building: CityBuilding) => string | undefined {
-  const near = readKaohsiungRoads().filter(
-    (road) => isPublic(road) && road.points.some((p) => isWithin(p, MODEL_WINDOW)),
+  const nearbyRoads = readKaohsiungRoads().filter(
+    (road) => isPublic(road) && road.points.some((point) => isWithin(point, MODEL_WINDOW)),
   );
-  const roadBands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
+  const roadBands = createObstacles(
+    nearbyRoads.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })),
+  );
   const airportObstacles = createObstacles(
     [airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(toObstacle),
   );
@@ -120,7 +122,7 @@ function createSkipTest(airport: Airport): (building: CityBuilding) => string | 
 function describeBuilding({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
   const way = Number(id!.slice(1));
   const kind = use ?? guessTypeByName(name) ?? guessHomeKind(points, levels ?? floors) ?? 'yes';
-  const [status, known] = Object.entries({
+  const [status, metres] = Object.entries({
     'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
     'OSM-height-unverified': height,
     'address-floors-times-estimated-3.2m': floors && floors >= FLATS_FROM_FLOORS && floors * HEIGHT_M.level,
@@ -131,7 +133,7 @@ function describeBuilding({ id, points, name = '', use, height, levels, floors }
     source_way: way,
     points,
     center: roundPoint(centroid(points)),
-    height: round2(known),
+    height: round2(metres),
     height_status: status,
     source_height: height ?? null,
     source_levels: levels ? String(levels) : null,
@@ -140,15 +142,15 @@ function describeBuilding({ id, points, name = '', use, height, levels, floors }
   };
 }
 
-const viaductPlaces = once(() =>
+const viaductPoints = once(() =>
   readKaohsiungRoads()
     .filter(isViaduct)
     .flatMap(({ points }) => resample(points, 2))
-    .filter((place) => isWithin(place, MODEL_WINDOW)),
+    .filter((point) => isWithin(point, MODEL_WINDOW)),
 );
 
 const isUnderViaduct = (outline: Polyline): boolean =>
-  viaductPlaces().some((place) => pointInPolygon(outline, ...place));
+  viaductPoints().some((point) => pointInPolygon(outline, ...point));
 
 /**
  * Guesses the kind of a home, because the map rarely has it: buildings with many floors are flats, and small ones are
@@ -180,10 +182,10 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
     for (const { point: center, direction } of pointsAlongPolyline(road.points, LAMP.everyM / 4, LAMP.everyM)) {
       if (!isLandside(road) && pointInPolygon(airport.meta.airport_boundary.points, ...center)) continue;
       if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
-      const away = road.width / 2 + LAMP.fromKerbM;
-      const foot = [away, -away]
+      const kerbOffset = road.width / 2 + LAMP.fromKerbM;
+      const foot = [kerbOffset, -kerbOffset]
         .map((offset) => roundPoint(offsetPoint(center, direction, 0, offset)))
-        .find((place) => blocked.isFree(toPointLot(place)));
+        .find((point) => blocked.isFree(toPointLot(point)));
       if (!foot) continue;
       lamps.push({
         position: [foot[0], 0, foot[1]],

@@ -44,9 +44,9 @@ export type NumberedRoad = CityRoad & { way: number; highway: string; width: num
 /** Returns all mapped roads of the city except tunnels. */
 export const readKaohsiungRoads = once((): NumberedRoad[] =>
   readCityRoads('RCKH').flatMap((road) => {
-    const known = classifyRoad(road);
-    if (!known || !road.id || road.level === 'tunnel') return [];
-    return { ...road, way: Number(road.id.slice(1)), highway: known.kind, width: known.width };
+    const roadClass = classifyRoad(road);
+    if (!roadClass || !road.id || road.level === 'tunnel') return [];
+    return { ...road, way: Number(road.id.slice(1)), highway: roadClass.kind, width: roadClass.width };
   }),
 );
 
@@ -79,9 +79,9 @@ export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: Numb
   const distances = new Map(queue.map((point) => [String(point), 0]));
   for (const point of queue) {
     for (const next of neighbours.get(String(point)) ?? []) {
-      const further = distances.get(String(point))! + distance(point, next);
-      if (further >= (distances.get(String(next)) ?? RAMP_M)) continue;
-      distances.set(String(next), further);
+      const nextDistance = distances.get(String(point))! + distance(point, next);
+      if (nextDistance >= (distances.get(String(next)) ?? RAMP_M)) continue;
+      distances.set(String(next), nextDistance);
       queue.push(next);
     }
   }

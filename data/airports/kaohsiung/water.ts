@@ -29,5 +29,5 @@ const mappedWater = once(() =>
 /** Returns how many metres of a line are above water. */
 export function metresOverWater(line: Polyline): number {
   const isDry = (center: Polyline[number]) => mappedWater().isFree({ center, along: [1, 0], width: 0, depth: 0 });
-  return resample(line, 1).filter((place) => !isDry(place)).length;
+  return resample(line, 1).filter((point) => !isDry(point)).length;
 }

@@ -62,8 +62,8 @@ const METRO_EXIT: Box = [-146, 739, -62, 762];
 export function forecourtSurfaces(): PolygonSet {
   const { parking, plaza, walkway, bus_lanes, bus_extent, civic_garden, domestic_drive } = SONGSHAN_FORECOURT;
   const boundsOfHalfEllipse = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
-    const [halfWidth, far] = [radii[0] + margin, z + side * (radii[1] + margin)];
-    return [x - halfWidth, Math.min(z, far), x + halfWidth, Math.max(z, far)];
+    const [halfWidth, outerZ] = [radii[0] + margin, z + side * (radii[1] + margin)];
+    return [x - halfWidth, Math.min(z, outerZ), x + halfWidth, Math.max(z, outerZ)];
   };
   // Streets pass the ends of the bus lanes and the straight side of the garden, so these edges are left out.
   const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 10, z - 3.75, bus_extent[1] - 3, z + 6.2]);
@@ -162,8 +162,8 @@ export function addSongshanDetails(feature: SceneFeature): SceneFeature {
   if (feature.kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
   if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
-  const [rest] = subtractPolygons([[points]], [[cornersOf([-400, 600, -100, 701])]]);
-  return { ...feature, points: rest[0], center: roundPoint(centroid(rest[0])) };
+  const [remaining] = subtractPolygons([[points]], [[cornersOf([-400, 600, -100, 701])]]);
+  return { ...feature, points: remaining[0], center: roundPoint(centroid(remaining[0])) };
 }
 const DRIVE_OFFICES = ['民用航空局第二辦公室'];
 

@@ -55,14 +55,14 @@ function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
   const rows = readAirfield('RCSS').lines.flatMap(({ kind, ref: mappedRef, points: line }) => {
     if (kind !== 'parking_position') return [];
     const end = line.reduce((south, point) => (point[1] > south[1] ? point : south));
-    const known = mappedRef ?? NUMBERED.find(({ near }) => distance(near, end) < 12)?.ref;
-    const ref = known ?? String(unnumbered++);
+    const number = mappedRef ?? NUMBERED.find(({ near }) => distance(near, end) < 12)?.ref;
+    const ref = number ?? String(unnumbered++);
     if (OUT_OF_USE.has(ref)) return [];
     const routes = ROUTES.filter((route) => BEFORE_TERMINALS[route].has(ref));
     const served = end[1] > APRON_FRONT_Z && routes.length > 0;
     return [
       createRowFromLine(ref, line, taxiways, {
-        largest: WIDE_BODY.has(ref) ? 'A333' : known && !TURBOPROPS_ONLY.has(ref) ? 'A321' : 'AT76',
+        largest: WIDE_BODY.has(ref) ? 'A333' : number && !TURBOPROPS_ONLY.has(ref) ? 'A321' : 'AT76',
         routes: routes.length ? routes : ROUTES,
         alternate: ALTERNATES.has(ref),
         ...(STOPS_BEYOND_LINE.has(ref) && { setBack: -2 }),
@@ -153,13 +153,13 @@ export function buildSongshanData(): BuiltAirport {
   const { data, parked } = buildAirport(plan);
   const forecourt = offsetPolygons(forecourtSurfaces(), KIOSK_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
-  const amidCity = addTaipei(data);
+  const withCity = addTaipei(data);
   const passages = openPassages(
     data.features.filter((feature) => !isKiosk(feature)),
-    amidCity.roads,
+    withCity.roads,
   );
   const site = {
-    ...amidCity,
+    ...withCity,
     features: passages.features,
     aprons: [...data.aprons, ...toEstimatedAprons('PASSAGE', passages.ground)],
     stand_compatibility: { long_787: [...WIDE_BODY] },

@@ -52,8 +52,8 @@ function changePointCount(mapped: Polyline, count: number): Polyline {
   const line = [...mapped];
   while (line.length < count) {
     const steps = line.slice(1).map((point, i) => distance(line[i], point));
-    const at = steps.indexOf(Math.max(...steps));
-    line.splice(at + 1, 0, roundPoint([0, 1].map((axis) => (line[at][axis] + line[at + 1][axis]) / 2)));
+    const longest = steps.indexOf(Math.max(...steps));
+    line.splice(longest + 1, 0, roundPoint([0, 1].map((axis) => (line[longest][axis] + line[longest + 1][axis]) / 2)));
   }
   while (line.length > count) {
     const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
@@ -89,8 +89,8 @@ function createRouter(lines: readonly Taxiway[]) {
     }
   }
   const all = lines.flatMap(({ points }) => points);
-  const nearest = (place: PlanPoint) =>
-    all.reduce((best, point) => (distance(point, place) < distance(best, place) ? point : best));
+  const nearest = (target: PlanPoint) =>
+    all.reduce((best, point) => (distance(point, target) < distance(best, target) ? point : best));
   const usedSegments = new Set<string>();
 
   function route(from: PlanPoint, to: PlanPoint): Polyline {
@@ -98,9 +98,9 @@ function createRouter(lines: readonly Taxiway[]) {
     const best = new Map([[`${start.points[0]}`, start]]);
     const queue = [start];
     for (const { length, points } of queue) {
-      const here = points.at(-1)!;
-      for (const next of neighbours.get(`${here}`)!) {
-        const nextLength = length + distance(here, next);
+      const current = points.at(-1)!;
+      for (const next of neighbours.get(`${current}`)!) {
+        const nextLength = length + distance(current, next);
         if (nextLength >= (best.get(`${next}`)?.length ?? Infinity)) continue;
         const way = { length: nextLength, points: [...points, next] };
         best.set(`${next}`, way);

@@ -84,8 +84,8 @@ function selectStands(parked: readonly ParkedGate[], refs: RegExp) {
 
 /** Returns the range of x that the yards and stands of some lounges cover. */
 function findRangeX(lounges: readonly Lounge[], parked: readonly ParkedGate[]): [west: number, east: number] {
-  const places = lounges.flatMap(({ yardX, stands }) => [yardX, ...selectStands(parked, stands).map(({ x }) => x)]);
-  return [Math.min(...places), Math.max(...places)];
+  const positionsX = lounges.flatMap(({ yardX, stands }) => [yardX, ...selectStands(parked, stands).map(({ x }) => x)]);
+  return [Math.min(...positionsX), Math.max(...positionsX)];
 }
 
 /**
@@ -134,8 +134,8 @@ function createSpurs(stands: ReturnType<typeof selectStands>, side: number): Roa
     return shifts.map((shift, number) => {
       const bayX = (from + to) / 2 + shift;
       const nearer = bayX - west.x < east.x - bayX ? west : east;
-      const behind = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
-      const bayOut = Math.max(west.out, east.out) + BAY.standBehindStopM + behind;
+      const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
+      const bayOut = Math.max(west.out, east.out) + BAY.standBehindStopM + behindM;
       // The spur is on the side of the nearer stand, where a second bay would be too close to the stand.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
       const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);

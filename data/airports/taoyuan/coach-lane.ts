@@ -81,15 +81,15 @@ export function planCoachLaneOpening(): T1BusOpening {
    * Returns the wall along a ramp's outer edge down to the platform's side, and from there around the platform's end.
    */
   function createRampWall(edge: number[][], endZ: number): number[][] {
-    const met = edge.findIndex(([x]) => x >= minX);
-    const [from, to] = [edge[met - 1], edge[met]];
+    const firstInside = edge.findIndex(([x]) => x >= minX);
+    const [from, to] = [edge[firstInside - 1], edge[firstInside]];
     const z = from[2] + ((to[2] - from[2]) * (minX - from[0])) / (to[0] - from[0]);
     const corners = [
       [minX, z],
       [minX, endZ],
       [maxX, endZ],
     ].map(([atX, atZ]) => [atX, T1_BUS_FLOOR_Y, atZ]);
-    return [...edge.slice(0, met), ...corners].map((point) => point.map(round2));
+    return [...edge.slice(0, firstInside), ...corners].map((point) => point.map(round2));
   }
   const edge = hallEdge.map(([x, z], i) => [x, HEIGHTS[i], z]);
 

@@ -48,9 +48,9 @@ function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
     const arms = ends.map((end) => {
       const length = distance(corner, end);
       const [dx, dz] = [(end[0] - corner[0]) / length, (end[1] - corner[1]) / length];
-      const at = (metres: number) =>
+      const pointAt = (metres: number) =>
         roundPoint([corner[0] + dx * Math.min(metres, length), corner[1] + dz * Math.min(metres, length)]);
-      return { angle: Math.atan2(dz, dx), at };
+      return { angle: Math.atan2(dz, dx), at: pointAt };
     });
     return arms.flatMap((one, i) =>
       arms.slice(i + 1).flatMap((other) => {

@@ -151,8 +151,8 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
   for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) addGate(ref, 'T1', side, 'T1', stop);
   for (const { refs, terminal, frame, side, along, front } of FRONT_GATES) {
     refs.forEach((ref, index) => {
-      const away = (typeof front === 'number' ? front : front[index]) + SETBACK_M;
-      addGate(ref, terminal, side, frame, [along[index], side * away]);
+      const distanceM = (typeof front === 'number' ? front : front[index]) + SETBACK_M;
+      addGate(ref, terminal, side, frame, [along[index], side * distanceM]);
     });
   }
   return gates;

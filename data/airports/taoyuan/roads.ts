@@ -162,7 +162,7 @@ export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter(
       (road) =>
-        !isMappedDeck(road) && !REMOVED_DRIVES.some((gone) => road.points.some((point) => isInside(point, gone))),
+        !isMappedDeck(road) && !REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone))),
     )
     .map((road) => ({ ...road, ...findKerbLanes(road), points: moveLikeRoads(road.points) }))
     .flatMap(splitAtHairpins);
@@ -252,7 +252,7 @@ function moveToBuiltPosition(point: PlanPoint): PlanPoint {
     roundPoint(terminalToScene(frame, ...to(...sceneToTerminal(frame, ...point))));
   const kerb = KERB_LINES.find((line) => isInside(point, line));
   if (kerb) return move(kerb.frame, (_, z) => [kerb.toX(z), z]);
-  const shifted = SHIFTED_ZONES.find((place) => isInside(point, place));
+  const shifted = SHIFTED_ZONES.find((zone) => isInside(point, zone));
   return shifted ? move(shifted.frame, shifted.to) : point;
 }
 

@@ -190,12 +190,12 @@ const TERMINAL_3 = [
  * 3.
  */
 export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeature[] {
-  const outlineAt = (place: PlanPoint) => {
-    const building = mapped.find(({ points }) => pointInPolygon(points, ...place));
-    if (!building) throw new Error(`No mapped building stands at ${place.join(', ')}`);
+  const findOutlineAt = (point: PlanPoint) => {
+    const building = mapped.find(({ points }) => pointInPolygon(points, ...point));
+    if (!building) throw new Error(`No mapped building stands at ${point.join(', ')}`);
     return building.points;
   };
-  const concourse = (id: string, terminal: string, points: Polyline, center = roundPoint(centroid(points))) => ({
+  const createConcourse = (id: string, terminal: string, points: Polyline, center = roundPoint(centroid(points))) => ({
     id,
     kind: 'concourse',
     name: `${terminal} ${id} 廊廳`,
@@ -205,11 +205,11 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     accuracy: '外形依開放地圖輪廓；高度為估計',
   });
   return [
-    concourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
-    concourse('B', '第一航廈', clipBeyond(outlineAt([900, 115]), 'T1', LINK_END_Z)),
-    concourse('C', '第二航廈', outlineAt([0, 175])),
+    createConcourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
+    createConcourse('B', '第一航廈', clipBeyond(findOutlineAt([900, 115]), 'T1', LINK_END_Z)),
+    createConcourse('C', '第二航廈', findOutlineAt([0, 175])),
     // The mapped inner edge of D is some metres inside the building that now adjoins it.
-    concourse('D', '第二航廈', removeInnerStrip(outlineAt([44, -201]))),
+    createConcourse('D', '第二航廈', removeInnerStrip(findOutlineAt([44, -201]))),
     ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
       id,
       kind: 'connector',
@@ -247,8 +247,8 @@ function withCentre(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
 
 /** Returns the largest part of an outline beyond a distance `z` from a terminal's axis, on the side of its sign. */
 function clipBeyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
-  const far = z + Math.sign(z) * 400;
-  const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
+  const outerZ = z + Math.sign(z) * 400;
+  const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, outerZ), Math.max(z, outerZ)));
   return findLargest(intersect([[outline]], [[zone]]));
 }
 

@@ -14,14 +14,14 @@ export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
     aprons.map(({ points }) => [points]),
     bufferLines(taxiways),
   );
-  const built = features.flatMap(({ kind, points }) =>
+  const buildings = features.flatMap(({ kind, points }) =>
     points && (kind === 'terminal' || kind === 'building') ? [[points]] : [],
   );
   const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSING_M));
   const gaps = subtractPolygons(
     intersectPolygons(offsetPolygons(offsetPolygons(near, CLOSING_M), -CLOSING_M), [[WINDOW]]),
     near,
-    unionPolygons(built),
+    unionPolygons(buildings),
   );
   const [largest] = gaps.toSorted((a, b) => Math.abs(signedArea(b[0])) - Math.abs(signedArea(a[0])));
   return { status: 'visual-estimate', operational: false, polygons: [largest] };

@@ -34,10 +34,10 @@ const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
  * Returns the mapped buildings, with hangars listed separately, and estimated houses at house numbers without a
  * building.
  */
-export function buildBuildings(airport: AirportSceneData, { houses: standing, land, doors, roads, taken }: Ground) {
+export function buildBuildings(airport: AirportSceneData, { houses: mappedHouses, land, doors, roads, taken }: Ground) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
-    standing.flatMap(({ id, name, points, height, levels, floors }) => {
+    mappedHouses.flatMap(({ id, name, points, height, levels, floors }) => {
       if (!id || seen.has(id) || !isWithin(points[0], NEAR)) return [];
       seen.add(id);
       return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];

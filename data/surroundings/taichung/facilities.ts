@@ -37,7 +37,7 @@ export function findHangars(
   const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => centroid(rings[0]));
   const inside = buildings.filter(({ center }) => pointInPolygon(meta.airport_boundary.points, ...center));
   const isKnown = ({ name, points }: MappedBuilding) =>
-    name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));
+    name === 'Shelter' || mapped.some((center) => pointInPolygon(points, ...center));
   const isBesidePavement = ({ points }: MappedBuilding) =>
     [...taxiways, ...aprons].some((pavement) =>
       points.some(
@@ -47,11 +47,11 @@ export function findHangars(
   const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
   /** Returns the index of the rectangle's side where aircraft enter, if it is next to a pavement. */
   function findDoorSide(rectangle: Polyline): number | undefined {
-    const away = edgesOf(rectangle).map(([from, to]) =>
+    const distances = edgesOf(rectangle).map(([from, to]) =>
       Math.min(...pavements.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
     );
-    const nearest = Math.min(...away);
-    return nearest < BEFORE_DOORS_M ? away.indexOf(nearest) : undefined;
+    const nearest = Math.min(...distances);
+    return nearest < BEFORE_DOORS_M ? distances.indexOf(nearest) : undefined;
   }
   function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityRecord {
     const rectangle = fitRectangle(points);
@@ -89,8 +89,8 @@ export function fitRectangle(ring: Polyline): Polyline {
     const turn = Math.atan2(to[1] - from[1], to[0] - from[0]);
     const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
     const [minU, maxU, minV, maxV] = boundsOf(ring.map(([x, z]) => [x * cos + z * sin, z * cos - x * sin]));
-    const at = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
-    return [at(minU, minV), at(maxU, minV), at(maxU, maxV), at(minU, maxV)];
+    const toPoint = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
+    return [toPoint(minU, minV), toPoint(maxU, minV), toPoint(maxU, maxV), toPoint(minU, maxV)];
   });
   return fits.reduce((best, fit) => (signedArea(fit) < signedArea(best) ? fit : best));
 }

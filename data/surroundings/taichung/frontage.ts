@@ -27,7 +27,7 @@ import { fitRectangle } from './facilities';
 import { cutAlongGrid } from './lattice';
 import { digestOf } from './provenance';
 import type { MappedRoad } from './roads';
-import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
+import { carriagewayShiftAt, isAisle, isStreet, type StreetRoads } from './street-roads';
 
 // In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
@@ -102,8 +102,8 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
     version: 2,
     detail_road_ids: detail.map(({ id }) => id),
     parking_areas: geometry.parking.map((rings) => {
-      const open = rings.map((ring) => ring.slice(0, -1));
-      return { rectangle: fitRectangle(open[0]), polygons: [open] };
+      const openRings = rings.map((ring) => ring.slice(0, -1));
+      return { rectangle: fitRectangle(openRings[0]), polygons: [openRings] };
     }),
     main_way_ids: [...new Set(street.map((road) => road.source_way!))],
     main_length_m: round2(street.reduce((sum, { points }) => sum + polylineLength(points), 0)),
@@ -118,13 +118,13 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
 
 /** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
 function outlineTerminalRoads(street: readonly MappedRoad[]) {
-  const p = TERMINAL_APPEARANCE.international.estimated_parameters;
-  const forecourt = layoutForecourt(p);
-  const platform = planEntrancePlatform(p);
+  const parameters = TERMINAL_APPEARANCE.international.estimated_parameters;
+  const forecourt = layoutForecourt(parameters);
+  const platform = planEntrancePlatform(parameters);
   const [uphill, long, parking] = [
-    layUphillRoad(p, forecourt, platform),
-    layLongRoad(p, platform),
-    layParkingLane(p, forecourt),
+    layUphillRoad(parameters, forecourt, platform),
+    layLongRoad(parameters, platform),
+    layParkingLane(parameters, forecourt),
   ];
   const placed = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(studyToScene))));
@@ -134,13 +134,13 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   };
   const low = [uphill, long, parking].map((lane) => ({
     points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => studyToScene(toPlanPoint(point))),
-    width: p.forecourt_lane_width_m,
+    width: parameters.forecourt_lane_width_m,
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
     lanes: unionPolygons(placed([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
     contacts: bufferLines(ends.map((end) => toStreet(end, CONTACT.width))),
-    toParking: toStreet(toPlanPoint(parking[0].point), p.forecourt_lane_width_m),
+    toParking: toStreet(toPlanPoint(parking[0].point), parameters.forecourt_lane_width_m),
     paved: unionPolygons(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
     planted: placed(forecourt.planted.map((outline) => [outline])),
   };
@@ -152,8 +152,8 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
-      const place = along + step * reach;
-      return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
+      const distanceM = along + step * reach;
+      return at(distanceM, oneway ? carriagewayShiftAt([...at(distanceM).place]) : 0).place;
     });
     const smoothed = roundPoint(meanPoint(around));
     return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);
@@ -161,8 +161,8 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
 }
 
 const closeGaps = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
-const dropSlivers = (surface: PolygonSet, narrowestM: number) =>
-  intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -narrowestM / 2), narrowestM / 2 + 0.05));
+const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
+  intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
 const cutAtTerrainEdges = (surface: PolygonSet) => [
   ...intersectPolygons(surface, rectangle(CORE)),
   ...cutAlongGrid(subtractPolygons(surface, rectangle(CORE))),

@@ -28,11 +28,11 @@ export function outlineGolfCourse(): GolfCourseOutline {
   const ways = {} as GolfCourseOutline['source_way_ids'];
   let covered: PolygonSet = [];
   for (const [kind, mapped] of Object.entries(LAYERS) as [GolfKind, string][]) {
-    const own = areas.filter((area) => area.kind === mapped);
-    const surface = subtractPolygons(intersectPolygons(unionPolygons(own.map(ringsOf)), [[boundary]]), covered);
+    const areasOfKind = areas.filter((area) => area.kind === mapped);
+    const surface = subtractPolygons(intersectPolygons(unionPolygons(areasOfKind.map(ringsOf)), [[boundary]]), covered);
     covered = unionPolygons(covered, surface);
     pieces.push(...cutAlongGrid(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
-    ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // the map records have ids only for ponds
+    ways[kind] = areasOfKind.flatMap(({ id }) => wayOf(id) ?? []); // the map records have ids only for ponds
   }
   return {
     airport: 'RCMQ',

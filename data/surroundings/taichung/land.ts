@@ -57,9 +57,10 @@ export function buildLandcover(
       const { fromM2, exactM } = rings[0].some((point) => isWithin(point, NEAR)) ? PATCH.near : PATCH.far;
       return uses.includes(use) && area >= fromM2 ? simplifySurface([rings], exactM) : [];
     });
-  const away = ([outline]: readonly Polyline[]) => Math.min(...outline.map((point) => distance(point, [0, 1000])));
+  const distanceToAirfield = ([outline]: readonly Polyline[]) =>
+    Math.min(...outline.map((point) => distance(point, [0, 1000])));
   const woods = simplifySurface(unionPolygons(surfaceOf(USES.forest), outlineGolfWoods()), 1).toSorted(
-    (one, other) => away(one) - away(other),
+    (one, other) => distanceToAirfield(one) - distanceToAirfield(other),
   );
   const points = doors.map(({ point }) => point).filter((point) => !pointInPolygon(grounds, ...point));
   const towns = [
@@ -142,8 +143,8 @@ function resample(line: Polyline): Polyline {
   return line.flatMap((to, index) => {
     const from = line[index - 1] ?? to;
     const pieces = Math.ceil(distance(from, to) / STREAM_SAMPLE_M) || 1;
-    const at = (axis: number, piece: number) =>
+    const interpolate = (axis: number, piece: number) =>
       Math.round((from[axis] + ((to[axis] - from[axis]) * piece) / pieces) * 2) / 2;
-    return Array.from({ length: pieces }, (_, i): PlanPoint => [at(0, i + 1), at(1, i + 1)]);
+    return Array.from({ length: pieces }, (_, i): PlanPoint => [interpolate(0, i + 1), interpolate(1, i + 1)]);
   });
 }

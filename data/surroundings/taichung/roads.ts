@@ -17,9 +17,9 @@ const SERVICE_ROADS = { middle: [0, 0] as PlanPoint, radiusM: 3600 };
 export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   const pieces = new Map<number, number>();
   return readCityRoads('RCMQ').flatMap((road) => {
-    const known = classifyRoad(road);
+    const roadClass = classifyRoad(road);
     const way = wayOf(road.id);
-    if (!known || !way || !isWanted(road)) return [];
+    if (!roadClass || !way || !isWanted(road)) return [];
     if (road.level === 'tunnel' && road.points.some((point) => pointInPolygon(grounds, ...point))) return [];
     return splitLineAtBounds(road.points, NEAR).inside.map((points) => {
       const piece = pieces.get(way) ?? 0;
@@ -28,8 +28,8 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
         id: `${way}:${piece}`,
         source_way: way,
         points,
-        width: known.width,
-        kind: known.kind,
+        width: roadClass.width,
+        kind: roadClass.kind,
         ...(road.name && { name: road.name }),
         ...(road.level === 'bridge' && { bridge: true, layer: '1' }),
         ...(road.level === 'tunnel' && { tunnel: true, layer: '-1' }),

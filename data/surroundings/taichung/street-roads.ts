@@ -36,10 +36,10 @@ export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
 /** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
-export function spreadAt(point: PlanPoint): number {
+export function carriagewayShiftAt(point: PlanPoint): number {
   const [x] = STUDY_FRAME.toStudy(point);
-  const [from, full, still, to] = SPREAD_X;
-  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (full - from), (to - x) / (to - still)));
+  const [from, fullFrom, fullTo, to] = SPREAD_X;
+  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
 }
 
 /**
@@ -47,13 +47,13 @@ export function spreadAt(point: PlanPoint): number {
  * (`detail`) from the others (`plain`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
-  const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
-  const houses = readHouses(standing.filter(isStreet));
-  const kept = [
-    ...standing.filter((road) => !isAisle(road)),
-    ...fitStreetsBetweenHouses(standing.filter(isAisle), houses),
+  const current = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
+  const houses = readHouses(current.filter(isStreet));
+  const remaining = [
+    ...current.filter((road) => !isAisle(road)),
+    ...fitStreetsBetweenHouses(current.filter(isAisle), houses),
   ];
-  const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
+  const ways = remaining.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) =>
     polylineLength(road.points) > polylineLength(best.points) ? road : best,
   );
@@ -67,7 +67,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
       : polylineLength(points) < CROSSOVER_M && points.every((point) => distanceToStreet(point) < 0.01);
   };
 
-  const others = kept.filter((road) => !isStreet(road));
+  const others = remaining.filter((road) => !isStreet(road));
   const detail = [...street, ...others.filter(isDetail)];
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
   const mouths: { points: Polyline; width: number }[] = [];
@@ -77,10 +77,10 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
    * rest, its mouth.
    */
   function endAtKerb(points: Polyline, width: number): Polyline {
-    const met = streetAt.get(`${points[0]}`);
-    const kerbDistance = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
+    const streetRoad = streetAt.get(`${points[0]}`);
+    const kerbDistance = streetRoad ? streetRoad.width / 2 + SPREAD_M + width / 2 : 0;
     const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
-    if (!met || width > SIDE_ROAD_M || beyond < 0) return points;
+    if (!streetRoad || width > SIDE_ROAD_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
     const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
     const end = roundPoint(lerpPlanPoint(from, to, share));
