@@ -7,7 +7,10 @@ export function once<Value>(make: () => Value): () => Value {
   return () => cached(null);
 }
 
-/** Like `once`, with one stored value for each key. */
+/**
+ * Returns a function that computes a value for each key on the first call with it, and returns the same value from then
+ * on.
+ */
 export function memoize<Key, Value>(make: (key: Key) => Value): (key: Key) => Value {
   const cache = new Map<Key, Value>();
   return (key) => {

@@ -16,7 +16,7 @@ const MAPPED: PlanPoint[] = [
   [300, 25],
 ];
 
-test('a row of house numbers becomes one terrace behind its street; floors make a block; a mapped house gets no twin', () => {
+test('turns a row of house numbers into one terrace behind its street, numbers on high floors into a block of flats, and adds nothing at mapped houses', () => {
   const terrace = (z: number): Door[] => [20, 24.5, 29, 33.5, 38].map((x) => ({ point: [x, z] }));
   const doors = [...terrace(5), ...terrace(-9), { point: [150, 14], floors: 12 }, { point: [310, 5] }] as Door[];
   const houses = planHouses({
@@ -35,7 +35,7 @@ test('a row of house numbers becomes one terrace behind its street; floors make 
   for (const { points } of houses) expect(intersect([[points]], bufferLine(STREET, 6))).toEqual([]);
 });
 
-test('a street that houses narrow still tells how wide it usually is, as its lamps ask for that', () => {
+test('a street that was narrowed between houses keeps its usual width for the lamps', () => {
   const streets = [14, 12].map((width) => ({ points: STREET, width }));
   const narrowed = { points: STREET, width: 13, usualWidth: 14 };
   expect(fitStreetsBetweenHouses(streets, [{ points: MAPPED }])).toEqual([narrowed, streets[1]]);

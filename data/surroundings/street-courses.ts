@@ -49,7 +49,7 @@ const MIN_SPACING_M = 3; // points closer than this to a moved junction are remo
 const PASSES = 3; // how often connected streets pass their shifts on to each other
 
 /**
- * A point of a street. `aside` is how far it moves to the right, in metres. Houses and the metro limit that to `min`
+ * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to `min`
  * and `max`.
  */
 type Sample = { point: PlanPoint; direction: PlanPoint; min: number; max: number; shift: number };

@@ -28,8 +28,8 @@ const createStands = (facing: PlanPoint, routes: readonly RouteType[], places: r
   );
 
 /**
- * Stands by where the nose wheels stop. The mapped fixed bridges of the piers and of the domestic terminal show the
- * positions of the gates.
+ * All stands with the positions where nose wheels stop. The mapped fixed bridges of the piers and of the domestic
+ * terminal show the positions of the gates.
  */
 export const kaohsiungStands: readonly StandRow[] = [
   // The international terminal has two piers, which extend to the north. Stands are numbered from the east: 21 to 26

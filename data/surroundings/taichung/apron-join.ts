@@ -8,7 +8,7 @@ const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]]
 /** Gaps up to twice this width are paved. */
 const CLOSING_M = 45;
 
-/** Returns the gap between the mapped pavements there. That it is paved is an estimate from their outlines. */
+/** Returns the largest gap between the mapped pavements in `WINDOW`. That it is paved is an estimate from their outlines. */
 export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
