@@ -87,9 +87,9 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
  * be inserted, returns the next point in the direction of `side`.
  */
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
-  const closePoints = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
-  if (closePoints.length)
-    return closePoints.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
+  const nearbyPoints = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
+  if (nearbyPoints.length)
+    return nearbyPoints.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
   const { segment } = nearestPointOnPolyline(line.points, point);
   const ends = line.points.slice(segment, segment + 2);
   const isLocked = ends.every((end) => line.locked?.some((known) => distance(known, end) === 0));

@@ -101,7 +101,7 @@ export function splitAtHoles(polygons: PolygonSet): Polyline[] {
     if (!hole) return [outline];
     const [x] = meanPoint(hole);
     const far = 1e5;
-    const half = (from: number, to: number): PolygonSet => [
+    const createHalfPlane = (from: number, to: number): PolygonSet => [
       [
         [
           [from, -far],
@@ -112,6 +112,8 @@ export function splitAtHoles(polygons: PolygonSet): Polyline[] {
       ],
     ];
     // two halves, split through the hole
-    return [half(-far, x), half(x, far)].flatMap((side) => splitAtHoles(intersectPolygons([polygon], side)));
+    return [createHalfPlane(-far, x), createHalfPlane(x, far)].flatMap((side) =>
+      splitAtHoles(intersectPolygons([polygon], side)),
+    );
   });
 }

@@ -154,9 +154,9 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
   const isOnRunway = (point: PlanPoint) =>
     runways.some((runway) => nearestPointOnPolyline(runway, point).distance < 0.05);
   const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
-  for (const own of lines) {
-    for (let index = 1; index < own.points.length; index++) {
-      const [previous, point] = [own.points[index - 1], own.points[index]];
+  for (const current of lines) {
+    for (let index = 1; index < current.points.length; index++) {
+      const [previous, point] = [current.points[index - 1], current.points[index]];
       const gapM = distance(previous, point);
       if (gapM >= MIN_STEP_M || gapM === 0) continue;
       const [kept, removed] = rank(previous) >= rank(point) ? [previous, point] : [point, previous];

@@ -22,10 +22,10 @@ const OUTWARD = [-1, 1, -1, 1] as const;
  * Joins the houses between two streets into blocks, because from afar they look like one building. Each block starts as
  * a small square at a door, and extends on all four sides as long as it reaches further doors and no obstacles.
  */
-export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: (at: PlanPoint) => number): Block[] {
+export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: (point: PlanPoint) => number): Block[] {
   const obstacleMap = createObstacles(obstacles);
   const occupied = createOccupiedLots(BLOCK_GAP);
-  const index = indexRings(doors.map(({ point }) => [point]));
+  const doorSearch = indexRings(doors.map(({ point }) => [point]));
   const hasBlock = new Uint8Array(doors.length);
   const streetDirectionAt = createStreetDirectionLookup(streets);
   const isFree = (lot: Lot) => occupied.isFree(lot) && obstacleMap.isFree(lot);
@@ -34,8 +34,8 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
     const [halfWidth, halfDepth] = [width / 2 + DOOR_MARGIN, depth / 2 + DOOR_MARGIN];
     const reachX = Math.abs(ux) * halfWidth + Math.abs(uz) * halfDepth;
     const reachZ = Math.abs(uz) * halfWidth + Math.abs(ux) * halfDepth;
-    return index.search(x - reachX, z - reachZ, x + reachX, z + reachZ, (index) => {
-      const [dx, dz] = [doors[index].point[0] - x, doors[index].point[1] - z];
+    return doorSearch.search(x - reachX, z - reachZ, x + reachX, z + reachZ, (door) => {
+      const [dx, dz] = [doors[door].point[0] - x, doors[door].point[1] - z];
       return Math.abs(dx * ux + dz * uz) < halfWidth && Math.abs(dz * ux - dx * uz) < halfDepth;
     });
   }
@@ -72,8 +72,8 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
   }
 
   const blocks: Block[] = [];
-  for (const [index, { point }] of doors.entries()) {
-    const lot = hasBlock[index] ? undefined : growBlock(point);
+  for (const [doorIndex, { point }] of doors.entries()) {
+    const lot = hasBlock[doorIndex] ? undefined : growBlock(point);
     if (!lot) continue;
     const blockDoors = findDoorsIn(lot);
     for (const door of blockDoors) hasBlock[door] = 1;

@@ -55,13 +55,13 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
     const lot = findLot(door.point, along, row, kind) ?? findLot(door.point, along, [0, 0], kind);
     if (!lot) continue;
     occupied.add(lot);
-    for (const { at, side, back } of findDoorsNear(
+    for (const { doorIndex, side, back } of findDoorsNear(
       lot.center,
       along,
       Math.hypot(lot.width, lot.depth) / 2 + DOOR_MARGIN_M,
     )) {
       const isOwn = Math.abs(side) < lot.width / 2 + 1 && Math.abs(back) < lot.depth / 2 + DOOR_MARGIN_M;
-      if (isOwn) hasHouse[at] = 1;
+      if (isOwn) hasHouse[doorIndex] = 1;
     }
     houses.push(toBuilding(lot, kind, door.floors));
   }
@@ -72,17 +72,17 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
    */
   function findDoorsNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
     return index
-      .search(x - radius, z - radius, x + radius, z + radius, (index) => !hasHouse[index])
-      .map((door) => {
-        const [dx, dz] = [freeDoors[door].point[0] - x, freeDoors[door].point[1] - z];
-        return { at: door, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
+      .search(x - radius, z - radius, x + radius, z + radius, (door) => !hasHouse[door])
+      .map((doorIndex) => {
+        const [dx, dz] = [freeDoors[doorIndex].point[0] - x, freeDoors[doorIndex].point[1] - z];
+        return { doorIndex, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
       });
   }
 
   /** Returns how far the row of houses with a door extends along the street, in metres on both sides of the door. */
   function findRow(door: Door, along: PlanPoint): [number, number] {
     const sides = findDoorsNear(door.point, along, ROW.maxLength)
-      .filter(({ at, back }) => Math.abs(back) < ROW.maxStagger && isTall(freeDoors[at]) === isTall(door))
+      .filter(({ doorIndex, back }) => Math.abs(back) < ROW.maxStagger && isTall(freeDoors[doorIndex]) === isTall(door))
       .map(({ side }) => side)
       .sort((left, right) => Math.abs(left) - Math.abs(right));
     let [from, to] = [0, 0];

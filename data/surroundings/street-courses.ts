@@ -137,8 +137,8 @@ function sampleStreet(line: Polyline): Sample[] {
 }
 
 /** Limits a shift to the sample's range. If there is not enough room, the street lies in the middle. */
-const clampShift = ({ min, max }: Sample, aside: number): number =>
-  min > max ? (min + max) / 2 : Math.min(max, Math.max(min, aside));
+const clampShift = ({ min, max }: Sample, shift: number): number =>
+  min > max ? (min + max) / 2 : Math.min(max, Math.max(min, shift));
 
 /** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
 function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => number {

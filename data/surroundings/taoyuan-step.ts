@@ -110,7 +110,7 @@ export function buildTaoyuanSurroundings() {
       .slice(0, MAX_SELECTABLE_BUILDINGS)
       .map(placeIdOf),
   );
-  const tiled = (surface: PolygonSet) => cutIntoTiles(surface, TAOYUAN_BOUNDS);
+  const cutSurface = (surface: PolygonSet) => cutIntoTiles(surface, TAOYUAN_BOUNDS);
 
   return {
     meta,
@@ -119,9 +119,9 @@ export function buildTaoyuanSurroundings() {
     horizon,
     elevation,
     // Overlaps the airport's ground slightly, because the sky would shine through edges that only touch.
-    landSurface: tiled(subtract(coast, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), plainWater)),
+    landSurface: cutSurface(subtract(coast, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), plainWater)),
     coreSurface: cutIntoTiles(subtract(intersect(coast, core), cuttings, plainWater), TAOYUAN_CORE),
-    waterSurface: tiled([...sea, ...plainWater]),
+    waterSurface: cutSurface([...sea, ...plainWater]),
     landcover: [...landcover, { kind: 'water', polygons: hillWater }],
     buildings: city.buildings
       .filter(({ center }) => !isWithin(center, TAOYUAN_CORE))

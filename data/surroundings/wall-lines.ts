@@ -36,21 +36,21 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
   samples.push({ ...samples.at(-1)!, point: line.at(-1)! });
 
   // Along a road the wall stays on one side: the one with most of its line.
-  const runs: { strip: Strip; places: { index: number; across: number }[] }[] = [];
+  const runs: { strip: Strip; samples: { index: number; across: number }[] }[] = [];
   samples.forEach(({ point, ux, uz }, index) => {
     const [road] = roadsNear(point, WALL_OFFSET_M)
       .filter((road) => Math.abs(road.ux * ux + road.uz * uz) > PARALLEL_COS)
       .sort((a, b) => b.strip.width - a.strip.width);
     if (!road) return;
     const previous = runs.at(-1);
-    const run = previous?.strip === road.strip ? previous : { strip: road.strip, places: [] };
+    const run = previous?.strip === road.strip ? previous : { strip: road.strip, samples: [] };
     if (run !== previous) runs.push(run);
-    run.places.push({ index, across: road.across });
+    run.samples.push({ index, across: road.across });
   });
   const moved = samples.map(({ point }) => point);
-  for (const { strip, places: positions } of runs) {
-    const side = Math.sign(positions.reduce((sum, { across }) => sum + across, 0)) || 1;
-    for (const { index, across } of positions) {
+  for (const { strip, samples: runSamples } of runs) {
+    const side = Math.sign(runSamples.reduce((sum, { across }) => sum + across, 0)) || 1;
+    for (const { index, across } of runSamples) {
       const road = roadsNear(moved[index], WALL_OFFSET_M).find((one) => one.strip === strip);
       if (!road) continue;
       const aside = side * (strip.width / 2 + WALL_OFFSET_M) - across;
@@ -60,14 +60,14 @@ export function planWallLines(line: Polyline, roads: readonly Strip[], clearings
 
   const clearingsNear = createStripSearch(clearings);
   const isOnRoad = (point: PlanPoint) => roadsNear(point, WALL_OFFSET_M / 2).length > 0;
-  const isOpen = moved.map((point, index) => {
+  const openings = moved.map((point, index) => {
     const changesSide = index > 0 && isOnRoad(midpoint(moved[index - 1], point));
     return isOnRoad(point) || changesSide || clearingsNear(point, 0).length > 0;
   });
   const marginSteps = OPENING_MARGIN_M / STEP_M;
   const walls: PlanPoint[][] = [[]];
   moved.forEach((point, index) => {
-    if (isOpen.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
+    if (openings.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
     else walls.at(-1)!.push(point);
   });
   return walls

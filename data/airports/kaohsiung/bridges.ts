@@ -49,7 +49,7 @@ export function describeBridgeEnds(bridges: readonly BridgeLine[]): BridgeVisual
   };
 }
 
-export function bridgesFeature(bridges: readonly BridgeLine[]): KaohsiungFeature {
+export function createBridgesFeature(bridges: readonly BridgeLine[]): KaohsiungFeature {
   const [west, east] = CONCOURSES.wings;
   return {
     id: 'JET-BRIDGES',

@@ -64,7 +64,7 @@ function createElevatedPath({ ways, width, points: count, levels }: Profile): El
 }
 
 function interpolateHeight(distances: readonly number[], heights: readonly number[], along: number): number {
-  const next = distances.findIndex((station, i) => i > 0 && station >= along);
+  const next = distances.findIndex((distance, i) => i > 0 && distance >= along);
   const share = (along - distances[next - 1]) / (distances[next] - distances[next - 1]);
   return round2(heights[next - 1] + (heights[next] - heights[next - 1]) * share);
 }

@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../../app/src/core/plan';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { selectSolidBuildings } from '../named-buildings';
-import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
+import { createBridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
 import { createDepartureRoad } from './departure-road';
 import { DOMESTIC_TERMINAL } from './domestic-terminal';
@@ -65,7 +65,7 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
   const site: KaohsiungSceneData = {
     ...data,
     meta: { ...data.meta, bounds: MODEL_WINDOW },
-    features: [...data.features, bridgesFeature(bridges)],
+    features: [...data.features, createBridgesFeature(bridges)],
     bridges,
     roads: [
       ...landside.map(toSceneRoad),

@@ -13,7 +13,7 @@ import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, ro
 const EDGE_LINE = { from: -0.45, to: -0.3 };
 const CURB_M = 0.3;
 const CORNER_M = 1.5; // radius of the corners where two roads meet
-const WALL_FOOT_M = 0.8; // minimum distance between a lane and a wall
+const WALL_MARGIN_M = 0.8; // minimum distance between a lane and a wall
 const TOLERANCE_M = 0.04;
 const RAMP_FOOT = { belowY: 1, lengthM: 16 };
 
@@ -31,7 +31,7 @@ const FORECOURTS: PolygonSet = [
 export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
   const roads = readAirportRoads().filter(isLandside);
   const ways = new Set(roads.map(({ way }) => way));
-  const walls = REAR_ANNEXES.map((ring) => offsetPolygons([[ring]], WALL_FOOT_M));
+  const walls = REAR_ANNEXES.map((ring) => offsetPolygons([[ring]], WALL_MARGIN_M));
   const asphalt = subtractPolygons(offsetPolygons(offsetPolygons(bufferLines(roads), CORNER_M), -CORNER_M), ...walls);
   // Kerbs and edge lines have gaps where other roads or ramps join.
   const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));

@@ -77,7 +77,7 @@ function selectStands(parked: readonly ParkedGate[], refs: RegExp) {
     .filter(({ gate }) => refs.test(gate.ref!) && gate.status !== 'planned')
     .map(({ gate, stop, largest }) => {
       const [x, z] = sceneToTerminal('T1', ...stop);
-      return { ref: gate.ref!, x, out: Math.abs(z), wing: aircraftProfileFor(largest).span / 2 };
+      return { ref: gate.ref!, x, distanceZ: Math.abs(z), halfSpan: aircraftProfileFor(largest).span / 2 };
     })
     .sort((left, right) => left.x - right.x);
 }
@@ -104,8 +104,8 @@ export function createApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
     createRoad('REMOTE', REMOTE_ROAD.widthM, subdivide([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
     ...LOUNGES.map((lounge) => {
       const { ref, door, yardX } = lounge;
-      const [out, to] = isNorth(lounge) ? [-YARD.halfM, -TAIL_ROAD.z] : [YARD.halfM, REMOTE_ROAD.z];
-      return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, door[1] + out], [yardX, to]));
+      const [distanceZ, to] = isNorth(lounge) ? [-YARD.halfM, -TAIL_ROAD.z] : [YARD.halfM, REMOTE_ROAD.z];
+      return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, door[1] + distanceZ], [yardX, to]));
     }),
   ];
 }
@@ -128,14 +128,14 @@ function createPierRoads(
 function createSpurs(stands: ReturnType<typeof selectStands>, side: number): RoadSegment[] {
   return stands.slice(1).flatMap((east, index) => {
     const west = stands[index];
-    const [from, to] = [west.x + west.wing, east.x - east.wing];
+    const [from, to] = [west.x + west.halfSpan, east.x - east.halfSpan];
     if (to - from < SPUR.wingGapM) return [];
     const shifts = to - from < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
     return shifts.map((shift, number) => {
       const bayX = (from + to) / 2 + shift;
       const nearer = bayX - west.x < east.x - bayX ? west : east;
       const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
-      const bayOut = Math.max(west.out, east.out) + BAY.standBehindStopM + behindM;
+      const bayOut = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
       // The spur is on the side of the nearer stand, where a second bay would be too close to the stand.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
       const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);

@@ -50,17 +50,17 @@ function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
       const [dx, dz] = [(end[0] - corner[0]) / length, (end[1] - corner[1]) / length];
       const pointAt = (metres: number) =>
         roundPoint([corner[0] + dx * Math.min(metres, length), corner[1] + dz * Math.min(metres, length)]);
-      return { angle: Math.atan2(dz, dx), at: pointAt };
+      return { angle: Math.atan2(dz, dx), pointAt };
     });
     return arms.flatMap((one, i) =>
       arms.slice(i + 1).flatMap((other) => {
         const turn = Math.acos(-Math.cos(one.angle - other.angle));
         const through = (metres: number, width: number) => ({
-          points: [one.at(metres), corner, other.at(metres)],
+          points: [one.pointAt(metres), corner, other.pointAt(metres)],
           width,
         });
         if (turn < TURN.fromRad) return [];
-        const inside = { points: [one.at(TURN.cutM), other.at(TURN.cutM)], width: TURN.widthM };
+        const inside = { points: [one.pointAt(TURN.cutM), other.pointAt(TURN.cutM)], width: TURN.widthM };
         return [
           through(TURN.reachM, TURN.widthM),
           inside,

@@ -34,7 +34,7 @@ const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
  * Returns the mapped buildings, with hangars listed separately, and estimated houses at house numbers without a
  * building.
  */
-export function buildBuildings(airport: AirportSceneData, { houses: mappedHouses, land, doors, roads, taken }: Ground) {
+export function planBuildings(airport: AirportSceneData, { houses: mappedHouses, land, doors, roads, taken }: Ground) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
     mappedHouses.flatMap(({ id, name, points, height, levels, floors }) => {

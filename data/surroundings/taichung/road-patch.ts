@@ -7,7 +7,7 @@ const PROMOTED = [
   260721943, 307161625, 307161626, 747488107, 747488109,
 ];
 
-const footbridge = (way: number, name: string, ...points: Polyline): RoadSegment => ({
+const createFootbridge = (way: number, name: string, ...points: Polyline): RoadSegment => ({
   id: `${way}:0`,
   source_way: way,
   points,
@@ -19,9 +19,9 @@ const footbridge = (way: number, name: string, ...points: Polyline): RoadSegment
   tunnel: false,
 });
 const ADDED = [
-  footbridge(24887334, '峰湳橋', [-1213.93, 4081.5], [-1188.63, 4116.42]),
-  footbridge(30488815, '', [-7474.21, 1105.04], [-7459.35, 1122.64]),
-  footbridge(860585873, '大沙橋', [2460.72, 6685.78], [2437.38, 6716.41]),
+  createFootbridge(24887334, '峰湳橋', [-1213.93, 4081.5], [-1188.63, 4116.42]),
+  createFootbridge(30488815, '', [-7474.21, 1105.04], [-7459.35, 1122.64]),
+  createFootbridge(860585873, '大沙橋', [2460.72, 6685.78], [2437.38, 6716.41]),
 ];
 
 /** Returns the scene's corrections to the mapped roads. All bridges get railings. */

@@ -11,7 +11,7 @@ import { unionPolygons } from '../../lib/offset';
 import { type DataStep, toAsciiJson } from '../../lib/steps';
 import { toLandPatch } from '../land-use';
 import { fitStreetsBetweenHouses } from '../street-room';
-import { buildBuildings } from './buildings';
+import { planBuildings } from './buildings';
 import { CORE, NEAR } from './extent';
 import { planFrontage } from './frontage';
 import { buildGround } from './ground';
@@ -60,7 +60,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   // `planFrontage` draws the street in front of the terminals.
   const isPlanned = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
   const others = roads.filter((road) => !isPlanned(road));
-  const built = buildBuildings(airport, { houses, land, doors, roads, taken: [...water, ...taken] });
+  const built = planBuildings(airport, { houses, land, doors, roads, taken: [...water, ...taken] });
   return {
     meta: {
       airport: 'RCMQ',
