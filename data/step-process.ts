@@ -21,7 +21,7 @@ const watchParent = `
   const parent = ${process.argv[2]};
   setInterval(() => {
     try {
-      if (process.ppid === parent && process.kill(parent, 0)) return; // Windows keeps the first, a container the second
+      if (process.ppid === parent && process.kill(parent, 0)) return; // ppid never changes on Windows, and a container can keep the ended process
     } catch {}
     process.kill(process.pid, 'SIGKILL');
   }, 500);`;

@@ -2,12 +2,13 @@ import Flatbush from 'flatbush';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { intersectPolygons, unionPolygons } from '../lib/offset';
-import { roundPoint } from '../lib/plan';
+import { disc, roundPoint } from '../lib/plan';
 
 /** A straight strip of pavement. `hasJoint` is true if it needs a round joint at its start. */
 type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number; hasJoint: boolean };
 
 const TILE_M = 400;
+const JOINT_SIDES = 10;
 const GAP_M = 0.2; // a bend that opens a wider wedge gets a round joint
 const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of their own
 
@@ -24,7 +25,10 @@ export function paveLines(lines: readonly { points: Polyline; width: number }[],
   );
   return uniteInTiles(
     [
-      ...strips.flatMap((strip) => [strip.hasJoint ? disc(strip.from, strip.halfWidth) : [], toRectangle(strip)]),
+      ...strips.flatMap((strip) => [
+        strip.hasJoint ? disc(strip.from, strip.halfWidth, JOINT_SIDES) : [],
+        toRectangle(strip),
+      ]),
       ...createJoints(lines),
     ].filter((ring) => ring.length),
     bounds,
@@ -48,7 +52,7 @@ function createJoints(lines: readonly { points: Polyline; width: number }[]): Po
         meetingEnds.some((other) => other !== end && turningAngle(end.next, end.end, other.next) * end.width > GAP_M),
       ),
     )
-    .map(({ end, width }) => disc(end, width / 2));
+    .map(({ end, width }) => disc(end, width / 2, JOINT_SIDES));
 }
 
 function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
@@ -130,11 +134,4 @@ function toRectangle({ from: [ax, az], to: [bx, bz], halfWidth }: Strip): Polyli
 function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
-}
-
-function disc([x, z]: PlanPoint, radius: number): Polyline {
-  return Array.from({ length: 10 }, (_, index) => {
-    const turn = (index / 10) * 2 * Math.PI;
-    return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);
-  });
 }

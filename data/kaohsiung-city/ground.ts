@@ -10,7 +10,7 @@ import { readCityLand, readCityWaterAreas } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
 import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
-import { simplifyLine, simplifyRing } from '../lib/plan';
+import { simplifyLine, simplifyPolygons } from '../lib/plan';
 import { createHeightLookup } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
 import { readCoast, rectangle } from '../surroundings/land-and-water';
@@ -80,13 +80,6 @@ function selectVisibleAreas(shapes: readonly Shape[]): PolygonSet {
     points.some((point) => isInCity([point])) &&
     Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(points[0]);
   return simplifyPolygons(shapes.filter(isVisible).map(ringsOf), TOLERANCE_M.areas);
-}
-
-function simplifyPolygons(polygons: PolygonSet, toleranceM: number): PolygonSet {
-  return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, toleranceM));
-    return outline ? [[outline, ...holes.filter((hole) => hole !== null)]] : [];
-  });
 }
 
 const MIN_RING_M2 = 40;

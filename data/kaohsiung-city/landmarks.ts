@@ -1,6 +1,6 @@
 import type { KaohsiungLandmark, KaohsiungLandmarkData } from '../../app/src/airports/kaohsiung/city/records';
 import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { digestOf } from '../airports/kaohsiung/digest';
+import { digestOf } from '../lib/digest';
 import { roundPoint } from '../lib/plan';
 import { sourcesOf } from '../lib/records';
 import { findLandmarkOutline, LANDMARKS_RECORD, mapPageOf, readSites } from './sites';

@@ -39,6 +39,18 @@ export function simplifyRing(ring: Polyline, tolerance: number): Polyline | null
   return simplified.length < 3 ? null : simplified;
 }
 
+/** Simplifies the outlines and holes of polygons. Drops those with fewer than three remaining points. */
+export function simplifyPolygons(polygons: PolygonSet, tolerance: number): PolygonSet {
+  return polygons.flatMap((rings) => {
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, tolerance));
+    return outline ? [[outline, ...holes.filter((hole) => hole !== null)]] : [];
+  });
+}
+
+/** Repeats the first point of each ring at its end. */
+export const closeRings = (polygons: PolygonSet): PolygonSet =>
+  polygons.map((rings) => rings.map((ring) => [...ring, ring[0]]));
+
 /** Returns the area within half the width of a line, with flat ends and rounded bends. */
 export function bufferLine(line: Polyline, width: number): PolygonSet {
   const half = width / 2;
@@ -63,7 +75,7 @@ export function bufferLine(line: Polyline, width: number): PolygonSet {
   return pieces.length ? unite(pieces) : [];
 }
 
-function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
+export function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
   return Array.from({ length: sides }, (_, index) => {
     const turn = (index / sides) * 2 * Math.PI;
     return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readGrounds } from '../airports/grounds';
 import { FRAMES } from '../frames';
+import { digestOf } from '../lib/digest';
 import { simplifyRing } from '../lib/plan';
 import { readRoadLines } from './roads';
 import { planWallLines } from './wall-lines';
@@ -34,7 +34,7 @@ export function planPerimeter(icao: AirportCode, drawn: readonly RoadSegment[]) 
     source_url: `https://www.openstreetmap.org/#map=14/${origin.lat.toFixed(4)}/${origin.lon.toFixed(4)}`,
     source_snapshot: '2021-10-01T00:00:00Z',
     license: '© OpenStreetMap contributors, ODbL 1.0',
-    source_sha256: createHash('sha256').update(JSON.stringify(outline)).digest('hex'),
+    source_sha256: digestOf(outline),
     lines: planWallLines([...outline, outline[0]], roads, runwayExtensions(icao)),
     note: '依公開地圖的機場邊界繪製的規劃示意外觀，非現場圍牆或法定界址；道路與跑道延伸帶保留開口。',
   };

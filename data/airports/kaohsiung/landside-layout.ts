@@ -1,11 +1,11 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { distance, lerpPlanPoint, type PolygonSet } from '../../../app/src/core/plan';
+import { digestOf } from '../../lib/digest';
 import { bufferLines, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
-import { simplifyRing } from '../../lib/plan';
+import { closeRings, simplifyPolygons } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
 import { createDeparturePaths, planFootbridge } from './departure-road';
-import { digestOf } from './digest';
 import { REAR_ANNEXES } from './international-terminal';
 import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
 
@@ -96,10 +96,4 @@ function toLandsideRoad(road: NumberedRoad): LandsideRoad {
   };
 }
 
-/** Simplifies rings, and closes them by repeating the first point. */
-function simplifyAndClose(polygons: PolygonSet): PolygonSet {
-  return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, TOLERANCE_M));
-    return outline ? [[outline, ...holes.filter((hole) => hole !== null)].map((ring) => [...ring, ring[0]])] : [];
-  });
-}
+const simplifyAndClose = (polygons: PolygonSet) => closeRings(simplifyPolygons(polygons, TOLERANCE_M));

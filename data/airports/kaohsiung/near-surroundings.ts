@@ -19,13 +19,13 @@ import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regi
 import { type CityBuilding, cityRecordPath, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
+import { digestOf } from '../../lib/digest';
 import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { guessTypeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
 import { createDeparturePaths } from './departure-road';
-import { digestOf } from './digest';
 import { MODEL_WINDOW } from './extent';
 import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
 

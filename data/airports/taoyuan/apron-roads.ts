@@ -104,8 +104,8 @@ export function createApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
     createRoad('REMOTE', REMOTE_ROAD.widthM, subdivide([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
     ...LOUNGES.map((lounge) => {
       const { ref, door, yardX } = lounge;
-      const [distanceZ, to] = isNorth(lounge) ? [-YARD.halfM, -TAIL_ROAD.z] : [YARD.halfM, REMOTE_ROAD.z];
-      return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, door[1] + distanceZ], [yardX, to]));
+      const [offsetZ, to] = isNorth(lounge) ? [-YARD.halfM, -TAIL_ROAD.z] : [YARD.halfM, REMOTE_ROAD.z];
+      return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, door[1] + offsetZ], [yardX, to]));
     }),
   ];
 }

@@ -19,13 +19,13 @@ import {
 } from '../../../app/src/core/plan';
 import { studyToScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
+import { digestOf } from '../../lib/digest';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
-import { round2, roundPoint, simplifyRing } from '../../lib/plan';
+import { closeRings, round2, roundPoint, simplifyPolygons } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
 import { CORE } from './extent';
 import { fitRectangle } from './facilities';
 import { cutAlongGrid } from './lattice';
-import { digestOf } from './provenance';
 import type { MappedRoad } from './roads';
 import { carriagewayShiftAt, isAisle, isStreet, type StreetRoads } from './street-roads';
 
@@ -168,10 +168,4 @@ const cutAtTerrainEdges = (surface: PolygonSet) => [
   ...cutAlongGrid(subtractPolygons(surface, rectangle(CORE))),
 ];
 
-/** Simplifies rings, and closes them by repeating the first point. */
-function simplifyAndClose(surface: PolygonSet): PolygonSet {
-  return surface.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, TOLERANCE_M));
-    return outline ? [[outline, ...holes].flatMap((ring) => (ring ? [[...ring, ring[0]]] : []))] : [];
-  });
-}
+const simplifyAndClose = (surface: PolygonSet) => closeRings(simplifyPolygons(surface, TOLERANCE_M));

@@ -2,12 +2,13 @@ import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
 import { centroid, type PolygonSet, type Polyline, signedArea } from '../../../app/src/core/plan';
 import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
+import { digestOf } from '../../lib/digest';
 import { intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
 import { round2, roundPoint } from '../../lib/plan';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 import { cutAlongGrid } from './lattice';
-import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+import { MAP_LICENCE, wayUrl } from './provenance';
 
 const COURSE_WAY = 101003788;
 /** From top to bottom: each layer covers only what those before it leave free. The rough is the rest of the course. */

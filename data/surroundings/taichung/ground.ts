@@ -9,7 +9,7 @@ import {
 } from '../../../app/src/core/plan';
 import { FRAMES } from '../../frames';
 import { intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
-import { simplifyRing } from '../../lib/plan';
+import { simplifyPolygons } from '../../lib/plan';
 import { createHeightLookup } from '../../lib/terrain';
 import { sampleGrid } from '../elevation';
 import { readCoast, rectangle } from '../land-and-water';
@@ -64,10 +64,6 @@ const isOnRim = ([x, z]: PlanPoint) => x === FAR[0] || x === FAR[1] || z === FAR
 
 /** Simplifies polygons, and rounds them to whole metres. */
 export function simplifySurface(polygons: PolygonSet, toleranceM: number): PolygonSet {
-  return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) =>
-      simplifyRing(ring, toleranceM)?.map(([x, z]): PlanPoint => [Math.round(x), Math.round(z)]),
-    );
-    return outline ? [[outline, ...holes.filter((hole) => hole !== undefined)]] : [];
-  });
+  const round = ([x, z]: PlanPoint): PlanPoint => [Math.round(x), Math.round(z)];
+  return simplifyPolygons(polygons, toleranceM).map((rings) => rings.map((ring) => ring.map(round)));
 }

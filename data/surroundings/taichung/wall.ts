@@ -7,9 +7,10 @@ import {
   signedArea,
 } from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
+import { digestOf } from '../../lib/digest';
 import { planWallLines } from '../wall-lines';
 import { MAP_SNAPSHOT } from './extent';
-import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+import { MAP_LICENCE, wayUrl } from './provenance';
 import type { MappedRoad } from './roads';
 
 const BOUNDARY_WAY = 307469261;
