@@ -75,7 +75,7 @@ export function checkGates(
     );
     const unpaved = footprints[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
     if (unpaved) reportFault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
-    const hit = firstHit(footprints[index], obstacles);
+    const hit = findFirstHit(footprints[index], obstacles);
     if (hit) reportFault(`touches ${hit}`);
     const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
     const nearest = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
@@ -86,13 +86,13 @@ export function checkGates(
     for (const distanceM of PUSH_STEPS_M) {
       const pushed = placeAircraft(largest, stop, heading, distanceM);
       const blocked =
-        firstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
+        findFirstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
       if (blocked) reportFault(`cannot be pushed back ${distanceM} m: ${blocked}`);
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
     const pointsAhead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
-      isBuilt(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
+      isInBuilding(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
     if (pointsAhead.some(isBlocked)) reportFault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
@@ -210,7 +210,7 @@ function findMastFaults({ taxiways, stands, features }: AirportSceneData, masts:
     const wheelStops = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outwards
     return wheelStops.slice(1).flatMap((next, index) => {
       const [wheel, length] = [wheelStops[index], distance(wheelStops[index], next)];
-      const hit = firstHit(
+      const hit = findFirstHit(
         placeAircraft(type, wheel, [(wheel[0] - next[0]) / length, (wheel[1] - next[1]) / length], 0),
         masts,
       );
@@ -220,7 +220,7 @@ function findMastFaults({ taxiways, stands, features }: AirportSceneData, masts:
   return [...new Set([...onLanes, ...onLeadIns])];
 }
 
-function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
+function findFirstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
   return obstacles.find(
     ({ polygon, box, minY, maxY }) =>
       boxesMeet(footprint.bounds, box) &&
@@ -271,7 +271,7 @@ function isPaved(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): 
   );
 }
 
-function isBuilt(data: AirportSceneData, point: PlanPoint): boolean {
+function isInBuilding(data: AirportSceneData, point: PlanPoint): boolean {
   return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
 }
 
@@ -290,7 +290,7 @@ function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: Plan
       const clearOfBridges = data.bridges.every(
         ({ points }) => nearestPointOnPolyline(points, position).distance >= MAST_FROM_BRIDGE_M,
       );
-      return clearOfBridges && !isBuilt(data, position);
+      return clearOfBridges && !isInBuilding(data, position);
     }),
   );
 }

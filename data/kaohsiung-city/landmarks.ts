@@ -65,7 +65,7 @@ function cutCorners(ring: Polyline, times: number): Polyline {
 
 type Site = Pick<KaohsiungLandmark, 'id' | 'name' | 'landmark_type' | 'center'> & Partial<KaohsiungLandmark>;
 
-const mappedPart = (id: string) => ({ osm_id: id, points: findLandmarkOutline(id).points });
+const createMappedPart = (id: string) => ({ osm_id: id, points: findLandmarkOutline(id).points });
 
 function createLandmark(osmId: string, site: Site): KaohsiungLandmark {
   return {
@@ -118,7 +118,7 @@ export function planLandmarks(): KaohsiungLandmarkData {
         name: '高雄流行音樂中心',
         landmark_type: 'music',
         center: [-6312.1, -4572.3],
-        parts: [mappedPart('w660815346')],
+        parts: [createMappedPart('w660815346')],
         height: 70,
         focus_distance: 750,
         focus_height: 25,

@@ -22,13 +22,13 @@ export function readAirfield(icao: AirportCode): { areas: AirfieldShape[]; lines
   return readRecord<ReturnType<typeof readAirfield>>(mapRecordPath(icao, 'airfield.json')).content;
 }
 
-const layerReader =
+const createLayerReader =
   <Row extends Shape>(layer: string) =>
   (icao: AirportCode) =>
     readShapes<Row>(mapRecordPath(icao, `${layer}.pack`));
 
-export const readNearBuildings = layerReader<NearBuilding>('buildings');
-export const readNearRoads = layerReader<CityRoad & { id: string }>('roads');
-export const readNearWaterAreas = layerReader<CityWater>('water-areas');
-export const readNearWaterLines = layerReader<CityWater>('water-lines');
-export const readNearLand = layerReader<CityLand>('land');
+export const readNearBuildings = createLayerReader<NearBuilding>('buildings');
+export const readNearRoads = createLayerReader<CityRoad & { id: string }>('roads');
+export const readNearWaterAreas = createLayerReader<CityWater>('water-areas');
+export const readNearWaterLines = createLayerReader<CityWater>('water-lines');
+export const readNearLand = createLayerReader<CityLand>('land');

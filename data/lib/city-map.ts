@@ -80,7 +80,7 @@ export function cityRecordPath(icao: AirportCode, layer: string): string {
   return `city/${icao.toLowerCase()}/${layer}`;
 }
 
-const layerReader =
+const createLayerReader =
   <Row extends Shape>(layer: string) =>
   (icao: AirportCode) =>
     readShapes<Row>(cityRecordPath(icao, `${layer}.pack`));
@@ -88,17 +88,17 @@ const readJsonLayer = <Row>(icao: AirportCode, layer: string) =>
   readRecord<Row[]>(cityRecordPath(icao, `${layer}.json`)).content;
 
 /** Contains no underground buildings. */
-export const readCityBuildings = layerReader<CityBuilding>('buildings');
-export const readCityRoads = layerReader<CityRoad>('roads');
-export const readCityPaths = layerReader<CityRoad>('paths');
-export const readCityTracks = layerReader<CityTrack>('tracks');
-export const readCityWaterAreas = layerReader<CityWater>('water-areas');
-export const readCityWaterLines = layerReader<CityWater>('water-lines');
+export const readCityBuildings = createLayerReader<CityBuilding>('buildings');
+export const readCityRoads = createLayerReader<CityRoad>('roads');
+export const readCityPaths = createLayerReader<CityRoad>('paths');
+export const readCityTracks = createLayerReader<CityTrack>('tracks');
+export const readCityWaterAreas = createLayerReader<CityWater>('water-areas');
+export const readCityWaterLines = createLayerReader<CityWater>('water-lines');
 /** Sorted from the largest to the smallest area: the order in which to draw them. */
-export const readCityLand = layerReader<CityLand>('land');
+export const readCityLand = createLayerReader<CityLand>('land');
 
 export function readDoors(icao: AirportCode): Door[] {
-  return layerReader<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({
+  return createLayerReader<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({
     point: points[0],
     floors,
   }));
@@ -112,4 +112,4 @@ export const readTaichungGolfCourse = () => readJsonLayer<GolfArea>('RCMQ', 'gol
 /**
  * The city's own survey of about 2015, which covers the north of the centre. Adjacent houses often form one outline.
  */
-export const readTaipeiSurveyedBuildings = () => layerReader<SurveyedBuilding>('surveyed-buildings')('RCSS');
+export const readTaipeiSurveyedBuildings = () => createLayerReader<SurveyedBuilding>('surveyed-buildings')('RCSS');

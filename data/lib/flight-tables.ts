@@ -48,17 +48,17 @@ export type RecordedFlight = {
 export type RunwayEndPlace = { name: string; latitude: number; longitude: number };
 export type LongestRunway = { airport: string; elevationM: number; ends: [RunwayEndPlace, RunwayEndPlace] };
 
-const tableReader =
+const createTableReader =
   <Row>(name: string, folder = 'flights') =>
   () =>
     readRecord<Row[]>(`${folder}/${name}.json`).content;
 
-export const readDestinations = tableReader<Destination>('destinations');
-export const readAirlines = tableReader<Airline>('airlines');
-export const readKnownAircraft = tableReader<KnownAircraft>('aircraft');
-export const readDomesticFlights = tableReader<DomesticFlight>('domestic');
-export const readInternationalWeek = tableReader<WeeklyFlight>('international-week');
-export const readLongestRunways = tableReader<LongestRunway>('runways');
+export const readDestinations = createTableReader<Destination>('destinations');
+export const readAirlines = createTableReader<Airline>('airlines');
+export const readKnownAircraft = createTableReader<KnownAircraft>('aircraft');
+export const readDomesticFlights = createTableReader<DomesticFlight>('domestic');
+export const readInternationalWeek = createTableReader<WeeklyFlight>('international-week');
+export const readLongestRunways = createTableReader<LongestRunway>('runways');
 
 /**
  * Returns the rows of all four boards on a day. Taoyuan's board was only recorded on the Tuesday and serves for both
@@ -66,5 +66,5 @@ export const readLongestRunways = tableReader<LongestRunway>('runways');
  */
 export const readBoards = (day: 'monday' | 'tuesday'): RecordedFlight[] =>
   ['tuesday-rctp', `${day}-rcss`, `${day}-rckh`, `${day}-rcmq`].flatMap((name) =>
-    tableReader<RecordedFlight>(name, 'boards')(),
+    createTableReader<RecordedFlight>(name, 'boards')(),
   );

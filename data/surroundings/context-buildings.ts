@@ -89,11 +89,11 @@ function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building
   for (const { center } of measured) index.add(center[0], center[1]);
   index.finish();
   return ({ center, area, id }) => {
-    const similar = (candidate: number) => {
+    const isSimilar = (candidate: number) => {
       const ratio = measured[candidate].area / area;
       return ratio > 0.4 && ratio < 2.5;
     };
-    const neighbours = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, similar);
+    const neighbours = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, isSimilar);
     if (neighbours.length < 2) return null;
     const mean = neighbours.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / neighbours.length;
     return mean * (0.9 + seededRandom(id) * 0.2);

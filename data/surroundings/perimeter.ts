@@ -35,13 +35,13 @@ export function planPerimeter(icao: AirportCode, drawn: readonly RoadSegment[]) 
     source_snapshot: '2021-10-01T00:00:00Z',
     license: '© OpenStreetMap contributors, ODbL 1.0',
     source_sha256: digestOf(outline),
-    lines: planWallLines([...outline, outline[0]], roads, runwayExtensions(icao)),
+    lines: planWallLines([...outline, outline[0]], roads, listRunwayExtensions(icao)),
     note: '依公開地圖的機場邊界繪製的規劃示意外觀，非現場圍牆或法定界址；道路與跑道延伸帶保留開口。',
   };
 }
 
 /** Returns the extended centrelines beyond both ends of each runway. */
-function runwayExtensions(icao: AirportCode): { points: Polyline; width: number }[] {
+function listRunwayExtensions(icao: AirportCode): { points: Polyline; width: number }[] {
   return runwayGeometry[icao].runways.flatMap(({ points: [one, other] }) => {
     const length = distance(one, other);
     const extendRunway = (start: PlanPoint, end: PlanPoint) => ({

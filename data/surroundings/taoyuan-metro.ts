@@ -11,13 +11,13 @@ const SIDING_M = 2.2; // from the centre of a siding to the far side of the colu
 /** Returns the rows of columns of the airport metro. Carriageways run beside them. */
 export const taoyuanMetroRows = once((): MetroBody[] => {
   const { tracks, stations } = taoyuanMetroNetwork();
-  const rowsUnder = (points: readonly TrackPoint[], halfWidth: number) =>
+  const createRows = (points: readonly TrackPoint[], halfWidth: number) =>
     segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth }));
   const sidings = stations.flatMap(({ auxiliary_tracks = [] }) => auxiliary_tracks);
   return [
-    ...tracks.flatMap(({ points }) => rowsUnder(points, HALF_COLUMN_M)),
-    ...sidings.flatMap(({ points }) => rowsUnder(points, SIDING_M)),
+    ...tracks.flatMap(({ points }) => createRows(points, HALF_COLUMN_M)),
+    ...sidings.flatMap(({ points }) => createRows(points, SIDING_M)),
   ];
 });

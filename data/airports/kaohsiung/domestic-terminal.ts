@@ -43,22 +43,22 @@ const FINGER_TIPS: [PlanPoint, PlanPoint][] = [
   [[-443.2, 621.33], [-434.98, 621.88]],
 ];
 
-const walkway = (name: string, points: Polyline): FeaturePart => ({
+const createWalkway = (name: string, points: Polyline): FeaturePart => ({
   name,
   points,
   height: HEIGHTS.walkway,
   render_profile: WALKWAY_PROFILE,
 });
-const rootOf = (tip: PlanPoint) => roundPoint(nearestPointOnPolyline(APRON_EDGE, tip).point);
+const findRoot = (tip: PlanPoint) => roundPoint(nearestPointOnPolyline(APRON_EDGE, tip).point);
 
 export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
   height: HEIGHTS.raisedRoof,
   parts: [
     { name: 'domestic-main-hall', points: HALL, height: HEIGHTS.hall },
     { name: 'domestic-east-annex', points: ANNEX, height: HEIGHTS.hall },
-    ...Object.entries(WALKWAYS).map(([name, points]) => walkway(`domestic-${name}-walkway`, points)),
+    ...Object.entries(WALKWAYS).map(([name, points]) => createWalkway(`domestic-${name}-walkway`, points)),
     ...FINGER_TIPS.map(([west, east], i) =>
-      walkway(`domestic-finger-${i + 1}`, [rootOf(west), west, east, rootOf(east)]),
+      createWalkway(`domestic-finger-${i + 1}`, [findRoot(west), west, east, findRoot(east)]),
     ),
   ],
   domestic_detail: {

@@ -89,12 +89,12 @@ function createRouter(lines: readonly Taxiway[]) {
     }
   }
   const all = lines.flatMap(({ points }) => points);
-  const nearest = (target: PlanPoint) =>
+  const findNearestNode = (target: PlanPoint) =>
     all.reduce((best, point) => (distance(point, target) < distance(best, target) ? point : best));
   const usedSegments = new Set<string>();
 
   function route(from: PlanPoint, to: PlanPoint): Polyline {
-    const start = { length: 0, points: [nearest(from)] };
+    const start = { length: 0, points: [findNearestNode(from)] };
     const best = new Map([[`${start.points[0]}`, start]]);
     const queue = [start];
     for (const { length, points } of queue) {
@@ -107,7 +107,7 @@ function createRouter(lines: readonly Taxiway[]) {
         queue.push(way);
       }
     }
-    const points = best.get(`${nearest(to)}`)?.points;
+    const points = best.get(`${findNearestNode(to)}`)?.points;
     if (!points) throw new Error(`No taxiway leads from ${from} to ${to}`);
     for (let i = 1; i < points.length; i++) usedSegments.add(`${points[i - 1]} ${points[i]}`);
     return points;

@@ -55,16 +55,16 @@ function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
     return arms.flatMap((one, i) =>
       arms.slice(i + 1).flatMap((other) => {
         const turn = Math.acos(-Math.cos(one.angle - other.angle));
-        const through = (metres: number, width: number) => ({
+        const createStrip = (metres: number, width: number) => ({
           points: [one.pointAt(metres), corner, other.pointAt(metres)],
           width,
         });
         if (turn < TURN.fromRad) return [];
         const inside = { points: [one.pointAt(TURN.cutM), other.pointAt(TURN.cutM)], width: TURN.widthM };
         return [
-          through(TURN.reachM, TURN.widthM),
+          createStrip(TURN.reachM, TURN.widthM),
           inside,
-          ...(turn > HAIRPIN.fromRad ? [through(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
+          ...(turn > HAIRPIN.fromRad ? [createStrip(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
         ];
       }),
     );

@@ -126,9 +126,9 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     layLongRoad(parameters, platform),
     layParkingLane(parameters, forecourt),
   ];
-  const placed = (outlines: PolygonSet): PolygonSet =>
+  const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(studyToScene))));
-  const toStreet = (end: readonly number[], width: number) => {
+  const connectToStreet = (end: readonly number[], width: number) => {
     const from = studyToScene(end);
     return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
   };
@@ -138,11 +138,11 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
-    lanes: unionPolygons(placed([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
-    contacts: bufferLines(ends.map((end) => toStreet(end, CONTACT.width))),
-    toParking: toStreet(toPlanPoint(parking[0].point), parameters.forecourt_lane_width_m),
-    paved: unionPolygons(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
-    planted: placed(forecourt.planted.map((outline) => [outline])),
+    lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
+    contacts: bufferLines(ends.map((end) => connectToStreet(end, CONTACT.width))),
+    toParking: connectToStreet(toPlanPoint(parking[0].point), parameters.forecourt_lane_width_m),
+    paved: unionPolygons(outlinesToScene(forecourt.paving), outlinesToScene(PLAZA.flatMap(rectangle))),
+    planted: outlinesToScene(forecourt.planted.map((outline) => [outline])),
   };
 }
 
