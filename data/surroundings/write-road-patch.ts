@@ -19,7 +19,7 @@ writeFileSync(
   join(REPOSITORY, FILE),
   `import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';
 
-/** What the mapped roads round Taoyuan airport lack; written by data/surroundings/write-road-patch.ts. */
+/** Corrections to the mapped roads around Taoyuan airport. data/surroundings/write-road-patch.ts writes them. */
 export const taoyuanRoadPatch: RoadPatch = {
   add: [],
   promote: [${PROMOTED_BRIDGES.join(', ')}],

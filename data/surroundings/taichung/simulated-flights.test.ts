@@ -203,7 +203,7 @@ test.each([
 test.each([
   ['departure', -1000],
   ['arrival', -60],
-] as const)('a page that draws one picture a second plays the %s as a smooth one does', (direction, from) => {
+] as const)('the %s looks the same at one frame a second as at a smooth frame rate', (direction, from) => {
   const progressAt = (frameS: number) => {
     const { simulation, step } = open([boardRow({ direction, model: 'AT76' })], NOON + from);
     advanceFrames(300, frameS, step);
