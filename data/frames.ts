@@ -8,7 +8,10 @@ export type AirportFrame = {
   bearing: number;
 };
 
-/** Every position that the app ships for an airport, in data or in code, is measured in this frame. */
+/**
+ * The coordinate frame of each airport's scene. All positions of the airport are in metres of this frame, in data as in
+ * code.
+ */
 export const FRAMES: Record<AirportCode, AirportFrame> = {
   RCTP: { coordinate_frame: 'legacy-equirectangular-v1', origin: { lat: 25.077, lon: 121.232 }, bearing: 53 },
   RCSS: { coordinate_frame: 'legacy-equirectangular-v1', origin: { lat: 25.06972222, lon: 121.5525 }, bearing: 90 },
@@ -20,7 +23,7 @@ export const FRAMES: Record<AirportCode, AirportFrame> = {
   },
 };
 
-/** Turns map positions [longitude, latitude] into scene metres [x, z] of an airport, unrounded. */
+/** Converts [longitude, latitude] into an airport's scene metres [x, z], unrounded. */
 export type Projector = (position: readonly number[]) => PlanPoint;
 
 export function projectorOf(icao: AirportCode): Projector {
@@ -29,25 +32,25 @@ export function projectorOf(icao: AirportCode): Projector {
 }
 
 const METRES_PER_DEGREE = 111_320;
-const CORRECTIONS = 4; // each leaves a hundredth of the error; enough for the millimetre at the horizon
+const CORRECTION_ROUNDS = 4; // each reduces the error to a hundredth: enough for a millimetre at the horizon
 
-/** Turns scene metres of an airport back into [longitude, latitude]. */
+/** Returns the inverse of the projector, from scene metres to [longitude, latitude]. */
 export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => [number, number] {
   const { origin, bearing, coordinate_frame } = FRAMES[icao];
   const sin = Math.sin((bearing * Math.PI) / 180);
   const cos = Math.cos((bearing * Math.PI) / 180);
   const metresPerLongitude = METRES_PER_DEGREE * Math.cos((origin.lat * Math.PI) / 180);
-  const moved = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
+  const offsetPosition = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
     longitude + (x * sin + z * cos) / metresPerLongitude,
     latitude + (x * cos - z * sin) / METRES_PER_DEGREE,
   ];
   const project = projectorOf(icao);
-  const corrections = coordinate_frame === 'legacy-equirectangular-v1' ? 0 : CORRECTIONS;
+  const corrections = coordinate_frame === 'legacy-equirectangular-v1' ? 0 : CORRECTION_ROUNDS;
   return ([x, z]) => {
-    let position = moved([origin.lon, origin.lat], x, z);
+    let position = offsetPosition([origin.lon, origin.lat], x, z);
     for (let round = 0; round < corrections; round++) {
-      const reached = project(position);
-      position = moved(position, x - reached[0], z - reached[1]);
+      const projected = project(position);
+      position = offsetPosition(position, x - projected[0], z - projected[1]);
     }
     return position;
   };

@@ -9,7 +9,8 @@ import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from './lib/sources';
 import { taipeiLandmarkSites } from './taipei/landmark-sites';
 
-// npx tsx data/plan-picture.ts RCTP out.png [minX maxX minZ maxZ] [pixels per metre]: an airport's data from above.
+// npx tsx data/plan-picture.ts RCTP out.png [minX maxX minZ maxZ] [pixels per metre]: draws an airport's data from
+// above.
 type View = { bounds: readonly [number, number, number, number]; scale: number };
 
 const KIND_COLOURS: Record<string, string> = {
@@ -20,19 +21,20 @@ const KIND_COLOURS: Record<string, string> = {
   hangar: '#b9a7cf',
 };
 
-const LABELLED_SCALE = 0.2; // pixels a metre: a whole city has no room for names
+const LABELLED_SCALE = 0.2; // minimum pixels per metre for names
 const UNNAMED = new Set(['building', 'plaza', 'landmark', 'metro_exit', 'road']);
 
 async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Buffer> {
   const taxiways = data.taxiways.filter(({ current_status }) => !current_status);
   const [minX, maxX, minZ, maxZ] = bounds;
   const shapes: string[] = [];
-  const place = ([x, z]: readonly number[]) => `${((x - minX) * scale).toFixed(1)},${((z - minZ) * scale).toFixed(1)}`;
+  const toPixels = ([x, z]: readonly number[]) =>
+    `${((x - minX) * scale).toFixed(1)},${((z - minZ) * scale).toFixed(1)}`;
   const polygon = (points: Polyline, fill: string, stroke = 'none') =>
-    shapes.push(`<polygon points="${points.map(place).join(' ')}" fill="${fill}" stroke="${stroke}"/>`);
-  const line = (points: Polyline, colour: string, metres: number, dash = '') =>
+    shapes.push(`<polygon points="${points.map(toPixels).join(' ')}" fill="${fill}" stroke="${stroke}"/>`);
+  const line = (points: Polyline, colour: string, widthM: number, dash = '') =>
     shapes.push(
-      `<polyline points="${points.map(place).join(' ')}" fill="none" stroke="${colour}" stroke-linejoin="round" stroke-width="${Math.max(metres * scale, 0.7).toFixed(2)}" stroke-dasharray="${dash}"/>`,
+      `<polyline points="${points.map(toPixels).join(' ')}" fill="none" stroke="${colour}" stroke-linejoin="round" stroke-width="${Math.max(widthM * scale, 0.7).toFixed(2)}" stroke-dasharray="${dash}"/>`,
     );
   const label = ([x, z]: readonly number[], text: string, colour: string, size = 12) =>
     scale > LABELLED_SCALE &&
@@ -85,7 +87,7 @@ async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Bu
 }
 
 function escapeMarkup(text: string): string {
-  return text.replace(/[&<>]/g, (sign) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[sign]!);
+  return text.replace(/[&<>]/g, (character) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[character]!);
 }
 
 async function main([icao, out, ...numbers]: string[]): Promise<void> {

@@ -6,24 +6,25 @@ import { type RunOptions, runSteps } from './lib/steps';
 import { steps } from './steps';
 
 const SCRIPT = join(import.meta.dirname, 'step-process.ts');
-const MEMORY_A_STEP = 1.5e9; // the largest takes half of it; the rest is for everything else on the machine
+// bytes: twice what the largest step uses, to leave memory for everything else on the machine
+const MEMORY_PER_STEP = 1.5e9;
 
-export type StepRequest = { name: string; root: string; inputs: string };
+export type StepRequest = { name: string; root: string; inputHash: string };
 export type StepReply = { notes: string[]; error?: unknown };
 
-/** Makes the data whose sources changed, with as many steps side by side as the machine has cores and memory for. */
+/** Runs the steps whose inputs changed, in as many parallel processes as the machine has cores and memory for. */
 export async function makeData(options: Pick<RunOptions, 'force' | 'only' | 'log'> = {}): Promise<void> {
-  const atOnce = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_A_STEP)));
+  const maxParallel = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_PER_STEP)));
   const idle: ChildProcess[] = [];
   try {
     await inTurn(() =>
       runSteps(steps, {
         ...options,
-        atOnce,
-        async make({ name }, { root, inputs, note }) {
-          // Like this process, it can read TypeScript. It takes one step after another, as its start takes a second.
+        maxParallel,
+        async execute({ name }, { root, inputHash, note }) {
+          // Reuses child processes, because each takes a second to start. They inherit this one's TypeScript loader.
           const child = idle.pop() ?? fork(SCRIPT, [String(process.pid)], { serialization: 'advanced' });
-          const { notes, error } = await ask(child, { name, root, inputs });
+          const { notes, error } = await requestStep(child, { name, root, inputHash });
           idle.push(child);
           if (error) throw error;
           notes.forEach(note);
@@ -35,13 +36,13 @@ export async function makeData(options: Pick<RunOptions, 'force' | 'only' | 'log
   }
 }
 
-function ask(child: ChildProcess, request: StepRequest): Promise<StepReply> {
+function requestStep(child: ChildProcess, request: StepRequest): Promise<StepReply> {
   return new Promise((resolve, reject) => {
-    const end = (code: number | null, signal: string | null) =>
+    const rejectEarlyExit = (code: number | null, signal: string | null) =>
       reject(new Error(`its process ended early (${signal ?? code})`));
-    child.once('exit', end);
+    child.once('exit', rejectEarlyExit);
     child.once('message', (reply) => {
-      child.off('exit', end);
+      child.off('exit', rejectEarlyExit);
       resolve(reply as StepReply);
     });
     child.send(request);

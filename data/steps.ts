@@ -16,7 +16,10 @@ import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 import { taipeiLandmarksStep } from './taipei/taipei-step';
 import { vehiclesStep } from './vehicles/vehicles-step';
 
-/** They begin in this order, each after those that it reads: the longest first, so that none is left to run alone. */
+/**
+ * All steps, each after those whose files it reads, and otherwise the longest first, so that none is left to run alone
+ * at the end.
+ */
 export const steps: readonly DataStep[] = [
   ...airportSteps,
   kaohsiungCityStep,

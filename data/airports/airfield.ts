@@ -6,14 +6,17 @@ import { readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** What a runway has beside its ends, in metres from them. */
+/** Thresholds of a runway. Both fields are in metres. */
 export type RunwayExtras = {
   displaced?: SceneFeature['displaced'];
-  /** From the first point and from the second one. Pages other than Taoyuan's also ask for these places. */
+  /**
+   * Distances from the runway's first point and from its second one. All pages but Taoyuan's need the thresholds'
+   * positions.
+   */
   thresholdsAt?: [number, number];
 };
 
-export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
+export function createRunwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
   return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
     const [[ax, az], [bx, bz]] = points;
     const length = distance(points[0], points[1]);
@@ -39,37 +42,41 @@ export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayE
 export type PlacedLine = { ref: string; points: Polyline };
 
 export type AirfieldLines = {
-  /** Metres; `widths` names the taxiways that differ. */
+  /** Usual width in metres. `widths` has the exceptions by taxiway name. */
   width: number;
   widths?: Record<string, number>;
-  /** What is open by now of a line that the map still shows as works. */
-  opened?: (line: PlacedLine) => PlacedLine[];
-  /** Leaves out what belongs to another airfield or is gone. */
-  keep?: (line: PlacedLine) => boolean;
-  /** Taxiways that the map shows but no chart does: a place on each. */
+  /** Returns the parts of a line that are open by now, while the map still shows it as under construction. */
+  selectOpenParts?: (line: PlacedLine) => PlacedLine[];
+  /** Returns false for lines that belong to another airfield or no longer exist. */
+  shouldKeep?: (line: PlacedLine) => boolean;
+  /** A point on each taxiway that the map has, but no chart. */
   unconfirmed?: Polyline;
-  /** Lines that the map lacks, in scene metres. One that begins where a mapped line of that name ends goes on with it. */
+  /**
+   * Lines that the map lacks, in scene metres. If one starts where a mapped line of the same name ends, it extends that
+   * line.
+   */
   added?: readonly PlacedLine[];
 };
 
-/** The mapped taxiways as one network, joined to the runways and to each other. */
+/** Returns the mapped taxiways as one network, connected to the runways and to each other. */
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
   const lines: TaxiLine[] = [];
-  const taken = new Map<string, number>();
+  const idCounts = new Map<string, number>();
   for (const mapped of readAirfield(icao).lines) {
     const line = { ref: mapped.ref ?? '', points: mapped.points };
-    const open = mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.opened?.(line) : [];
+    const open =
+      mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.selectOpenParts?.(line) : [];
     for (const { ref, points } of open ?? []) {
-      if (options.keep?.({ ref, points }) === false) continue;
+      if (options.shouldKeep?.({ ref, points }) === false) continue;
       const id = `TWY-${mapped.id}`;
-      const count = taken.get(id) ?? 0;
-      taken.set(id, count + 1);
+      const count = idCounts.get(id) ?? 0;
+      idCounts.set(id, count + 1);
       const width = options.widths?.[ref] ?? options.width;
       lines.push({ id: count ? `${id}:${count}` : id, ...(ref && { ref }), points: [...points], width });
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
-    if (lines.some((line) => (line.ref ?? '') === ref && goOn(line.points, points))) continue;
+    if (lines.some((line) => (line.ref ?? '') === ref && extendLine(line.points, points))) continue;
     lines.push({
       id: `TWY-ADDED-${index + 1}`,
       ref,
@@ -78,21 +85,21 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     });
   }
   for (const line of lines) {
-    const isUnconfirmed = options.unconfirmed?.some((place) => nearestPointOnPolyline(line.points, place).distance < 2);
+    const isUnconfirmed = options.unconfirmed?.some((point) => nearestPointOnPolyline(line.points, point).distance < 2);
     if (isUnconfirmed) line.current_status = UNCONFIRMED;
   }
   const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));
   return joinTaxiways(lines, runways);
 }
 
-/** The mark by which the app knows a taxiway that it neither draws nor uses. */
+/** Status of taxiways that the app neither draws nor uses. */
 export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
-const SAME_END_M = 1;
+const MAX_GAP_M = 1;
 
-function goOn(line: PlanPoint[], [start, ...further]: Polyline): boolean {
-  if (distance(line[line.length - 1], start) < SAME_END_M) line.push(...further);
-  else if (distance(line[0], start) < SAME_END_M) line.unshift(...further.toReversed());
+function extendLine(line: PlanPoint[], [start, ...others]: Polyline): boolean {
+  if (distance(line[line.length - 1], start) < MAX_GAP_M) line.push(...others);
+  else if (distance(line[0], start) < MAX_GAP_M) line.unshift(...others.toReversed());
   else return false;
   return true;
 }

@@ -18,7 +18,7 @@ import { checkGates } from './gate-check';
 import { kaohsiungWays } from './kaohsiung/taxiways';
 import { standSteps } from './stands-step';
 import { placeTaoyuanGates } from './taoyuan/gates';
-import { taoyuanTaxiways } from './taoyuan/taxiways';
+import { readTaoyuanTaxiways } from './taoyuan/taxiways';
 
 const airports = new Map<AirportCode, AirportSceneData>();
 
@@ -30,7 +30,7 @@ beforeAll(async () => {
   }
 });
 
-// What the pages look up by id, beside the gates.
+// Features that the pages look up by id, besides gates.
 const IDS: Record<AirportCode, string[]> = {
   RCTP: [
     ...['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB', 'A', 'B', 'C', 'D', 'RWY-05L', 'RWY-05R'],
@@ -57,7 +57,7 @@ function standId(ref: number): string {
 }
 
 describe.each(AIRPORT_CODES)('%s', (icao) => {
-  test('passes the checks of its page, with every id that is looked up and none twice', async () => {
+  test('passes the checks of its page, and has every id that the page looks up exactly once', async () => {
     const data = airports.get(icao)!;
     const load = async (url: string) => (url.startsWith('/api/airport?') ? data : {});
     await expect(loadAirportSceneData(SCENE_CAPABILITIES[icao], load)).resolves.toBeDefined();
@@ -66,14 +66,14 @@ describe.each(AIRPORT_CODES)('%s', (icao) => {
     expect(ids.filter((id, index) => ids.indexOf(id) !== index)).toEqual([]);
     expect(IDS[icao].filter((id) => !ids.includes(id))).toEqual([]);
     for (const list of ['taxiways', 'aprons', 'stands', 'bridges', 'roads', 'context', 'sources'] as const) {
-      if (icao === 'RCKH' && list === 'context') continue; // its page carries the houses as a table
-      if (icao === 'RCMQ' && list === 'bridges') continue; // its terminals bring their own
+      if (icao === 'RCKH' && list === 'context') continue; // the page has these buildings in its code
+      if (icao === 'RCMQ' && list === 'bridges') continue; // the page builds its own boarding bridges
       expect(data[list].length, list).toBeGreaterThan(0);
     }
   });
 });
 
-// Lists that only one airport's page reads.
+// Lists that only this airport's page reads.
 const OWN_LISTS: Partial<Record<AirportCode, string[]>> = {
   RCSS: [
     'parking',
@@ -89,7 +89,7 @@ const OWN_LISTS: Partial<Record<AirportCode, string[]>> = {
   RCMQ: ['taxiway_control_points'],
 };
 
-test.each(Object.entries(OWN_LISTS))('%s has the lists of its own page', (icao, lists) => {
+test.each(Object.entries(OWN_LISTS))('%s has the lists that only its page reads', (icao, lists) => {
   for (const path of lists) {
     const list = path
       .split('.')
@@ -98,7 +98,7 @@ test.each(Object.entries(OWN_LISTS))('%s has the lists of its own page', (icao, 
   }
 });
 
-test('Taoyuan builds, every surface is there, and the core answer stays small', () => {
+test("Taoyuan's page builds from the data, all surfaces exist, and the response stays small", () => {
   const data = airports.get('RCTP')!;
   const core = { ...data, context: [] };
   const { terrain, aprons, plannedAprons, taxiways, roads, parkingAisles, landcover } = data.surfaceLayout!;
@@ -114,7 +114,7 @@ test('Taoyuan builds, every surface is there, and the core answer stays small', 
   }
 });
 
-test('Kaohsiung has the taxiways that routes and reviews refer to, with the points that they count', () => {
+test('Kaohsiung has the taxiways that its routes refer to, with points at the right indices', () => {
   const { taxiways } = airports.get('RCKH')!;
   const byId = new Map(taxiways.map((taxiway) => [taxiway.id, taxiway]));
   for (const { id, nodes, ref, width } of kaohsiungWays) {
@@ -127,14 +127,14 @@ test('Kaohsiung has the taxiways that routes and reviews refer to, with the poin
   expect(taxiways.filter(({ current_status }) => current_status === UNCONFIRMED)).toHaveLength(1);
 });
 
-test('no mark of a taxiway lies on the runway of Taichung', () => {
+test("no taxiway mark lies on Taichung's runway", () => {
   const { features, taxiway_control_points: marks = [] } = airports.get('RCMQ') as TaichungSceneData;
   const { points, width } = features.find(({ id }) => id === 'RCMQ-RWY')!;
   const runway = strip(points![0], points![1], width! / 2);
   expect(marks.filter(({ center: [x, z] }) => pointInPolygon(runway, x, z))).toEqual([]);
 });
 
-test('who lands at Kaohsiung touches down behind the painted thresholds', () => {
+test('arrivals at Kaohsiung touch down beyond the painted thresholds', () => {
   const [runway] = runwaysOf(airports.get('RCKH')!);
   const painted = runway.thresholds!.map(({ point }, end) => distance(runway.points[end], point));
   expect([displacedThreshold(runway, true), displacedThreshold(runway, false)]).toEqual(
@@ -142,14 +142,14 @@ test('who lands at Kaohsiung touches down behind the painted thresholds', () => 
   );
 });
 
-test('a gate too narrow for its aircraft is found', () => {
+test('reports a gate that is too narrow for its aircraft', () => {
   const data = airports.get('RCTP')!;
-  const { parked } = placeTaoyuanGates(taoyuanTaxiways());
+  const { parked } = placeTaoyuanGates(readTaoyuanTaxiways());
   const wrong = parked.map((entry) => (entry.gate.ref === 'A4' ? { ...entry, largest: 'A388' } : entry));
   expect(checkGates(data, wrong, [], null).faults.join()).toContain('A4: touches the aircraft of a neighbour');
 });
 
-test('every stand can be served, which is proved anew when the rules of the apron have changed', async () => {
+test("aircraft can use every stand, and the check runs again after changes to the apron's rules", async () => {
   await runSteps(steps, { only: standSteps.map(({ name }) => name) });
   for (const { inputs } of standSteps) expect(inputs).toContain('app/src/ground/services/service-spots.ts');
 });

@@ -7,21 +7,21 @@ import { FRAMES } from '../frames';
 import { isWithin } from '../lib/core-bounds';
 import { round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
-import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
+import { type AirfieldLines, createRunwayFeatures, type RunwayExtras, readAprons, readTaxiways } from './airfield';
 import { paveForCrews } from './crew-paving';
 import type { ParkedGate, Structure } from './gate-check';
 import { readGrounds } from './grounds';
-import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
+import { type KnownTaxiway, moveToKnownNodes, splitKnownTaxiways } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
-import { readRoads, thinRoads } from './mapped-roads';
-import { buildingFeatures, type KnownBuilding } from './named-buildings';
-import { FILLED_GAP, findGaps, hangarsOf, withoutHoles } from './pavements';
+import { readRoads, simplifyRoads } from './mapped-roads';
+import { createBuildingFeatures, type KnownBuilding } from './named-buildings';
+import { FILLED_GAP, findGaps, hangarsOf, splitAtHoles } from './pavements';
 import { liftBridges } from './road-levels';
 import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
 import { splitAtTurns, type TaxiLine } from './taxi-network';
 
-/** What has to be said about an airport beside the map. */
+/** What an airport's data needs besides the map. */
 export type AirportPlan = {
   icao: AirportCode;
   name: string;
@@ -29,26 +29,32 @@ export type AirportPlan = {
   note: string;
   runways?: Record<string, RunwayExtras>;
   taxiways: AirfieldLines;
-  /** Taxiways that the app knows by their ids. */
-  ways?: readonly KnownWay[];
-  /** Outlines of pavements that the map lacks. */
+  /** Taxiways that the app looks up by their ids. */
+  knownTaxiways?: readonly KnownTaxiway[];
+  /** Outlines of aprons that the map lacks. */
   aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
-  /** Adds to a building what its page needs beside the outline. */
-  detail?: (building: SceneFeature) => SceneFeature;
-  /** What is no building on the airport's grounds; given is the map, with all buildings of the city. */
-  sights?: (map: { buildings: readonly MappedBuilding[]; roads: readonly RoadSegment[] }) => readonly SceneFeature[];
-  /** Whether mapped names are shown; those of a military base are not. */
+  /** Adds to a building's feature what the airport's page needs. */
+  addDetails?: (building: SceneFeature) => SceneFeature;
+  /**
+   * Returns features that are no mapped buildings on the airport's grounds. Receives the roads, and the buildings of
+   * the whole map.
+   */
+  listFurtherFeatures?: (map: {
+    buildings: readonly MappedBuilding[];
+    roads: readonly RoadSegment[];
+  }) => readonly SceneFeature[];
+  /** Whether the mapped names of buildings there are shown. Those on a military base are not. */
   showsName?: (center: PlanPoint) => boolean;
   stands: (taxiways: readonly TaxiLine[]) => readonly StandRow[];
   gates: readonly GateRow[];
 };
 
-/** An airport's data with what its gates have to prove. */
+/** An airport's data, with what the checks of its stands need. */
 export type BuiltAirport = {
   data: AirportSceneData;
   parked: readonly ParkedGate[];
-  /** What its page builds that the data does not list. */
+  /** Obstacles that are not in the data, because the airport's page builds them. */
   structures?: readonly Structure[];
 };
 
@@ -60,17 +66,17 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   const [minX, maxX, minZ, maxZ] = boundsOf(grounds, MARGIN_M).map(round2);
   const bounds: PlanBounds = [minX, maxX, minZ, maxZ];
   const all = readBuildings(icao);
-  const onGrounds = all
+  const buildingsOnGrounds = all
     .filter(({ center }) => pointInPolygon(grounds, ...center))
     .map((building) => (plan.showsName?.(building.center) === false ? { ...building, name: '' } : building));
-  const near = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
-  const lines = readTaxiways(icao, plan.taxiways);
-  moveToKnownNodes(lines, plan.ways ?? []);
-  const inUse = lines.filter(({ current_status }) => !current_status);
+  const nearbyBuildings = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
+  const taxiways = readTaxiways(icao, plan.taxiways);
+  moveToKnownNodes(taxiways, plan.knownTaxiways ?? []);
+  const inUse = taxiways.filter(({ current_status }) => !current_status);
   const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
-  const runways = runwayFeatures(icao, plan.runways);
-  const mapped = [...readAprons(icao), ...estimatedAprons('ADDED', plan.aprons ?? [])];
-  const buildings = buildingFeatures(onGrounds, plan.buildings);
+  const runways = createRunwayFeatures(icao, plan.runways);
+  const mapped = [...readAprons(icao), ...toEstimatedAprons('ADDED', plan.aprons ?? [])];
+  const buildings = createBuildingFeatures(buildingsOnGrounds, plan.buildings);
   const gaps = findGaps({
     hangars: hangarsOf(buildings),
     aprons: mapped.map(({ points }) => [points]),
@@ -78,31 +84,31 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     leadIns: stands.stands,
     parked: stands.parked,
   });
-  const roads = liftBridges(thinRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
+  const roads = liftBridges(simplifyRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
   const features = [
     ...runways,
-    ...buildings.map((building) => plan.detail?.(building) ?? building),
-    ...(plan.sights?.({ buildings: all, roads }) ?? []),
+    ...buildings.map((building) => plan.addDetails?.(building) ?? building),
+    ...(plan.listFurtherFeatures?.({ buildings: all, roads }) ?? []),
     ...stands.features,
   ];
   const aprons = [
     ...mapped,
-    ...estimatedAprons('GAP', withoutHoles(gaps.aprons)),
-    ...estimatedAprons('ISLAND', withoutHoles(gaps.taxiways)).map((area) => ({
+    ...toEstimatedAprons('GAP', splitAtHoles(gaps.aprons)),
+    ...toEstimatedAprons('ISLAND', splitAtHoles(gaps.taxiways)).map((area) => ({
       ...area,
       amongTaxiways: true as const,
     })),
   ];
   if (SCENE_CAPABILITIES[icao].ready.includes('ground')) {
     const paved = aprons.map(({ points }) => [points]);
-    const forCrews = paveForCrews({
+    const crewPaving = paveForCrews({
       aprons: paved,
       taxiways: inUse,
       leadIns: stands.stands,
       parked: stands.parked,
       features,
     });
-    aprons.push(...estimatedAprons('CREW', withoutHoles(forCrews)));
+    aprons.push(...toEstimatedAprons('CREW', splitAtHoles(crewPaving)));
   }
   const data: AirportSceneData = {
     meta: {
@@ -116,22 +122,22 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     },
     capabilities: SCENE_CAPABILITIES[icao],
     features,
-    taxiways: splitAtTurns(nameKnownWays(lines, plan.ways ?? [])),
+    taxiways: splitAtTurns(splitKnownTaxiways(taxiways, plan.knownTaxiways ?? [])),
     aprons,
     stands: stands.stands,
     bridges: stands.bridges,
     roads,
     parking: [],
     landcover: [],
-    context: describeBuildings(icao, near),
+    context: describeBuildings(icao, nearbyBuildings),
     sources: MAP_SOURCES,
     bridge_runtime: { cabin_shape: 'rectangular' },
   };
   return { data, parked: stands.parked };
 }
 
-/** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
-export function estimatedAprons(
+/** Returns aprons that the map lacks. The checks of the stands do not rely on those that fill gaps. */
+export function toEstimatedAprons(
   kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW' | 'PASSAGE',
   outlines: readonly Polyline[],
 ): ApronArea[] {

@@ -9,14 +9,15 @@ import { applyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../../a
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { ParkedGate } from './gate-check';
 
-const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
-const SMALLEST = { RCTP: 'A320', others: 'AT76' };
+const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
+const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
 const SHARES = Array.from({ length: 20 }, (_, step) => step / 20);
-const ALL_AT_ONCE = 1000; // iterations
+const MAX_ITERATIONS = 1000; // iterations, enough for the whole search
 
 /**
- * Proves that a stand's smallest and largest aircraft can be pushed back: tug, marshal and wing walker have their
- * places on paving before the push and after it, to either side, and from there a way out. Returns what is wrong.
+ * Returns a function that checks pushbacks from a stand with its smallest and its largest aircraft. Before and after
+ * the push, to either side, the tug, the marshaller and the wing walker must have positions on pavement, and a way out
+ * from there. It returns descriptions of all faults.
  */
 export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) => string[] {
   const aircraft = new Object3D();
@@ -32,26 +33,26 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
   const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) =>
     canPlace(point, yaw, role, null, aircraft, STRICT);
 
-  function findPlaces(pose: GroundPose, profile: AircraftProfile) {
+  function findCrewPositions(pose: GroundPose, profile: AircraftProfile) {
     applyGroundPose(aircraft, pose);
     aircraft.userData.profile = profile;
     const spots = serviceSpotsOf(profile);
-    // Whoever walks along with the aircraft never gets onto an island of paving.
-    const canWalkTo = (place: GroundPose) =>
-      SHARES.every((share) => pavement.point(lerpGroundPose(pose, place, share).point));
-    const first = (role: DispatchRole, places: readonly (readonly [number, number])[]) =>
-      places
+    // The crew walks beside the moving aircraft, so everything between the two positions must be paved.
+    const canWalkTo = (position: GroundPose) =>
+      SHARES.every((share) => pavement.point(lerpGroundPose(pose, position, share).point));
+    const findFirst = (role: DispatchRole, offsets: readonly (readonly [number, number])[]) =>
+      offsets
         .map(([ahead, right]) => offsetPose(pose, ahead, right))
-        .find((place) => canStand(place, role) && canWalkTo(place));
+        .find((position) => canStand(position, role) && canWalkTo(position));
     return {
-      tug: first('tug', [[spots.noseGear + TOW_BAR_M, 0]]),
-      marshal: first('marshal', spots.marshal),
-      wing: first('wing', spots.wing),
+      tug: findFirst('tug', [[spots.noseGear + TOW_BAR_M, 0]]),
+      marshal: findFirst('marshal', spots.marshal),
+      wing: findFirst('wing', spots.wing),
     };
   }
 
-  function faultAt(pose: GroundPose, profile: AircraftProfile, stand?: GroundPose): string | undefined {
-    const { tug, marshal, wing } = findPlaces(pose, profile);
+  function findFault(pose: GroundPose, profile: AircraftProfile, stand?: GroundPose): string | undefined {
+    const { tug, marshal, wing } = findCrewPositions(pose, profile);
     if (!tug || !marshal || !wing) return `no place for the ${tug ? (marshal ? 'wing walker' : 'marshal') : 'tug'}`;
     if (!stand) return undefined;
     const routing = createDispatchRouting({
@@ -62,34 +63,35 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
       canMove: (point, yaw, role) => canStand({ point: point as GroundPose['point'], yaw }, role),
       clock: () => 0,
     });
-    while (routing.status === 'pending') routing.step(ALL_AT_ONCE);
+    while (routing.status === 'pending') routing.step(MAX_ITERATIONS);
     return routing.failed ? `no way out for the ${routing.progress.kind}` : undefined;
   }
 
-  const known = new Map<string, string[]>();
+  const faultsByGate = new Map<string, string[]>();
   return (parked) => {
     const key = `${parked.gate.id} ${parked.largest}`;
-    let faults = known.get(key);
-    if (!faults) known.set(key, (faults = faultsOf(parked)));
+    let faults = faultsByGate.get(key);
+    if (!faults) faultsByGate.set(key, (faults = checkStand(parked)));
     return faults;
   };
 
-  function faultsOf({ gate, stop, heading, largest }: ParkedGate): string[] {
+  function checkStand({ gate, stop, heading, largest }: ParkedGate): string[] {
     const axis = data.stands.find(({ points }) => String(points[0]) === String(stop));
-    // A push ends where a bend joins the taxiway, with the nose towards the bend.
+    // A pushback ends where a bend of the lead-in lines joins the taxiway, with the nose towards the bend.
     const pushEnds = data.stands
       .filter((line) => line !== axis && line.ref === axis?.ref)
       .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: yawTowards(points.at(-1)!, points.at(-2)!) }));
-    const types = new Set([data.meta.icao === 'RCTP' ? SMALLEST.RCTP : SMALLEST.others, largest]);
+    const types = new Set([data.meta.icao === 'RCTP' ? SMALLEST_TYPE.RCTP : SMALLEST_TYPE.others, largest]);
     return [...types].flatMap((type) => {
       const profile = aircraftProfileFor(type);
       if (profile.span > aircraftProfileFor(largest).span) return [];
       const stand = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
-      const before = faultAt(stand, profile);
-      const after = pushEnds.flatMap((end) => faultAt(end, profile, stand) ?? []);
-      return [...(before ? [`${before} before the push`] : []), ...after.map((fault) => `${fault} after the push`)].map(
-        (fault) => `${gate.ref}: ${fault} (${type})`,
-      );
+      const faultBefore = findFault(stand, profile);
+      const faultsAfter = pushEnds.flatMap((end) => findFault(end, profile, stand) ?? []);
+      return [
+        ...(faultBefore ? [`${faultBefore} before the push`] : []),
+        ...faultsAfter.map((fault) => `${fault} after the push`),
+      ].map((fault) => `${gate.ref}: ${fault} (${type})`);
     });
   }
 }

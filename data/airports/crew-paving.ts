@@ -1,43 +1,47 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
-import { common, grow, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { simplifyRing } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
-import { besideStop } from './gate-geometry';
+import { pointAtStand } from './gate-geometry';
 
 type Line = { points: Polyline; width: number };
 
 export type CrewGround = {
-  /** All that is paved already. */
+  /** Areas that are already paved. */
   aprons: PolygonSet;
   taxiways: readonly Line[];
   leadIns: readonly StandLine[];
   parked: readonly ParkedGate[];
   features: readonly SceneFeature[];
-  /** More that is to be paved. */
+  /** Further areas to pave. */
   yards?: PolygonSet;
 };
 
 const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
-const FRONTS = new Set(['terminal', 'concourse']);
-const NOSE = 0.16; // of the length, ahead of the nose wheel
-/** A marshal before the nose, and a fuel truck beside the wing tip. */
+const TERMINALS = new Set(['terminal', 'concourse']);
+const NOSE = 0.16; // distance of the nose ahead of the nose wheel, as a share of the aircraft's length
+/** Space for the marshaller ahead of the nose, and for a fuel truck beside the wing tip. */
 const AROUND_M = { ahead: 12, beside: 6 };
-/** An aircraft is pushed so far along its taxiway, nose and tug included; they need a shoulder beside it. */
+/**
+ * `reachM` is how far a pushback extends along the taxiway, including the nose and the tug. `leadInM` is the width of
+ * the pavement along lead-in lines.
+ */
 const LANE = { reachM: 90, leadInM: 23 };
 export const SHOULDER_M = 4;
-/** Grass that is narrower than twice this between pavings and a terminal's front is paved. */
-const CLOSED_M = 16;
+/** Strips of grass up to twice this width are paved if they are between pavements and a terminal. */
+const CLOSING_M = 16;
 const FROM_STANDS_M = 45;
 const FROM_RUNWAY_M = 30;
 const OVERLAP_M = 0.3;
-const CRUMB_M2 = 0.5;
-const SMOOTHED_M = 0.2;
+const MIN_AREA_M2 = 0.5;
+const TOLERANCE_M = 0.2;
 
 /**
- * Where ground crews work and the map has no apron: up to the terminals' fronts, and over the lanes behind the stands,
- * on which a pushback ends. Vehicles and crews keep to aprons, and a taxiway is none.
+ * Returns the areas where ground crews work, but the map has no apron: up to the terminals' fronts, and along the
+ * taxiways behind the stands, where a pushback ends. Vehicles and crews stay on aprons, and taxiways do not count as
+ * such.
  */
 export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yards = [] }: CrewGround): PolygonSet {
   const outlines = (kinds: ReadonlySet<string>): PolygonSet =>
@@ -45,32 +49,40 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
       kinds.has(kind) && points && status !== 'planned' ? [[points]] : [],
     );
   const inUse = parked.filter(({ gate }) => gate.status !== 'planned');
-  const around = (metres: number) =>
-    merge(
-      inUse.map((gate) => [groundAround(gate, metres)]),
+  const standAreas = (metres: number) =>
+    unionPolygons(
+      inUse.map((gate) => [outlineStandArea(gate, metres)]),
       yards,
     );
   const lines = leadIns.filter(({ status }) => status !== 'planned');
-  const ways = smoothed(ribbons(lines.map(({ points }) => ({ points, width: LANE.leadInM }))));
-  const reach = merge(lines.map(({ points }) => [squareAround(points.at(-1)!, LANE.reachM)]));
-  const shouldered = ribbons(taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })));
-  const lanes = common(shouldered, reach);
-  const region = merge(around(FROM_STANDS_M), reach);
-  const worked = common(merge(aprons, around(0), ways, lanes, outlines(FRONTS)), region);
-  const closed = grow(smoothed(grow(smoothed(worked), CLOSED_M)), OVERLAP_M - CLOSED_M);
+  const leadInPaving = simplifyRings(bufferLines(lines.map(({ points }) => ({ points, width: LANE.leadInM }))));
+  const pushbackAreas = unionPolygons(lines.map(({ points }) => [squareAround(points.at(-1)!, LANE.reachM)]));
+  const taxiwaysWithShoulders = bufferLines(
+    taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
+  );
+  const lanes = intersectPolygons(taxiwaysWithShoulders, pushbackAreas);
+  const region = unionPolygons(standAreas(FROM_STANDS_M), pushbackAreas);
+  const workArea = intersectPolygons(
+    unionPolygons(aprons, standAreas(0), leadInPaving, lanes, outlines(TERMINALS)),
+    region,
+  );
+  const closed = offsetPolygons(
+    simplifyRings(offsetPolygons(simplifyRings(workArea), CLOSING_M)),
+    OVERLAP_M - CLOSING_M,
+  );
   const runways = features.flatMap(({ kind, points, width }) =>
     kind === 'runway' ? [{ points: points!, width: width! + 2 * FROM_RUNWAY_M }] : [],
   );
-  const wanted = without(closed, outlines(BUILDINGS), ribbons(runways));
-  // What lies behind a terminal is not the apron's.
-  const airside = wanted.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
-  const added = without(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > CRUMB_M2);
-  return smoothed(grow(added, OVERLAP_M));
+  const candidates = subtractPolygons(closed, outlines(BUILDINGS), bufferLines(runways));
+  // Areas without a stand are behind the terminals and not part of the apron.
+  const airside = candidates.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
+  const added = subtractPolygons(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > MIN_AREA_M2);
+  return simplifyRings(offsetPolygons(added, OVERLAP_M));
 }
 
-/** Every corner that is left out spares the next offset a fan of new ones. */
-const smoothed = (surface: PolygonSet): PolygonSet =>
-  surface.map((rings) => rings.map((ring) => simplifyRing(ring, SMOOTHED_M) ?? ring));
+/** Simplifies rings, because each offset adds several points at every corner. */
+const simplifyRings = (surface: PolygonSet): PolygonSet =>
+  surface.map((rings) => rings.map((ring) => simplifyRing(ring, TOLERANCE_M) ?? ring));
 
 const squareAround = ([x, z]: PlanPoint, half: number): Polyline => [
   [x - half, z - half],
@@ -79,10 +91,10 @@ const squareAround = ([x, z]: PlanPoint, half: number): Polyline => [
   [x - half, z + half],
 ];
 
-function groundAround({ stop, heading, largest }: ParkedGate, more: number): Polyline {
+function outlineStandArea({ stop, heading, largest }: ParkedGate, margin: number): Polyline {
   const { length, span } = aircraftProfileFor(largest);
-  const [ahead, behind] = [NOSE * length + AROUND_M.ahead + more, -length - more];
-  const beside = span / 2 + AROUND_M.beside + more;
-  const corner = (along: number, right: number) => besideStop({ stop, heading }, along, right);
+  const [ahead, behind] = [NOSE * length + AROUND_M.ahead + margin, -length - margin];
+  const beside = span / 2 + AROUND_M.beside + margin;
+  const corner = (along: number, right: number) => pointAtStand({ stop, heading }, along, right);
   return [corner(ahead, -beside), corner(ahead, beside), corner(behind, beside), corner(behind, -beside)];
 }

@@ -25,9 +25,9 @@ import { airportStepNames } from './airports-step';
 beforeAll(() => runSteps(steps, { only: airportStepNames(...AIRPORT_CODES) }));
 
 const CLEARANCE_M = 2;
-const SKIN_M = 0.3; // what lies further out than the fuselage is wing, engine or tail
+const SKIN_M = 0.3; // points farther out than the fuselage belong to a wing, an engine or the tail
 
-/** The drawn wing, engines and tail, thinned out to one point a metre. Model frame. */
+/** The model's wings, engines and tail, reduced to one point a metre. In the model's frame. */
 function outlyingPoints(model: AircraftModel): Vector3[] {
   const points = new Map<string, Vector3>();
   const { width } = model.userData.profile;
@@ -44,7 +44,7 @@ function outlyingPoints(model: AircraftModel): Vector3[] {
   return [...points.values()];
 }
 
-test('at every contact gate of Taoyuan the bridge meets the front left door, clear of wing and engines', () => {
+test('at every gate of Taoyuan the boarding bridge reaches the front left door, clear of wing and engines', () => {
   const data: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, 'build/packages/RCTP/airport.json'), 'utf8'));
   let aircraft: DockableAircraft[] = [];
   const bridges = createBoardingBridges({ data, group: new Group(), getAircraft: () => aircraft });
@@ -60,7 +60,7 @@ test('at every contact gate of Taoyuan the bridge meets the front left door, cle
 
   for (const family of Object.keys(aircraftProfiles) as AircraftFamily[]) {
     const object = buildAircraftModel(family);
-    if (!bridgeDockPose(object, family)) continue; // boarded by stairs, or a freighter
+    if (!bridgeDockPose(object, family)) continue; // a freighter, or boarded by stairs
     const { profile } = object.userData;
     const door = aircraftDoorsFor(profile, family)[0];
     const sill = new Vector3(door.x, door.y - door.height / 2, -profile.width / 2);
@@ -74,7 +74,7 @@ test('at every contact gate of Taoyuan the bridge meets the front left door, cle
       settleAircraftOnGround(object);
       object.updateMatrixWorld(true);
       aircraft = [{ object, model: family, gateId: gate.id, ground: true, speed: 0 }];
-      run(7); // looking round, its turn, and the way
+      run(7); // time for its delay, its rotation and its drive
       const index = bridges.records.findIndex(({ owner }) => owner === object);
       if (index < 0 || bridges.records[index].motion.state !== 'docked') {
         faults.push(`${name} has no bridge`);
@@ -109,7 +109,7 @@ test('at every contact gate of Taoyuan the bridge meets the front left door, cle
   expect(docked).toBeGreaterThan(10 * gates.length);
 });
 
-test("at Songshan a bridge's moving end continues its fixed part", () => {
+test("Songshan's boarding bridges have a movable end that continues the fixed part", () => {
   const data: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, 'build/packages/RCSS/airport.json'), 'utf8'));
   const gates = new Group();
   buildSongshanBoardingBridges(gates, data.bridges, { mats: {} as SongshanMaterials });

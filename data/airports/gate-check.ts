@@ -14,105 +14,114 @@ import {
   resample,
 } from '../../app/src/core/plan';
 import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { widenLine } from '../lib/plan';
+import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
 import { FILLED_GAP } from './pavements';
-import { crossing } from './taxi-network';
+import { findCrossing } from './taxi-network';
 
-/** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
+/**
+ * An aircraft's position at a gate or stand, as in the scene: where its nose wheel stops, and its heading. `largest` is
+ * the largest type that fits.
+ */
 export type ParkedGate = {
   gate: SceneFeature;
   stop: PlanPoint;
   heading: PlanPoint;
   largest: string;
-  /** The planned gate that will take its place: never both are in use. */
+  /** Name of the planned gate that will replace this stand. Both are never in use at the same time. */
   until?: string | undefined;
 };
 
 export type GateReport = { gates: number; arrivals: number; departures: number; faults: string[] };
 
-const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
-const FREE_AHEAD_M = 9; // a tug with its bar
+const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
+const FREE_AHEAD_M = 9; // the length of a tug with its tow bar
 const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
 const LEAD_IN_HALF_M = 11.5;
-const TAXIWAY_CLEAR_M = 22; // half a taxiway and a margin
+const TAXIWAY_CLEAR_M = 22; // half the width of a taxiway, and a margin
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
-// Where an aircraft waits before a runway, and how much of it a landing needs before it can leave.
+// Where aircraft wait before a runway, in metres beside and along it, and how far a landing aircraft rolls before it
+// can leave.
 const HOLDING = { side: [65, 220], along: [-40, 350] } as const;
 const LANDING_ROLL_M = 1100;
 
 /**
- * Proves that every gate and stand can be used: its largest aircraft stands on pavement, clear of buildings, fixed
- * bridges and the largest neighbours, with room for a tug ahead, a way back to the taxiway and a place for a lamp
- * mast; its ground crew has room to push it back; and taxi routes lead to it from every runway end and back.
+ * Checks that every gate and stand can be used. The largest aircraft must stand on pavement, clear of buildings, fixed
+ * bridges and the largest neighbours. It needs room for a tug ahead of it, for its pushback with the ground crew, and
+ * for a lamp mast. Taxi routes must connect it with every runway end in both directions.
  */
 export function checkGates(
   data: AirportSceneData,
   parked: readonly ParkedGate[],
   structures: readonly Structure[] = [],
-  checkCrew = crewCheckOf(data),
+  checkCrew = createCrewCheckFor(data),
 ): GateReport {
   const faults: string[] = [];
-  const masts = mastsOf(data);
+  const masts = planMasts(data);
   const obstacles = [
     ...collectObstacles(data),
     ...masts,
     ...structures.map((one) => ({ ...one, box: boxAround(one.polygon) })),
   ];
-  faults.push(...mastFaults(data, masts));
+  faults.push(...findMastFaults(data, masts));
   const lounges = loungeOutlines(data);
-  const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
+  const footprints = parked.map(({ stop, heading, largest }) => placeAircraft(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   parked.forEach(({ gate, stop, heading, largest, until }, index) => {
-    const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
-    const neighbours = standing.filter(
+    const reportFault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
+    const neighbours = footprints.filter(
       (_, other) => other !== index && parked[other].gate.ref !== until && parked[other].until !== gate.ref,
     );
-    const unpaved = standing[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
-    if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
-    const hit = firstHit(standing[index], obstacles);
-    if (hit) fault(`touches ${hit}`);
+    const unpaved = footprints[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
+    if (unpaved) reportFault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
+    const hit = findFirstHit(footprints[index], obstacles);
+    if (hit) reportFault(`touches ${hit}`);
     const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
     const nearest = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
-    if (nearest < TAXIWAY_CLEAR_M) fault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
-    if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
-    for (const back of PUSH_STEPS_M) {
-      const pushed = standAt(largest, stop, heading, back);
+    if (nearest < TAXIWAY_CLEAR_M)
+      reportFault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
+    if (neighbours.some((other) => overlaps(footprints[index], other)))
+      reportFault('touches the aircraft of a neighbour');
+    for (const distanceM of PUSH_STEPS_M) {
+      const pushed = placeAircraft(largest, stop, heading, distanceM);
       const blocked =
-        firstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
-      if (blocked) fault(`cannot be pushed back ${back} m: ${blocked}`);
+        findFirstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
+      if (blocked) reportFault(`cannot be pushed back ${distanceM} m: ${blocked}`);
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
-    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
+    const pointsAhead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
-      isBuilt(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
-    if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
-    if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
+      isInBuilding(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
+    if (pointsAhead.some(isBlocked)) reportFault('has no room for a tug ahead of the nose');
+    if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
     for (const end of routes.ends) {
       if (end.arrives(stop)) report.arrivals++;
-      else fault(`cannot be reached from runway end ${end.name}`);
+      else reportFault(`cannot be reached from runway end ${end.name}`);
       if (end.departs(stop)) report.departures++;
-      else fault(`has no way to the holding point of runway end ${end.name}`);
+      else reportFault(`has no way to the holding point of runway end ${end.name}`);
     }
   });
   return report;
 }
 
-/** The slowest part. Who checks an airport several times hands it over, as it remembers what it has found. */
-export const crewCheckOf = (data: AirportSceneData) =>
+/**
+ * Returns the check of the ground crews, or null if the airport has none. It is slow, but keeps its results, so several
+ * calls of `checkGates` should share it.
+ */
+export const createCrewCheckFor = (data: AirportSceneData) =>
   data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
-function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
+function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
   return aircraftFootprint(
     type,
-    offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back),
+    offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - pushedM),
     heading,
   );
 }
 
-/** Something in an aircraft's way. */
+/** An obstacle for aircraft. */
 export type Structure = { name: string; polygon: Polyline; minY: number; maxY: number };
 type Obstacle = Structure & { box: PlanBox };
 
@@ -127,14 +136,16 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
       maxY: base + height,
     }));
   const bridges = data.bridges.flatMap(({ id, points }) => {
-    // The last section moves; the joint before it stands on a column.
-    return [postAt(id, points[points.length - 2], 3, 10)];
+    // The last section moves. The joint before it stands on a column.
+    return [createPost(id, points[points.length - 2], 3, 10)];
   });
-  return [...buildings, ...bridges, ...enclosedObstacles(data)];
+  return [...buildings, ...bridges, ...collectEnclosedObstacles(data)];
 }
 
-/** Kaohsiung's lounges, which stand out from the piers, and the fixed tubes from there to the joints. */
-function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
+/**
+ * Returns Kaohsiung's lounges, which project from the piers, and the fixed tubes between them and the bridges' joints.
+ */
+function collectEnclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
     name,
     polygon,
@@ -148,12 +159,12 @@ function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   const tubes = data.bridges
     .filter(isEnclosed)
     .flatMap(({ id, points, width, height, base_height: base }) =>
-      widenLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
+      bufferLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
     );
   return [...lounges, ...tubes];
 }
 
-function postAt(name: string, [x, z]: PlanPoint, half: number, height: number): Obstacle {
+function createPost(name: string, [x, z]: PlanPoint, half: number, height: number): Obstacle {
   const polygon: PlanPoint[] = [
     [x - half, z - half],
     [x + half, z - half],
@@ -164,19 +175,19 @@ function postAt(name: string, [x, z]: PlanPoint, half: number, height: number): 
 }
 
 const MAST_HALF_M = 1;
-const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
+const MAX_HALF_SPAN_M = 32.4; // half the wingspan of a 777-300ER
 const SWEEP_STEP_M = 3;
 
-/** Songshan's masts stand on the apron, where the scene will put them. */
-function mastsOf(data: AirportSceneData): Obstacle[] {
+/** Returns the floodlight masts on Songshan's apron, where the scene will place them. */
+function planMasts(data: AirportSceneData): Obstacle[] {
   if (data.meta.icao !== 'RCSS') return [];
   const others = data.features.filter(({ kind }) => kind !== 'stand');
   const masts = data.features.flatMap((stand) => {
     if (stand.kind !== 'stand') return [];
     try {
       const [{ source }] = planSongshanFloodlightPools({ ...data, features: [...others, stand] });
-      const place: PlanPoint = [source[0], source[2]];
-      return [postAt(`the mast at ${place.map(Math.round)}`, place, MAST_HALF_M, source[1])];
+      const position: PlanPoint = [source[0], source[2]];
+      return [createPost(`the mast at ${position.map(Math.round)}`, position, MAST_HALF_M, source[1])];
     } catch (cause) {
       throw new Error(`Stand ${stand.ref} of Songshan would close the page: ${(cause as Error).message}`, { cause });
     }
@@ -184,23 +195,23 @@ function mastsOf(data: AirportSceneData): Obstacle[] {
   return [...new Map(masts.map((mast) => [mast.name, mast])).values()];
 }
 
-/** No wing may reach a mast, from any taxiway or on the way into any stand. */
-function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+/** Lists all masts that a wing would touch on a taxiway or on the way to a stand. */
+function findMastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
   if (masts.length === 0) return [];
   const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
     masts
       .filter(({ polygon }) =>
-        polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < WIDEST_WING_M),
+        polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < MAX_HALF_SPAN_M),
       )
       .map(({ name }) => `${ref}: a wing reaches ${name}`),
   );
   const onLeadIns = stands.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
-    const places = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outward
-    return places.slice(1).flatMap((behind, index) => {
-      const [wheel, length] = [places[index], distance(places[index], behind)];
-      const hit = firstHit(
-        standAt(type, wheel, [(wheel[0] - behind[0]) / length, (wheel[1] - behind[1]) / length], 0),
+    const wheelStops = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outwards
+    return wheelStops.slice(1).flatMap((next, index) => {
+      const [wheel, length] = [wheelStops[index], distance(wheelStops[index], next)];
+      const hit = findFirstHit(
+        placeAircraft(type, wheel, [(wheel[0] - next[0]) / length, (wheel[1] - next[1]) / length], 0),
         masts,
       );
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
@@ -209,7 +220,7 @@ function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: rea
   return [...new Set([...onLanes, ...onLeadIns])];
 }
 
-function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
+function findFirstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
   return obstacles.find(
     ({ polygon, box, minY, maxY }) =>
       boxesMeet(footprint.bounds, box) &&
@@ -244,7 +255,7 @@ function ringsMeet(
   const right = other as PlanPoint[];
   if (pointInPolygon(right, ...left[0]) || pointInPolygon(left, ...right[0])) return true;
   return left.some((a, i) =>
-    right.some((c, j) => crossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
+    right.some((c, j) => findCrossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
   );
 }
 
@@ -260,31 +271,34 @@ function isPaved(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): 
   );
 }
 
-function isBuilt(data: AirportSceneData, point: PlanPoint): boolean {
+function isInBuilding(data: AirportSceneData, point: PlanPoint): boolean {
   return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
 }
 
-// Steps out from the building and to the sides, as masts are placed.
+// Possible positions of a mast, in metres from the building and to the sides.
 const MAST_OUT_M = [4, 10, 16];
 const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
 const MAST_FROM_BRIDGE_M = 3.4;
 
-function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
+function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
   const [x, z] = gate.center;
   const length = distance(gate.center, stand);
   const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
   return MAST_OUT_M.some((out) =>
     MAST_ASIDE_M.some((aside) => {
-      const place = offsetPoint([x, z], [dx, dz], out, aside);
+      const position = offsetPoint([x, z], [dx, dz], out, aside);
       const clearOfBridges = data.bridges.every(
-        ({ points }) => nearestPointOnPolyline(points, place).distance >= MAST_FROM_BRIDGE_M,
+        ({ points }) => nearestPointOnPolyline(points, position).distance >= MAST_FROM_BRIDGE_M,
       );
-      return clearOfBridges && !isBuilt(data, place);
+      return clearOfBridges && !isInBuilding(data, position);
     }),
   );
 }
 
-/** Which places the taxiways and lead-in lines join to each runway end, without crossing a runway on the way. */
+/**
+ * Returns for each runway end whether a stand can be reached from it and the other way round, over taxiways and lead-in
+ * lines, without crossing a runway.
+ */
 function createRoutes(data: AirportSceneData) {
   const neighbours = new Map<string, PlanPoint[]>();
   const nodes = new Map<string, PlanPoint>();
@@ -297,14 +311,14 @@ function createRoutes(data: AirportSceneData) {
       nodes.set(String(point), point);
       if (isTaxiway) taxiNodes.add(String(point));
       if (!index) return;
-      const before = points[index - 1];
-      neighbours.set(String(before), [...(neighbours.get(String(before)) ?? []), point]);
-      neighbours.set(String(point), [...(neighbours.get(String(point)) ?? []), before]);
+      const previous = points[index - 1];
+      neighbours.set(String(previous), [...(neighbours.get(String(previous)) ?? []), point]);
+      neighbours.set(String(point), [...(neighbours.get(String(point)) ?? []), previous]);
     });
   for (const { points } of data.taxiways) join(points, true);
   for (const { points } of data.stands) join(points, false);
 
-  function reach(starts: Polyline): Set<string> {
+  function findReachable(starts: Polyline): Set<string> {
     const reached = new Set(starts.map(String));
     const queue = [...starts];
     for (let point = queue.pop(); point; point = queue.pop()) {
@@ -320,20 +334,20 @@ function createRoutes(data: AirportSceneData) {
   const ends = runways.flatMap(({ name, points }) => {
     const names = name!.split('/');
     return points!.map((end, index) => {
-      const far = points![1 - index];
-      const length = distance(end, far);
-      const u: PlanPoint = [(far[0] - end[0]) / length, (far[1] - end[1]) / length];
-      const place = (point: PlanPoint) => ({
-        along: (point[0] - end[0]) * u[0] + (point[1] - end[1]) * u[1],
-        side: Math.abs((point[0] - end[0]) * u[1] - (point[1] - end[1]) * u[0]),
+      const oppositeEnd = points![1 - index];
+      const length = distance(end, oppositeEnd);
+      const direction: PlanPoint = [(oppositeEnd[0] - end[0]) / length, (oppositeEnd[1] - end[1]) / length];
+      const position = (point: PlanPoint) => ({
+        along: (point[0] - end[0]) * direction[0] + (point[1] - end[1]) * direction[1],
+        side: Math.abs((point[0] - end[0]) * direction[1] - (point[1] - end[1]) * direction[0]),
       });
       const taxi = [...taxiNodes].map((key) => nodes.get(key)!);
       const exits = taxi.filter((point) => {
-        const { along: from, side } = place(point);
+        const { along: from, side } = position(point);
         return side < 45 && from > LANDING_ROLL_M && from < length - 20;
       });
       const holds = taxi.filter((point) => {
-        const { along: from, side } = place(point);
+        const { along: from, side } = position(point);
         return (
           !isOnRunway(point) &&
           side >= HOLDING.side[0] &&
@@ -342,7 +356,7 @@ function createRoutes(data: AirportSceneData) {
           from <= HOLDING.along[1]
         );
       });
-      const [arrivals, departures] = [reach(exits), reach(holds)];
+      const [arrivals, departures] = [findReachable(exits), findReachable(holds)];
       return {
         name: `${names[index]} (${end.map(Math.round)})`,
         arrives: (stop: PlanPoint) => arrivals.has(String(stop)),

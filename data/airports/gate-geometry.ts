@@ -9,59 +9,62 @@ import {
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
-import { crossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
+import { findCrossing, MIN_STEP_M, type TaxiLine } from './taxi-network';
 
-/** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
+/** Where the nose wheel of a parked aircraft stops, and its heading as a unit vector. */
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
 
-/** A place in the aircraft's own plan: metres ahead of the nose wheel's stop and to its right. */
-export const besideStop = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
+/**
+ * Returns a scene point from its position relative to a parked aircraft: metres ahead of the nose wheel, and to its
+ * right.
+ */
+export const pointAtStand = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
   roundPoint(offsetPoint(stop, heading, ahead, right));
 
-// How far from a taxiway's centre line a lead-in line begins to bend into it.
+// Distance from a taxiway's centre line at which a lead-in line starts to bend.
 const BEND_M = 45;
 const BEND_STEPS = 6;
 const MIN_BEND_M = 14;
 
 /**
- * The painted lines that lead from a taxiway to a stand: straight along the stand's axis, with a bend into the taxiway
- * to either side, so that an aircraft can come and be pushed back both ways. The taxiway gets the points where the
- * bends join it.
+ * Returns the painted lines between a taxiway and a stand: a straight one along the stand's axis, and a bend into the
+ * taxiway on each side, so that aircraft can arrive and be pushed back in both directions. Adds points to the taxiway
+ * where the bends join it.
  */
-export function leadIn(
+export function createLeadIn(
   id: string,
   ref: string,
   pose: StopPose,
   taxiways: readonly TaxiLine[],
-  reach = 330,
+  maxLength = 330,
 ): StandLine[] {
-  const behind = besideStop(pose, -reach, 0);
-  let nearest: { line: TaxiLine; point: PlanPoint; away: number } | null = null;
+  const axisEnd = pointAtStand(pose, -maxLength, 0);
+  let nearest: { line: TaxiLine; point: PlanPoint; distanceM: number } | null = null;
   for (const line of taxiways) {
     for (let index = 1; index < line.points.length; index++) {
-      const point = crossing(pose.stop, behind, line.points[index - 1], line.points[index]);
-      const away = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
-      if (point && (!nearest || away < nearest.away)) nearest = { line, point, away };
+      const point = findCrossing(pose.stop, axisEnd, line.points[index - 1], line.points[index]);
+      const distanceM = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
+      if (point && (!nearest || distanceM < nearest.distanceM)) nearest = { line, point, distanceM };
     }
   }
   if (!nearest) throw new Error(`No taxiway lies behind stand ${ref}`);
-  const bend = Math.min(BEND_M, nearest.away * 0.45);
-  const turn = besideStop(pose, bend - nearest.away, 0);
+  const bend = Math.min(BEND_M, nearest.distanceM * 0.45);
+  const bendStart = pointAtStand(pose, bend - nearest.distanceM, 0);
   const joint = nearest.point;
-  const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
+  const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, bendStart] }];
   for (const side of [-1, 1]) {
-    const place = placeBeyond(nearest.line.points, joint, side * bend);
-    if (distance(place, joint) < MIN_BEND_M) continue;
-    const join = insertPoint(nearest.line, place, side);
+    const bendEnd = moveAlongLine(nearest.line.points, joint, side * bend);
+    if (distance(bendEnd, joint) < MIN_BEND_M) continue;
+    const join = insertPoint(nearest.line, bendEnd, side);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
       const share = step / BEND_STEPS;
-      const rest = 1 - share;
+      const remaining = 1 - share;
       return roundPoint([
-        rest ** 2 * turn[0] + 2 * rest * share * joint[0] + share ** 2 * join[0],
-        rest ** 2 * turn[1] + 2 * rest * share * joint[1] + share ** 2 * join[1],
+        remaining ** 2 * bendStart[0] + 2 * remaining * share * joint[0] + share ** 2 * join[0],
+        remaining ** 2 * bendStart[1] + 2 * remaining * share * joint[1] + share ** 2 * join[1],
       ]);
     });
-    curve[0] = turn;
+    curve[0] = bendStart;
     curve[BEND_STEPS] = join;
     lines.push({ id: `${id}-${side < 0 ? 'LEFT' : 'RIGHT'}`, ref, points: curve });
   }
@@ -70,8 +73,8 @@ export function leadIn(
   return [{ id: `${id}-AXIS`, ref, points: [pose.stop, straight] }];
 }
 
-/** The place so many metres further along a line than the given one, at most its end. */
-function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
+/** Returns the point `metres` farther along a line than `from`, at most the line's end. */
+function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
   const distances = distancesAlong(line);
   const along = nearestPointOnPolyline(line, from).along + metres;
   return roundPoint(
@@ -80,21 +83,22 @@ function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint
 }
 
 /**
- * The line's point there: a new one, or one that is so near that the line can't have both. Where nothing may be added
- * it is the next point to that side.
+ * Returns the point of a taxiway at a position. Inserts one, unless an existing point is too close. Where nothing may
+ * be inserted, returns the next point in the direction of `side`.
  */
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
-  const near = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
-  if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
+  const nearbyPoints = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
+  if (nearbyPoints.length)
+    return nearbyPoints.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
   const { segment } = nearestPointOnPolyline(line.points, point);
   const ends = line.points.slice(segment, segment + 2);
-  const isWhole = ends.every((end) => line.whole?.some((known) => distance(known, end) === 0));
-  if (isWhole) return ends[side < 0 ? 0 : 1];
+  const isLocked = ends.every((end) => line.locked?.some((known) => distance(known, end) === 0));
+  if (isLocked) return ends[side < 0 ? 0 : 1];
   line.points.splice(segment + 1, 0, point);
   return point;
 }
 
-/** Turns a heading given as an angle into a unit vector. */
-export function headingOf(angle: number): PlanPoint {
+/** Converts an angle into a unit vector. */
+export function unitVector(angle: number): PlanPoint {
   return [Math.cos(angle), Math.sin(angle)];
 }

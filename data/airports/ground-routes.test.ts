@@ -24,7 +24,7 @@ test.each(AIRPORT_CODES)(
     const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
     const standLayout = createStandPlacer(data);
     const planner = createGroundPlanner({ data, standLayout, modelFor: () => '', staticPreparation: true });
-    // Taoyuan's gates name their place; elsewhere aircraft park at the stands that belong to the gates.
+    // Taoyuan's gates have positions of their own. At the other airports aircraft park at the gates' stands.
     const kind = icao === 'RCTP' ? 'gate' : 'stand';
     const gates = data.features.filter((feature) => feature.kind === kind && feature.boarding_type === 'bridge');
     const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [landing(a, b), landing(b, a)]);

@@ -2,7 +2,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { type Polyline, signedArea } from '../../app/src/core/plan';
 import { readAirfield } from '../lib/airport-map';
 
-/** The outline of an airport's grounds in its scene. */
+/** Returns the boundary of an airport's grounds in its scene. */
 export function readGrounds(icao: AirportCode): Polyline {
   return readAirfield(icao)
     .areas.filter(({ kind }) => kind === 'aerodrome')

@@ -3,103 +3,116 @@ import { roundPoint } from '../lib/plan';
 import { MIN_STEP_M, type TaxiLine } from './taxi-network';
 
 /**
- * A taxiway that the app looks up by its id. `nodes` are points of it whose place and number are fixed, in rising
- * order; the map's centre line is moved to them. Neighbouring numbers have nothing between them.
+ * A taxiway that the app looks up by its id. `nodes` are points with a fixed position and a fixed index on it, in
+ * ascending order. The mapped centre line is moved onto them. Between nodes with consecutive indices there are no other
+ * points.
  */
-export type KnownWay = {
+export type KnownTaxiway = {
   id: string;
   nodes: readonly (readonly [index: number, x: number, z: number])[];
   ref?: string;
   width?: number;
-  /** The line ends with its last node. */
-  ends?: boolean;
-  /** What follows its last node is a taxiway of its own as well: the app doesn't let everybody go on with this one. */
-  parts?: boolean;
-  /** Another place on it, where several lines meet at its nodes. */
-  through?: PlanPoint;
+  /** The taxiway ends at its last node. */
+  endsAtLastNode?: boolean;
+  /**
+   * The line after its last node becomes a separate taxiway, because the app does not let all aircraft continue there.
+   */
+  splitsAtLastNode?: boolean;
+  /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */
+  passesThrough?: PlanPoint;
 };
 
-const REACH_M = 9; // how far the map's line may lie from a known node
-const BENDS_WITHIN_M = 110; // a line is moved that far round a known node, so that it keeps its shape
+const MAX_DISTANCE_M = 9; // maximum distance between the mapped line and a known node
+const MOVE_RADIUS_M = 110; // the line around a known node is moved within this distance, so that it keeps its shape
 
-/** Moves the mapped lines to the known nodes. */
-export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly KnownWay[]): void {
+/** Moves the mapped lines onto the known nodes. */
+export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): void {
   const fixed = new Set<PlanPoint | string>();
-  for (const { id, nodes, through } of ways) {
-    const known = nodes.map(([, x, z]): PlanPoint => [x, z]);
-    const line = nearestLineTo(through ? [...known, through] : known, lines);
+  for (const { id, nodes, passesThrough } of ways) {
+    const nodePoints = nodes.map(([, x, z]): PlanPoint => [x, z]);
+    const line = nearestLineTo(passesThrough ? [...nodePoints, passesThrough] : nodePoints, lines);
     if (!line) throw new Error(`No mapped taxiway runs where ${id} is known to run`);
-    for (const node of known) moveLineTo(node, line, lines, fixed);
-    dropBetween(nodes, line, lines);
-    line.whole = [...(line.whole ?? []), ...known];
+    for (const node of nodePoints) moveLineTo(node, line, lines, fixed);
+    removePointsBetween(nodes, line, lines);
+    line.locked = [...(line.locked ?? []), ...nodePoints];
   }
 }
 
 function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
-  const away = (line: TaxiLine) => Math.max(...nodes.map((node) => nearestPointOnPolyline(line.points, node).distance));
-  const best = lines.reduce((near, line) => (away(line) < away(near) ? line : near));
-  return away(best) < REACH_M ? best : null;
+  const distanceTo = (line: TaxiLine) =>
+    Math.max(...nodes.map((node) => nearestPointOnPolyline(line.points, node).distance));
+  const best = lines.reduce((nearest, line) => (distanceTo(line) < distanceTo(nearest) ? line : nearest));
+  return distanceTo(best) < MAX_DISTANCE_M ? best : null;
 }
 
 function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
   if (indexOf(node, line) >= 0 && fixed.has(String(node))) return;
-  const free = line.points.filter((point) => !fixed.has(String(point)) && distance(point, node) < REACH_M);
-  let from = free.sort((one, other) => distance(one, node) - distance(other, node))[0];
+  const movablePoints = line.points.filter(
+    (point) => !fixed.has(String(point)) && distance(point, node) < MAX_DISTANCE_M,
+  );
+  let from = movablePoints.sort((one, other) => distance(one, node) - distance(other, node))[0];
   if (!from) {
     const near = nearestPointOnPolyline(line.points, node);
     from = roundPoint(near.point);
     line.points.splice(near.segment + 1, 0, from);
   }
   const [dx, dz] = [node[0] - from[0], node[1] - from[1]];
-  const moved = (point: PlanPoint): PlanPoint => {
+  const movePoint = (point: PlanPoint): PlanPoint => {
     if (point[0] === from[0] && point[1] === from[1]) return [...node];
-    const share = 1 - distance(point, from) / BENDS_WITHIN_M;
+    const share = 1 - distance(point, from) / MOVE_RADIUS_M;
     if (share <= 0 || fixed.has(String(point))) return point;
     return roundPoint([point[0] + dx * share, point[1] + dz * share]);
   };
-  for (const other of lines) other.points = withoutRepeats(other.points.map(moved));
+  for (const other of lines) other.points = dropRepeatedPoints(other.points.map(movePoint));
   fixed.add(String(node));
 }
 
-/** Takes out what lies between nodes with neighbouring numbers; other lines that met there meet a node instead. */
-function dropBetween(nodes: KnownWay['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
+/**
+ * Removes the points between nodes with consecutive indices. Other lines that met there meet at the nearer node
+ * instead.
+ */
+function removePointsBetween(nodes: KnownTaxiway['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (let index = 1; index < nodes.length; index++) {
-    const [[before, ax, az], [after, bx, bz]] = [nodes[index - 1], nodes[index]];
-    if (after !== before + 1) continue;
+    const [[index1, ax, az], [index2, bx, bz]] = [nodes[index - 1], nodes[index]];
+    if (index2 !== index1 + 1) continue;
     const ends = [indexOf([ax, az], line), indexOf([bx, bz], line)].sort((one, other) => one - other);
-    for (const gone of line.points.splice(ends[0] + 1, ends[1] - ends[0] - 1)) {
-      const kept: PlanPoint = distance(gone, [ax, az]) < distance(gone, [bx, bz]) ? [ax, az] : [bx, bz];
-      const meet = (point: PlanPoint) => (point[0] === gone[0] && point[1] === gone[1] ? kept : point);
-      for (const other of lines) other.points = withoutRepeats(other.points.map(meet));
+    for (const removed of line.points.splice(ends[0] + 1, ends[1] - ends[0] - 1)) {
+      const replacement: PlanPoint = distance(removed, [ax, az]) < distance(removed, [bx, bz]) ? [ax, az] : [bx, bz];
+      const replaceRemoved = (point: PlanPoint) =>
+        point[0] === removed[0] && point[1] === removed[1] ? replacement : point;
+      for (const other of lines) other.points = dropRepeatedPoints(other.points.map(replaceRemoved));
     }
   }
 }
 
-function withoutRepeats(points: Polyline): PlanPoint[] {
+function dropRepeatedPoints(points: Polyline): PlanPoint[] {
   return points.filter((point, index) => !index || distance(point, points[index - 1]) > 0);
 }
 
 const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
   points.findIndex((point) => point[0] === x && point[1] === z);
 
-/** Cuts the finished lines so that each known way begins where the numbers of its nodes want it. */
-export function nameKnownWays(lines: readonly TaxiLine[], ways: readonly KnownWay[]): TaxiLine[] {
-  const named = lines.map(({ whole, ...line }) => line as TaxiLine);
-  for (const { id, nodes, ref, width, ends, parts, through } of ways) {
+/**
+ * Splits the finished lines so that the nodes of each known taxiway have their fixed indices, and sets the taxiways'
+ * ids.
+ */
+export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): TaxiLine[] {
+  const named = lines.map(({ locked, ...line }) => line as TaxiLine);
+  for (const { id, nodes, ref, width, endsAtLastNode, splitsAtLastNode, passesThrough } of ways) {
     const [number, x, z] = nodes[0];
     const from = named.findIndex(
       (line) =>
         nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
-        (!through || nearestPointOnPolyline(line.points, through).distance < REACH_M),
+        (!passesThrough || nearestPointOnPolyline(line.points, passesThrough).distance < MAX_DISTANCE_M),
     );
     if (from < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
     const { points, ...line } = named[from];
     if (nodes.length > 1 && indexOf([nodes[1][1], nodes[1][2]], named[from]) < indexOf([x, z], named[from]))
       points.reverse();
-    while (indexOf([x, z], named[from]) < number) splitLongest(points, indexOf([x, z], named[from]));
+    while (indexOf([x, z], named[from]) < number) splitLongestSegment(points, indexOf([x, z], named[from]));
     const start = indexOf([x, z], named[from]) - number;
     const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[from]);
-    const own = {
+    const knownTaxiway = {
       ...line,
       id,
       ...(ref && { ref }),
@@ -107,17 +120,17 @@ export function nameKnownWays(lines: readonly TaxiLine[], ways: readonly KnownWa
     };
     const pieces = [
       { ...line, points: points.slice(0, start + 1) },
-      { ...own, points: ends ? points.slice(start, lastNode + 1) : points.slice(start) },
-      { ...line, id: `${line.id}-ON`, points: ends || parts ? points.slice(lastNode) : [] },
+      { ...knownTaxiway, points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start) },
+      { ...line, id: `${line.id}-ON`, points: endsAtLastNode || splitsAtLastNode ? points.slice(lastNode) : [] },
     ];
     named.splice(from, 1, ...pieces.filter((piece) => piece.points.length > 1));
   }
   return named;
 }
 
-function splitLongest(points: PlanPoint[], before: number): void {
+function splitLongestSegment(points: PlanPoint[], lastIndex: number): void {
   let longest = 1;
-  for (let index = 2; index <= before; index++) {
+  for (let index = 2; index <= lastIndex; index++) {
     if (distance(points[index - 1], points[index]) > distance(points[longest - 1], points[longest])) longest = index;
   }
   const [a, b] = [points[longest - 1], points[longest]];

@@ -4,22 +4,22 @@ import { type NearBuilding, readNearBuildings } from '../lib/airport-map';
 import { roundPoint } from '../lib/plan';
 
 export type MappedBuilding = {
-  /** See `mapId`. */
+  /** OpenStreetMap id, or an id from `mapId` if the map record has none. */
   id: string;
   name: string;
-  /** As mapped; most buildings have none. */
+  /** Mapped height in metres. Most buildings have none. */
   height: number | null;
   points: Polyline;
   center: PlanPoint;
   area: number;
 };
 
-/** Every mapped building near an airport, outlines without their courtyards. */
+/** Returns all mapped buildings near an airport, without their courtyards. */
 export function readBuildings(icao: AirportCode): MappedBuilding[] {
   return measureBuildings(readNearBuildings(icao));
 }
 
-/** Adds middle and area, and leaves out what is too small to be a building. */
+/** Adds centre and area, and leaves out shapes that are too small for buildings. */
 export function measureBuildings(shapes: readonly NearBuilding[]): MappedBuilding[] {
   return shapes
     .map(({ id, name = '', height, points }) => ({

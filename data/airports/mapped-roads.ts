@@ -8,21 +8,21 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
-import { splitLine } from '../lib/core-bounds';
-import { piecesOutside } from '../lib/lines';
-import { grow } from '../lib/offset';
+import { splitLineAtBounds } from '../lib/core-bounds';
+import { uncoveredPieces } from '../lib/lines';
+import { offsetPolygons } from '../lib/offset';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
-import { createJunctionTest, thinBetween } from '../surroundings/roads';
+import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 
-const FROM_WALL_M = 1; // as exact as lines are cut
-const MIN_DRIVE_M = 12; // less is left over behind a building
+const FROM_WALL_M = 1; // the precision with which lines are cut
+const MIN_DRIVE_M = 12; // shorter pieces are remains behind buildings
 
-/** The roads inside a rectangle, flat; levels are given to them later. */
+/** Returns the roads within a rectangle, without elevations. */
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
   return readNearRoads(icao).flatMap((mapped) => {
     const road = classifyRoad(mapped)!;
-    return splitLine(mapped.points, bounds).inside.map((piece, index) => ({
+    return splitLineAtBounds(mapped.points, bounds).inside.map((piece, index) => ({
       id: index ? `${mapped.id}:${index}` : mapped.id,
       points: piece,
       highway: road.kind,
@@ -37,15 +37,15 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
   });
 }
 
-/** The map leads some drives through buildings, as if on their ground floor; they end before the walls. */
+/** Ends drives at the walls of buildings. The map leads some of them through, as if on the ground floor. */
 export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
-  const walled = grow(buildings, FROM_WALL_M);
-  const index = indexRings(walled.map(([outline]) => outline));
-  const isWalled = ([x, z]: PlanPoint) =>
-    index.search(x, z, x, z).some((found) => pointInPolygonSet([walled[found]], x, z));
+  const walls = offsetPolygons(buildings, FROM_WALL_M);
+  const index = indexRings(walls.map(([outline]) => outline));
+  const isInBuilding = ([x, z]: PlanPoint) =>
+    index.search(x, z, x, z).some((found) => pointInPolygonSet([walls[found]], x, z));
   return roads.flatMap((road) => {
     if (road.highway !== 'service' || road.elevations) return [road];
-    const pieces = piecesOutside(road.points, isWalled);
+    const pieces = uncoveredPieces(road.points, isInBuilding);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
       .filter((points) => polylineLength(points) > MIN_DRIVE_M)
@@ -53,8 +53,8 @@ export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet)
   });
 }
 
-/** Drops the points that a road does not need; those where roads meet stay. */
-export function thinRoads(roads: readonly RoadSegment[]): RoadSegment[] {
+/** Simplifies roads, but keeps the points where they meet. */
+export function simplifyRoads(roads: readonly RoadSegment[]): RoadSegment[] {
   const isJunction = createJunctionTest(roads);
-  return roads.map((road) => ({ ...road, points: thinBetween(road.points, isJunction) }));
+  return roads.map((road) => ({ ...road, points: simplifyBetween(road.points, isJunction) }));
 }

@@ -1,27 +1,30 @@
 import { type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import type { SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { typeByName } from '../surroundings/context-buildings';
+import { guessTypeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';
 
-/** What is known by hand about a mapped building; `at` is a place inside its outline. */
+/** Facts about a mapped building that were collected by hand. `at` is a point inside its outline. */
 export type KnownBuilding = {
   at: PlanPoint;
-  /** A feature id, or "OSM-" and the number by which other data knows the building. */
+  /** A feature id, or "OSM-" and the number by which other data refers to the building. */
   id?: string;
   kind?: string;
-  /** Of a car park. */
+  /** Type of a car park, such as "multi-storey". */
   type?: string;
   name?: string;
   height?: number;
   base_height?: number;
   status?: string;
   structure?: string;
-  /** The building is drawn by something else or is gone. */
+  /** Leaves the building out, because another model includes it or because it no longer exists. */
   omit?: true;
 };
 
-/** Mapped buildings as features: the known ones as the table says, the others as plain buildings. */
-export function buildingFeatures(mapped: readonly MappedBuilding[], known: readonly KnownBuilding[]): SceneFeature[] {
+/** Returns the mapped buildings as features. Known facts replace the estimates. */
+export function createBuildingFeatures(
+  mapped: readonly MappedBuilding[],
+  known: readonly KnownBuilding[],
+): SceneFeature[] {
   const records = new Map<MappedBuilding, KnownBuilding>();
   for (const record of known) {
     const building = mapped.find(({ points }) => pointInPolygon(points, ...record.at));
@@ -42,18 +45,22 @@ export function buildingFeatures(mapped: readonly MappedBuilding[], known: reado
         points: building.points,
         height: building.height ?? estimateHeight(building, kind),
         accuracy: '外形依開放地圖輪廓；高度為估計',
-        tags: { building: typeByName(building.name) ?? 'yes' }, // without a type it would be drawn without windows
+        // buildings without a type would be drawn without windows
+        tags: { building: guessTypeByName(building.name) ?? 'yes' },
         ...record,
       },
     ];
   });
 }
 
-/** What no road leads through; those with parts have passages. */
-export const closedBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
+/** Returns the buildings that block roads. Those with parts have passages for them. */
+export const selectSolidBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
   features.flatMap(({ height, points, parts }) => (height && points && !parts ? [{ points }] : []));
 
-/** Metres, by what stands on footprints of that size at an airport: the map gives few heights. */
+/**
+ * Estimates a height in metres from the usual buildings of an airport with this footprint, because the map has few
+ * heights.
+ */
 export function estimateHeight({ area, name }: Pick<MappedBuilding, 'area' | 'name'>, kind: string): number {
   if (kind === 'hangar') return area > 8000 ? 28 : 18;
   if (/航廈|大樓|中心|飯店/.test(name)) return 18;

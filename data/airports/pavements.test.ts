@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon } from '../../app/src/core/plan';
-import { findGaps, withoutHoles } from './pavements';
+import { findGaps, splitAtHoles } from './pavements';
 
 const box = (x: number, z: number, width: number, depth: number): Polyline => [
   [x, z],
@@ -13,7 +13,7 @@ const covers = (surface: PolygonSet, place: PlanPoint) =>
     ([outline, ...holes]) => pointInPolygon(outline, ...place) && !holes.some((hole) => pointInPolygon(hole, ...place)),
   );
 
-// An apron, a taxiway beside it, and between them a strip of grass that widens into a real meadow.
+// An apron, a taxiway beside it, and between them a strip of grass that widens into a meadow.
 const apron = box(0, 0, 400, 100);
 const taxiway = {
   width: 20,
@@ -25,7 +25,7 @@ const taxiway = {
   ] as PlanPoint[],
 };
 
-test('slivers of grass beside an apron are paved, also before a hangar; meadows stay', () => {
+test('paves narrow strips of grass beside an apron and in front of a hangar, but no meadows', () => {
   const hangars = [[box(100, -48, 100, 40)]];
   const { aprons } = findGaps({ aprons: [[apron]], hangars, lines: [taxiway], leadIns: [], parked: [] });
   expect(covers(aprons, [150, -4])).toBe(true);
@@ -35,7 +35,7 @@ test('slivers of grass beside an apron are paved, also before a hangar; meadows 
   expect(covers(aprons, [80, 50])).toBe(false); // paved already
 });
 
-test('the way to a stand and the small island that it cuts off are paved', () => {
+test('paves the lead-in line of a stand and the small island of grass that it cuts off', () => {
   const leadIn = (x: number) => ({
     points: [
       [x, 60],
@@ -57,7 +57,7 @@ test('the way to a stand and the small island that it cuts off are paved', () =>
   expect(covers(aprons, [250, 125])).toBe(false);
 });
 
-test('a tiny island among taxiways gets their surface', () => {
+test('gives a small island among taxiways their surface', () => {
   const ring = [...box(600, 0, 30, 30), [600, 0]] as PlanPoint[];
   const { taxiways, aprons } = findGaps({
     aprons: [],
@@ -69,8 +69,8 @@ test('a tiny island among taxiways gets their surface', () => {
   expect(aprons).toEqual([]);
 });
 
-test('a polygon with a hole becomes plain outlines that leave the hole free', () => {
-  const outlines = withoutHoles([[box(0, 0, 100, 100), box(40, 40, 20, 20)]]);
+test('splits a polygon with a hole into plain outlines that leave the hole free', () => {
+  const outlines = splitAtHoles([[box(0, 0, 100, 100), box(40, 40, 20, 20)]]);
   const inside = (place: PlanPoint) => outlines.some((outline) => pointInPolygon(outline, ...place));
   expect(inside([50, 50])).toBe(false);
   expect([inside([20, 50]), inside([80, 50]), inside([50, 10])]).toEqual([true, true, true]);

@@ -1,15 +1,15 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
-import { common, grow, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import type { ParkedGate } from './gate-check';
-import { besideStop } from './gate-geometry';
+import { pointAtStand } from './gate-geometry';
 
 type Line = { points: Polyline; width: number };
 
 export type PavedGround = {
   aprons: PolygonSet;
-  /** Paved inside, and up to their doors. */
+  /** Hangars are paved inside, and up to their doors. */
   hangars?: PolygonSet;
   /** Taxiways and runways. */
   lines: readonly Line[];
@@ -19,77 +19,89 @@ export type PavedGround = {
 
 export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
 
-/** Status of the pavement that closes gaps of the map, also below parked aircraft: it proves nothing about a stand. */
+/**
+ * Status of aprons that fill gaps in the map. Some are below parked aircraft, so the checks of the stands must not rely
+ * on them.
+ */
 export const FILLED_GAP = 'filled-gap';
 
 const LEAD_IN_M = 23;
-const NARROWEST_TURF_M = 12; // no airport keeps a strip of grass between pavements that a mower can't turn on
+// airports have no narrower strips of grass between pavements, because mowers cannot turn on them
+const MIN_TURF_WIDTH_M = 12;
 const MIN_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
-const HAIR_M = 0.25; // thinner than this is an error of rounding
-const CRUMB_M2 = 8;
-const OVERLAP_M = 0.3; // so that no line of grass shines through between a gap and its surroundings
+const ROUNDING_GAP_M = 0.25; // thinner gaps are rounding errors
+const MIN_GAP_M2 = 8;
+const OVERLAP_M = 0.3; // so that no grass is visible between a filled gap and its surroundings
 
 /**
- * What the map leaves green though it is paved in truth: the way to a stand and the ground below a parked aircraft,
- * slivers between aprons, lead-in lines and taxiways, and islands too small to be turf. The gaps among taxiways are
- * given apart, as those have a darker surface.
+ * Finds areas that are green on the map, but paved in reality: lead-in lines, the ground below parked aircraft, slivers
+ * between aprons, lead-in lines and taxiways, and islands that are too small for grass. Gaps among taxiways are
+ * separate, because their surface is darker.
  */
 export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
-  const taxi = ribbons(lines);
-  const apron = merge(
+  const taxiwayPaving = bufferLines(lines);
+  const apron = unionPolygons(
     aprons,
-    parked.map((gate) => [groundBelow(gate)]),
+    parked.map((gate) => [outlineParkedAircraft(gate)]),
   );
-  const ways = ribbons(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
-  const paved = merge(apron, ways, taxi, hangars);
-  const closed = grow(grow(paved, NARROWEST_TURF_M / 2), -NARROWEST_TURF_M / 2);
+  const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
+  const paved = unionPolygons(apron, leadInPaving, taxiwayPaving, hangars);
+  const closed = offsetPolygons(offsetPolygons(paved, MIN_TURF_WIDTH_M / 2), -MIN_TURF_WIDTH_M / 2);
   const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
-    common(grow(shape, OVERLAP_M * 2), surface).length > 0;
+    intersectPolygons(offsetPolygons(shape, OVERLAP_M * 2), surface).length > 0;
 
-  const amongTaxiways = islandsOf(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
-  const besideApron = islandsOf(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
-  const standing = merge(apron, ways);
-  const gaps = without(merge(closed, ...besideApron), aprons, hangars, taxi, ...amongTaxiways);
+  const amongTaxiways = findIslands(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
+  const besideApron = findIslands(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
+  const standPaving = unionPolygons(apron, leadInPaving);
+  const gaps = subtractPolygons(
+    unionPolygons(closed, ...besideApron),
+    aprons,
+    hangars,
+    taxiwayPaving,
+    ...amongTaxiways,
+  );
   return {
-    aprons: tidy(gaps).filter((gap) => isBeside(standing)([gap])),
-    taxiways: tidy(merge(...amongTaxiways)),
+    aprons: removeSlivers(gaps).filter((gap) => isBeside(standPaving)([gap])),
+    taxiways: removeSlivers(unionPolygons(...amongTaxiways)),
   };
 }
 
-function islandsOf(surface: PolygonSet, largestM2: number): PolygonSet[] {
+function findIslands(surface: PolygonSet, largestM2: number): PolygonSet[] {
   const islands = surface.flatMap(([, ...holes]) => holes.map((hole): PolygonSet => [[hole]]));
   return islands.filter((island) => areaOf(island) < largestM2);
 }
 
-function tidy(gaps: PolygonSet): PolygonSet {
-  return grow(grow(gaps, -HAIR_M), HAIR_M + OVERLAP_M).filter((gap) => areaOf([gap]) > CRUMB_M2);
+function removeSlivers(gaps: PolygonSet): PolygonSet {
+  return offsetPolygons(offsetPolygons(gaps, -ROUNDING_GAP_M), ROUNDING_GAP_M + OVERLAP_M).filter(
+    (gap) => areaOf([gap]) > MIN_GAP_M2,
+  );
 }
 
 const areaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
 
-function groundBelow({ stop, heading, largest }: ParkedGate): Polyline {
+function outlineParkedAircraft({ stop, heading, largest }: ParkedGate): Polyline {
   const { length, span } = aircraftProfileFor(largest);
   const pose = { stop, heading };
   const [ahead, behind] = [length * 0.2, -length * 0.86];
   return [
-    besideStop(pose, ahead, -span / 2),
-    besideStop(pose, ahead, span / 2),
-    besideStop(pose, behind, span / 2),
-    besideStop(pose, behind, -span / 2),
+    pointAtStand(pose, ahead, -span / 2),
+    pointAtStand(pose, ahead, span / 2),
+    pointAtStand(pose, behind, span / 2),
+    pointAtStand(pose, behind, -span / 2),
   ];
 }
 
 export const hangarsOf = (features: readonly SceneFeature[]): PolygonSet =>
   features.flatMap(({ kind, points }) => (kind === 'hangar' && points ? [[points]] : []));
 
-/** Polygons with holes as ones without, for lists that hold plain outlines. */
-export function withoutHoles(polygons: PolygonSet): Polyline[] {
+/** Splits polygons with holes into ones without, for lists of plain outlines. */
+export function splitAtHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
     if (!hole) return [outline];
     const [x] = meanPoint(hole);
     const far = 1e5;
-    const half = (from: number, to: number): PolygonSet => [
+    const createHalfPlane = (from: number, to: number): PolygonSet => [
       [
         [
           [from, -far],
@@ -99,7 +111,9 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
         ],
       ],
     ];
-    // cut in two through the hole
-    return [half(-far, x), half(x, far)].flatMap((side) => withoutHoles(common([polygon], side)));
+    // two halves, split through the hole
+    return [createHalfPlane(-far, x), createHalfPlane(x, far)].flatMap((side) =>
+      splitAtHoles(intersectPolygons([polygon], side)),
+    );
   });
 }

@@ -8,7 +8,7 @@ import {
   withoutClosingPoint,
 } from '../../app/src/core/plan';
 import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
-import { merge, without } from '../lib/offset';
+import { subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
@@ -16,20 +16,20 @@ import { rectangle } from '../surroundings/land-and-water';
 const BANK_TOLERANCE_M = 1.5;
 const MIN_AREA_M2 = 2000;
 
-/** Rivers as far as the map draws their banks, as one surface. It calls many of their pieces lakes. */
+/** Returns all rivers with mapped banks as one surface. The map has many of their parts as lakes. */
 export function readRivers(icao: AirportCode): PolygonSet {
-  const courses = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
+  const riverPoints = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
   const areas = readNearWaterAreas(icao).filter(
-    ({ kind, points }) => kind === 'river' || courses.some((place) => pointInPolygon(points, ...place)),
+    ({ kind, points }) => kind === 'river' || riverPoints.some((point) => pointInPolygon(points, ...point)),
   );
-  return merge(areas.map(ringsOf))
-    .map((rings) => rings.map(thin).filter((ring) => ring !== null))
+  return unionPolygons(areas.map(ringsOf))
+    .map((rings) => rings.map(simplifyBank).filter((ring) => ring !== null))
     .filter(([outline]) => outline && Math.abs(signedArea(outline)) > MIN_AREA_M2);
 }
 
-const thin = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
+const simplifyBank = (ring: Polyline) => simplifyRing(withoutClosingPoint(ring), BANK_TOLERANCE_M);
 
-/** The dry ground inside a rectangle. */
-export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {
-  return without(rectangle(bounds), water);
+/** Returns the area of a rectangle that is not covered by water. */
+export function subtractWater(water: PolygonSet, bounds: PlanBounds): PolygonSet {
+  return subtractPolygons(rectangle(bounds), water);
 }

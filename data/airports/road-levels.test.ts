@@ -22,7 +22,7 @@ test.each([
   const ramp = liftBridges(roads).find(({ id }) => id === 'ramp')!;
   const raised = ramp.points.filter((_, i) => ramp.elevations![i] > 0).map(([x]) => x - 100);
   expect(ramp.elevations![0]).toBe(6.5);
-  expect(ramp.elevations![1]).toBe(6.5); // still on the width of the road that it meets
+  expect(ramp.elevations![1]).toBe(6.5); // still within the width of the road that it meets
   expect(Math.max(...raised)).toBeLessThan(footM - 6);
   expect(Math.max(...raised)).toBeGreaterThan(footM - 14);
 });

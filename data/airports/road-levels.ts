@@ -11,25 +11,26 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { round2, roundPoint } from '../lib/plan';
-import { crossing } from './taxi-network';
+import { findCrossing } from './taxi-network';
 
-// Road surfaces on viaducts and under taxiways, metres from the ground; roads climb and dive at 6 %.
+// Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
 const VIADUCT_M = 6.5;
 const UNDERPASS_M = -6.2;
 const SLOPE = 0.06;
-const JUNCTION_M = 7; // at both ends a ramp lies as high as the road that it meets, as far as that is wide
+const JUNCTION_M = 7; // at both ends, a ramp is level across the width of the road that it meets
 const RAMP_M = VIADUCT_M / SLOPE + 2 * JUNCTION_M;
-const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M; // as steep as a ramp may be that ends before a junction
+// the steepest allowed ramp, which is used if a longer one would cross a junction
+const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M;
 const STEP_M = 12;
 const RAMP_STEP_M = 6;
 
 /**
- * Lifts the bridges that lead over other roads and lets the roads that meet them climb towards them, the last of the
- * way before a junction if there is room: a ramp that went on beyond it would be a hump in the road there. Bridges over
- * brooks stay level with the ground.
+ * Raises the bridges that cross other roads, and adds ramps to the roads that are connected to them. A ramp ends at a
+ * junction if that is far enough away, because it would otherwise be a hump in the road there. Bridges over brooks stay
+ * at ground level.
  */
 export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
-  const overRoads = roadsAbove(roads);
+  const overRoads = findOverpasses(roads);
   const onViaducts: string[] = [];
   const neighbours = new Map<string, { key: string; length: number }[]>();
   for (const road of roads) {
@@ -44,62 +45,69 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
     });
   }
   const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
-  const isFoot = (key: string, away: number) => away >= MIN_RAMP_M && isJunction(key);
-  const fromViaduct = measureRoads(neighbours, onViaducts, isFoot);
-  const feet = [...fromViaduct].filter(([key, away]) => isFoot(key, away)).map(([key]) => key);
-  const fromFoot = measureRoads(neighbours, feet, (key) => !fromViaduct.has(key));
+  const isRampEnd = (key: string, distanceM: number) => distanceM >= MIN_RAMP_M && isJunction(key);
+  const fromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
+  const rampEnds = [...fromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
+  const fromRampEnd = measureDistances(neighbours, rampEnds, (key) => !fromViaduct.has(key));
 
-  const placeOf = (point: PlanPoint): RampPlace => {
-    const away = fromViaduct.get(String(point)) ?? RAMP_M;
-    return { away, length: Math.min(RAMP_M, away + (fromFoot.get(String(point)) ?? RAMP_M)) };
+  const rampPositionOf = (point: PlanPoint): RampPosition => {
+    const fromViaductM = fromViaduct.get(String(point)) ?? RAMP_M;
+    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (fromRampEnd.get(String(point)) ?? RAMP_M)) };
   };
   return roads.map((road) => {
     if (road.tunnel) return road;
     if (overRoads.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
-    const places = road.points.map(placeOf);
-    return places.every(({ away, length }) => away >= length) ? road : climb(road, places);
+    const rampPositions = road.points.map(rampPositionOf);
+    return rampPositions.every(({ fromViaductM, length }) => fromViaductM >= length)
+      ? road
+      : addRampElevations(road, rampPositions);
   });
 }
 
-/** Metres of road from the next of some junctions to each that a ramp may reach; nothing is measured beyond an end. */
-function measureRoads(
+/**
+ * Returns the distances along roads from the nearest of `starts`, for all points within the length of a ramp. Does not
+ * continue beyond points for which `isEnd` is true.
+ */
+function measureDistances(
   neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
   starts: readonly string[],
-  isEnd: (key: string, away: number) => boolean,
+  isEnd: (key: string, distanceM: number) => boolean,
 ): Map<string, number> {
-  const reach = new Map<string, number>();
+  const distances = new Map<string, number>();
   const queue = starts.map((key) => ({ key, away: 0 }));
   while (queue.length) {
     const { key, away } = queue.shift()!;
-    if (away >= (reach.get(key) ?? RAMP_M)) continue;
-    reach.set(key, away);
+    if (away >= (distances.get(key) ?? RAMP_M)) continue;
+    distances.set(key, away);
     if (away > 0 && isEnd(key, away)) continue;
     for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
   }
-  return reach;
+  return distances;
 }
 
-/** How far from its viaduct a place lies on a ramp, and how long that ramp is. */
-type RampPlace = { away: number; length: number };
+/** A position on a ramp: the distance from its viaduct, and the length of the whole ramp. */
+type RampPosition = { fromViaductM: number; length: number };
 
-function levelOn({ away, length }: RampPlace, further = 0): number {
-  const toFoot = length - JUNCTION_M - away - further;
+function elevationOnRamp({ fromViaductM, length }: RampPosition, furtherM = 0): number {
+  const toFoot = length - JUNCTION_M - fromViaductM - furtherM;
   return VIADUCT_M * Math.min(Math.max(toFoot / (length - 2 * JUNCTION_M), 0), 1);
 }
 
-/** A road near a viaduct, with points close enough for its slope. */
-function climb(road: RoadSegment, places: readonly RampPlace[]): RoadSegment {
+/** Adds elevations to a road near a viaduct, and points that are close enough for its slope. */
+function addRampElevations(road: RoadSegment, rampPositions: readonly RampPosition[]): RoadSegment {
   const points: PlanPoint[] = [road.points[0]];
-  const elevations = [round2(levelOn(places[0]))];
+  const elevations = [round2(elevationOnRamp(rampPositions[0]))];
   for (let index = 1; index < road.points.length; index++) {
     const [from, to] = [road.points[index - 1], road.points[index]];
-    const [behind, ahead] = [places[index - 1], places[index]];
+    const [previous, next] = [rampPositions[index - 1], rampPositions[index]];
     const length = distance(from, to);
-    const steps = levelOn(behind) + levelOn(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
+    const steps = elevationOnRamp(previous) + elevationOnRamp(next) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
       points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
-      elevations.push(round2(Math.max(levelOn(behind, length * share), levelOn(ahead, length * (1 - share)))));
+      elevations.push(
+        round2(Math.max(elevationOnRamp(previous, length * share), elevationOnRamp(next, length * (1 - share)))),
+      );
     }
   }
   return { ...road, points, elevations };
@@ -116,8 +124,8 @@ function link(
   else neighbours.set(from, [{ key, length }]);
 }
 
-/** The bridges that cross another road somewhere between its points. */
-function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
+/** Returns the bridges that cross another road, other than at a common end. */
+function findOverpasses(roads: readonly RoadSegment[]): Set<RoadSegment> {
   const segments = roads.flatMap((road) =>
     road.tunnel ? [] : road.points.slice(1).map((to, index) => ({ road, from: road.points[index], to })),
   );
@@ -137,7 +145,7 @@ function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
     ];
     for (const candidate of index.search(box[0], box[1], box[2], box[3])) {
       const other = segments[candidate];
-      const point = other.road.bridge ? null : crossing(from, to, other.from, other.to);
+      const point = other.road.bridge ? null : findCrossing(from, to, other.from, other.to);
       if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) above.add(road);
     }
   }
@@ -145,31 +153,31 @@ function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
 }
 
 export type Underpass = {
-  /** Where the road dives under the airfield: one place for each thing that it passes below. */
+  /** One point on the road for each taxiway above it. */
   under: Polyline;
-  /** Half of what lies above, along the road. */
+  /** Half the length of each covered piece, in metres. */
   halfCover: number;
-  /** The ids of the covered pieces, in the order of the road. */
+  /** Ids of the covered pieces, in the order of the road. */
   ids: readonly string[];
 };
 
 /**
- * Sinks the road that passes below the given places. Where its ramps need more room than the mapped piece has, the
- * pieces that carry it on become part of it.
+ * Lowers the road that passes under the given points. If it is too short for its ramps, the roads that continue it
+ * become part of it.
  */
 export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpass, name: string): RoadSegment[] {
   const road = roads.find(
     (candidate) =>
       candidate.name === name &&
-      underpass.under.every((place) => nearestPointOnPolyline(candidate.points, place).distance < FINDS_M),
+      underpass.under.every((point) => nearestPointOnPolyline(candidate.points, point).distance < MAX_DISTANCE_M),
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
   let points = road.points;
   for (const turned of [false, true]) {
     if (turned) points = [...points].reverse();
-    while (roomBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
-      const next = straightestBefore(points, others);
+    while (distanceBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
+      const next = findContinuation(points, others);
       if (!next) break;
       others.splice(others.indexOf(next.road), 1);
       points = [...next.points.slice(0, -1), ...points];
@@ -179,35 +187,36 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   return [...others, ...sinkRoad({ ...road, points }, underpass)];
 }
 
-const FINDS_M = 15;
+const MAX_DISTANCE_M = 15;
 
-function roomBefore(points: Polyline, { under }: Underpass): number {
-  return Math.min(...under.map((place) => nearestPointOnPolyline(points, place).along));
+function distanceBefore(points: Polyline, { under }: Underpass): number {
+  return Math.min(...under.map((point) => nearestPointOnPolyline(points, point).along));
 }
 
-/** The road that ends where a line begins and turns least into it. */
-function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
+/** Returns the road that ends at the start of a line and continues it most directly. */
+function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
   let best: { road: RoadSegment; points: Polyline; straight: number } | null = null;
   for (const road of roads) {
     if (road.elevations) continue;
     for (const points of [road.points, [...road.points].reverse()]) {
       const end = points[points.length - 1];
       if (distance(end, line[0]) > 0.02) continue;
-      const before = points[points.length - 2];
-      const lengths = distance(before, end) * distance(line[0], line[1]);
+      const previous = points[points.length - 2];
+      const lengths = distance(previous, end) * distance(line[0], line[1]);
       const straight =
-        ((end[0] - before[0]) * (line[1][0] - line[0][0]) + (end[1] - before[1]) * (line[1][1] - line[0][1])) / lengths;
+        ((end[0] - previous[0]) * (line[1][0] - line[0][0]) + (end[1] - previous[1]) * (line[1][1] - line[0][1])) /
+        lengths;
       if (straight > 0.7 && (!best || straight > best.straight)) best = { road, points, straight };
     }
   }
   return best;
 }
 
-/** Cuts a road that passes below taxiways into ramps, open cutting and covered pieces. */
+/** Splits a road that passes under taxiways into ramps, open cuttings and covered pieces. */
 function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
   const length = polylineLength(road.points);
   const covers = under
-    .map((place) => nearestPointOnPolyline(road.points, place).along)
+    .map((point) => nearestPointOnPolyline(road.points, point).along)
     .sort((left, right) => left - right)
     .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
   const ramp = -UNDERPASS_M / SLOPE;
@@ -225,7 +234,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
   for (let index = 1; index < cuts.length; index++) {
     const [from, to] = [cuts[index - 1], cuts[index]];
     if (to - from < 0.5) continue;
-    const points = stretch(road.points, from, to);
+    const points = slicePolyline(road.points, from, to);
     const { tunnel: _, layer: __, ...open } = road;
     const isCovered = covers.some(([start, end]) => start === from && end === to);
     const elevations = points.map((point) => levelAt(nearestPointOnPolyline(road.points, point).along));
@@ -240,8 +249,8 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
   return pieces;
 }
 
-/** The part of a line between two distances along it, with a point at least every few metres. */
-function stretch(line: Polyline, from: number, to: number): Polyline {
+/** Returns the part of a line between two distances along it, with a point at least every 12 m. */
+function slicePolyline(line: Polyline, from: number, to: number): Polyline {
   const stations = new Set([from, to]);
   for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
   const distances = distancesAlong(line);

@@ -1,13 +1,13 @@
 import type { SourceLink } from '../../app/src/core/capabilities';
-import { mapRecord } from '../lib/airport-map';
-import { sourceLinks, stateOf } from '../lib/credits';
+import { mapRecordPath } from '../lib/airport-map';
+import { sourceDateOf, sourceLinks } from '../lib/credits';
 
-const AIRFIELD = mapRecord('RCTP', 'airfield.json');
+const AIRFIELD = mapRecordPath('RCTP', 'airfield.json');
 
-/** What the map data of every airport is made from, as the sources dialog lists it. */
+/** Sources of the airports' map data, as the sources dialog lists them. */
 export const MAP_SOURCES: SourceLink[] = sourceLinks(AIRFIELD);
-/** How old the map is, for the notes about it. */
-export const MAP_STATE = stateOf(AIRFIELD);
+/** Date of the map, for notes. */
+export const MAP_STATE = sourceDateOf(AIRFIELD);
 
-/** The hills round the airports. */
+/** Source of the terrain around the airports. */
 export const [TERRAIN_SOURCE] = sourceLinks('terrain/rctp-30m.pack');

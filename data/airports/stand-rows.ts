@@ -4,32 +4,35 @@ import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../ap
 import type { BridgeLine, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
-import { besideStop, leadIn, type StopPose } from './gate-geometry';
+import { createLeadIn, pointAtStand, type StopPose } from './gate-geometry';
 import type { TaxiLine } from './taxi-network';
 
 export type RouteType = 'domestic' | 'international';
 
-/** Stands side by side: where the nose wheels of the first and the last stop, and a place that the noses point to. */
+/** A row of stands. `from` and `to` are where the nose wheels of the first and the last aircraft stop. */
 export type StandRow = {
   refs: readonly string[];
   from: PlanPoint;
   to: PlanPoint;
-  /** The direction of the noses, metres along x and z. */
+  /** Direction of the noses as a vector of any length. */
   facing: PlanPoint;
-  /** Type designator of the largest aircraft. */
+  /** Type designator of the largest aircraft that fits. */
   largest: string;
   routes: readonly RouteType[];
-  /** Metres from the nose wheel to the building whose bridge serves the stand; none: passengers come by bus. */
+  /**
+   * Metres from the nose wheel to the building whose boarding bridge serves the stand. Without it, passengers come by
+   * bus.
+   */
   bridgeFrom?: number;
-  /** Too near its neighbours to be used beside them. */
+  /** The stand is too close to its neighbours to be used at the same time. */
   alternate?: boolean;
-  /** The planned gate that will take its place. */
+  /** Name of the planned gate that will replace the stand. */
   until?: string;
 };
 
 /**
- * A lounge or door with the stands whose aircraft board there; the first one is where it stands. Two that begin with the
- * same stand share its bridge, which belongs to the first of them.
+ * A gate with the stands whose passengers board there. The first of them determines its position. Two gates with the
+ * same first stand share its boarding bridge, which belongs to the gate listed first.
  */
 export type GateRow = { ref: string; terminal: string; stands: readonly string[] };
 
@@ -43,8 +46,8 @@ export type PlacedStands = {
 const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
 
 /**
- * Stands as features with lead-in lines, their bridges, and the gates that lead to them. `parked` has every place that
- * can be taken at the same time as the others.
+ * Returns the features of stands and gates, with lead-in lines and boarding bridges. `parked` lists all positions that
+ * can be occupied at the same time.
  */
 export function placeStands(
   rows: readonly StandRow[],
@@ -55,14 +58,14 @@ export function placeStands(
   const poses = new Map<string, { pose: StopPose; row: StandRow }>();
   for (const row of rows) {
     row.refs.forEach((ref, index) => {
-      const pose = poseInRow(row, index);
+      const pose = findPoseInRow(row, index);
       poses.set(ref, { pose, row });
-      const stand = standFeature(ref, pose, row);
+      const stand = createStandFeature(ref, pose, row);
       placed.features.push(stand);
       const isAtGate = gates.some((gate) => gate.stands[0] === ref);
       if (!isAtGate && !row.alternate)
         placed.parked.push({ gate: stand, ...pose, largest: row.largest, until: row.until });
-      placed.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways));
+      placed.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways));
     });
   }
   const withBridge = new Set<string>();
@@ -80,8 +83,8 @@ export function placeStands(
       name: `${ref} 登機門`,
       ref,
       terminal,
-      center: besideStop(pose, toBuilding - 1, (isSecond ? DOORS_APART_M : 0) - BRIDGE_LEFT_M),
-      stand: besideStop(pose, -15, 0),
+      center: pointAtStand(pose, toBuilding - 1, (isSecond ? DOORS_APART_M : 0) - BRIDGE_LEFT_M),
+      stand: pointAtStand(pose, -15, 0),
       boarding_type: row.bridgeFrom ? 'bridge' : 'bus',
       candidate_stands: [...stands],
       accuracy: ESTIMATE,
@@ -96,9 +99,9 @@ export function placeStands(
         floor_height: BRIDGE_FLOOR_M,
         end_floor_height: BRIDGE_FLOOR_M,
         points: [
-          besideStop(pose, toBuilding, -BRIDGE_LEFT_M),
-          besideStop(pose, toBuilding - 5, -BRIDGE_LEFT_M),
-          besideStop(pose, -3, -BRIDGE_RESTS_M),
+          pointAtStand(pose, toBuilding, -BRIDGE_LEFT_M),
+          pointAtStand(pose, toBuilding - 5, -BRIDGE_LEFT_M),
+          pointAtStand(pose, -3, -BRIDGE_RESTS_M),
         ],
       });
     }
@@ -108,10 +111,10 @@ export function placeStands(
 
 const BRIDGE_LEFT_M = 14;
 const DOORS_APART_M = 20;
-const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and out of the way of those who pass
-const BRIDGE_FLOOR_M = 5.2; // under the roofs of the piers, over the wings of a turboprop
+const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and clear of passing traffic
+const BRIDGE_FLOOR_M = 5.2; // below the roofs of the piers, and above the wings of a turboprop
 
-function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
+function findPoseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
   const length = Math.hypot(facing[0], facing[1]);
   return {
@@ -120,7 +123,7 @@ function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPos
   };
 }
 
-function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
+function createStandFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
   const largest = aircraftProfileFor(row.largest);
   if (aircraftFamilyOf(row.largest) === 'Unknown') throw new Error(`Stand ${ref}: unknown type ${row.largest}`);
   return {
@@ -140,8 +143,8 @@ function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): 
   };
 }
 
-/** A mapped lead-in line as a stand: it begins at a taxiway and ends where the nose wheel stops. */
-export function rowOfLine(
+/** Returns a stand from a mapped lead-in line, which runs from a taxiway to where the nose wheel stops. */
+export function createRowFromLine(
   ref: string,
   line: Polyline,
   taxiways: readonly TaxiLine[],
@@ -149,13 +152,13 @@ export function rowOfLine(
 ): StandRow {
   const first = line[0];
   const last = line[line.length - 1];
-  const away = (point: PlanPoint) =>
+  const distanceToTaxiway = (point: PlanPoint) =>
     Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
-  const ordered = away(first) <= away(last) ? line : [...line].reverse();
+  const ordered = distanceToTaxiway(first) <= distanceToTaxiway(last) ? line : [...line].reverse();
   const end = ordered[ordered.length - 1];
-  const before = ordered[ordered.length - 2];
-  const facing: PlanPoint = [round2(end[0] - before[0]), round2(end[1] - before[1])];
-  const share = setBack / distance(before, end);
+  const previous = ordered[ordered.length - 2];
+  const facing: PlanPoint = [round2(end[0] - previous[0]), round2(end[1] - previous[1])];
+  const share = setBack / distance(previous, end);
   const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);
   return { refs: [ref], from: stop, to: stop, facing, ...rest };
 }

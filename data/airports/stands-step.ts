@@ -7,13 +7,14 @@ import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { airportFileOf, airportStepNames, standsFileOf } from './airports-step';
 import type { BuiltAirport } from './build-airport';
-import { checkGates, crewCheckOf, type ParkedGate } from './gate-check';
+import { checkGates, createCrewCheckFor, type ParkedGate } from './gate-check';
 
 const LONG_787 = 'B78X';
 
 /**
- * Prove that every stand can be served. They are steps of their own, as they take seconds: they run again with each
- * change of a module by which aircraft and crews move on an apron, and making an airport takes much longer.
+ * Check that aircraft can use every stand. These are separate steps because they take only seconds. They run again
+ * after each change to a module that moves aircraft or crews on aprons, while making the airport itself takes much
+ * longer.
  */
 export const standSteps = AIRPORT_CODES.map(
   (icao): DataStep => ({
@@ -25,10 +26,10 @@ export const standSteps = AIRPORT_CODES.map(
     run(output) {
       const data = read<AirportSceneData>(airportFileOf(icao));
       const { parked, structures } = read<Omit<BuiltAirport, 'data'>>(standsFileOf(icao));
-      const checkCrew = crewCheckOf(data);
+      const checkCrew = createCrewCheckFor(data);
       const { gates, arrivals, departures, faults } = checkGates(data, parked, structures, checkCrew);
       output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
-      const long787s = parked.map((place) => (takesLong787(data, place) ? { ...place, largest: LONG_787 } : place));
+      const long787s = parked.map((stand) => (takesLong787(data, stand) ? { ...stand, largest: LONG_787 } : stand));
       const all = new Set([...faults, ...checkGates(data, long787s, structures, checkCrew).faults]);
       if (all.size) throw new Error(`there are gates that cannot be used:\n${[...all].join('\n')}`);
     },

@@ -1,38 +1,42 @@
 import Flatbush from 'flatbush';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { common, merge } from '../lib/offset';
-import { roundPoint } from '../lib/plan';
+import { intersectPolygons, unionPolygons } from '../lib/offset';
+import { disc, roundPoint } from '../lib/plan';
 
-/** A strip to be paved: a straight piece of a line with its width. */
-type Strip = { from: PlanPoint; to: PlanPoint; half: number; turns: boolean };
+/** A straight strip of pavement. `hasJoint` is true if it needs a round joint at its start. */
+type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number; hasJoint: boolean };
 
 const TILE_M = 400;
-const GAP_M = 0.2; // a bend that opens a wedge wider than this gets a round joint
-const FLAT_M = 0.08; // beyond this a road has a surface of its own
+const JOINT_SIDES = 10;
+const GAP_M = 0.2; // a bend that opens a wider wedge gets a round joint
+const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of their own
 
 /**
- * Lines with widths as one surface without overlaps, cut at the borders of square tiles so that no polygon becomes too
- * large to triangulate quickly.
+ * Returns lines with widths as one surface without overlaps. It is split into square tiles, because large polygons take
+ * long to triangulate.
  */
 export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanBounds): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     points.slice(1).map((to, index): Strip => {
-      const turns = index > 0 && bend(points[index - 1], points[index], to) * width > GAP_M;
-      return { from: points[index], to, half: width / 2, turns };
+      const hasJoint = index > 0 && turningAngle(points[index - 1], points[index], to) * width > GAP_M;
+      return { from: points[index], to, halfWidth: width / 2, hasJoint };
     }),
   );
   return uniteInTiles(
     [
-      ...strips.flatMap((strip) => [strip.turns ? disc(strip.from, strip.half) : [], quad(strip)]),
-      ...joints(lines),
+      ...strips.flatMap((strip) => [
+        strip.hasJoint ? disc(strip.from, strip.halfWidth, JOINT_SIDES) : [],
+        toRectangle(strip),
+      ]),
+      ...createJoints(lines),
     ].filter((ring) => ring.length),
     bounds,
   );
 }
 
-/** Fills the wedges between lines that meet at an angle. */
-function joints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
+/** Returns discs that fill the wedges where lines meet at an angle. */
+function createJoints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
   const ends = new Map<string, { end: PlanPoint; next: PlanPoint; width: number }[]>();
   for (const { points, width } of lines) {
     for (const [end, next] of [
@@ -43,12 +47,12 @@ function joints(lines: readonly { points: Polyline; width: number }[]): Polyline
     }
   }
   return [...ends.values()]
-    .flatMap((met) =>
-      met.filter((one) =>
-        met.some((other) => other !== one && bend(one.next, one.end, other.next) * one.width > GAP_M),
+    .flatMap((meetingEnds) =>
+      meetingEnds.filter((end) =>
+        meetingEnds.some((other) => other !== end && turningAngle(end.next, end.end, other.next) * end.width > GAP_M),
       ),
     )
-    .map(({ end, width }) => disc(end, width / 2));
+    .map(({ end, width }) => disc(end, width / 2, JOINT_SIDES));
 }
 
 function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
@@ -76,14 +80,17 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
           ],
         ],
       ];
-      surface.push(...common(merge(found.map((ring) => [rings[ring]])), tile));
+      surface.push(...intersectPolygons(unionPolygons(found.map((ring) => [rings[ring]])), tile));
     }
   }
   return surface;
 }
 
-/** The parts of roads that lie level with the ground, without the drives between parking bays. */
-export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { points: Polyline; width: number }[] {
+/** Returns the parts of roads at ground level: either the aisles of car parks, or all other roads. */
+export function selectFlatRoads(
+  roads: readonly RoadSegment[],
+  isAisle: boolean,
+): { points: Polyline; width: number }[] {
   return roads.flatMap((road) => {
     if (road.buried || road.tunnel || (road.service === 'parking_aisle') !== isAisle) return [];
     const width = road.width ?? 8;
@@ -96,8 +103,8 @@ export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { po
   });
 }
 
-/** Where the ground is cut open for roads that lie below it. */
-export function excavate(roads: readonly RoadSegment[], bounds: PlanBounds): PolygonSet {
+/** Returns the areas where the ground is open above lowered roads. */
+export function outlineCuttings(roads: readonly RoadSegment[], bounds: PlanBounds): PolygonSet {
   const cuttings = roads.flatMap((road) => {
     const levels = road.elevations;
     if (!levels || road.buried) return [];
@@ -109,11 +116,11 @@ export function excavate(roads: readonly RoadSegment[], bounds: PlanBounds): Pol
   return paveLines(cuttings, bounds);
 }
 
-function quad({ from: [ax, az], to: [bx, bz], half }: Strip): Polyline {
+function toRectangle({ from: [ax, az], to: [bx, bz], halfWidth }: Strip): Polyline {
   const length = Math.hypot(bx - ax, bz - az);
   if (length < 0.01) return [];
-  const nx = (-(bz - az) / length) * half;
-  const nz = ((bx - ax) / length) * half;
+  const nx = (-(bz - az) / length) * halfWidth;
+  const nz = ((bx - ax) / length) * halfWidth;
   const corners: PlanPoint[] = [
     [ax + nx, az + nz],
     [bx + nx, bz + nz],
@@ -123,15 +130,8 @@ function quad({ from: [ax, az], to: [bx, bz], half }: Strip): Polyline {
   return corners.map(roundPoint);
 }
 
-/** The angle by which a line turns at its middle point, radians. */
-function bend(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
+/** Returns the angle by which a line turns at its middle point, in radians. */
+function turningAngle(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
-}
-
-function disc([x, z]: PlanPoint, radius: number): Polyline {
-  return Array.from({ length: 10 }, (_, index) => {
-    const turn = (index / 10) * 2 * Math.PI;
-    return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);
-  });
 }

@@ -8,59 +8,59 @@ import {
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 
-// The map's points lie on a grid of half a metre; what is nearer than this was one point when it was drawn.
+// The map's points lie on a grid of half a metre, so points closer than this were originally the same.
 const SAME_POINT_M = 0.9;
-// A line that ends this near to another one was meant to join it.
-const JOINS_M = 2.5;
-/** Points of a line lie at least this far apart: an aircraft can't turn within less, however little. */
+// A line that ends this close to another one is connected to it.
+const MAX_GAP_M = 2.5;
+/** Minimum distance between the points of a line, because aircraft cannot turn within less. */
 export const MIN_STEP_M = 4;
-// Long straights get points between, so that a route can turn, hold and be tested along them.
+// Long straight segments get intermediate points, so that routes can turn, hold and be checked along them.
 const MAX_STEP_M = 80;
 
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
-  /** Points between which nothing may be added, see `known-ways.ts`. */
-  whole?: Polyline;
+  /** Points between which no others may be inserted, see `known-ways.ts`. */
+  locked?: Polyline;
 };
 
 /**
- * Joins mapped centre lines into one network: lines that meet, cross or end on one another share a point exactly to
- * the centimetre, and what ends on a runway ends on its centre line.
+ * Connects mapped centre lines to a network. Lines that meet, cross or end at another one share exactly the same point.
+ * Lines that end at a runway end on its centre line.
  */
 export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyline[]): TaxiLine[] {
   const shared = new SharedPoints();
   const joined = lines.map((line) => ({
     ...line,
-    points: line.points.map((point) => shared.at(ontoRunway(point, runways))),
+    points: line.points.map((point) => shared.findOrAdd(snapToRunway(point, runways))),
   }));
-  for (const line of joined) line.points = dropRepeats(line.points);
+  for (const line of joined) line.points = dropRepeatedPoints(line.points);
 
   for (const line of joined) {
     for (const end of [0, line.points.length - 1]) {
-      const target = nearestLine(line.points[end], line, joined);
-      if (!target || target.distance > JOINS_M || target.distance < 0.005) continue;
-      line.points[end] = shared.at(roundPoint(target.point));
+      const target = findNearestLine(line.points[end], line, joined);
+      if (!target || target.distance > MAX_GAP_M || target.distance < 0.005) continue;
+      line.points[end] = shared.findOrAdd(roundPoint(target.point));
     }
   }
-  insertMeetings(joined, shared);
+  insertCrossings(joined, shared);
   mergeClosePoints(joined, runways);
-  for (const line of joined) line.points = fillLongSteps(dropRepeats(line.points));
+  for (const line of joined) line.points = splitLongSegments(dropRepeatedPoints(line.points));
   return joined.filter((line) => line.points.length > 1);
 }
 
-/** Places of the network: asking for a place near a known one gives the known one. */
+/** The points of the network. `findOrAdd` returns a known point near the given one, or adds a new point. */
 class SharedPoints {
   private readonly cells = new Map<string, PlanPoint[]>();
 
-  at(point: PlanPoint): PlanPoint {
+  findOrAdd(point: PlanPoint): PlanPoint {
     const column = Math.floor(point[0] / SAME_POINT_M);
     const row = Math.floor(point[1] / SAME_POINT_M);
     let best: PlanPoint | null = null;
     for (let x = column - 1; x <= column + 1; x++) {
       for (let z = row - 1; z <= row + 1; z++) {
         for (const known of this.cells.get(`${x},${z}`) ?? []) {
-          const away = distance(known, point);
-          if (away < SAME_POINT_M && (!best || away < distance(best, point))) best = known;
+          const gapM = distance(known, point);
+          if (gapM < SAME_POINT_M && (!best || gapM < distance(best, point))) best = known;
         }
       }
     }
@@ -72,24 +72,24 @@ class SharedPoints {
   }
 }
 
-function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
+function snapToRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
     const onAxis = nearestPointOnPolyline(runway, point);
-    if (onAxis.distance < 4) return roundPoint(awayFromEnds(onAxis.point, runway));
+    if (onAxis.distance < 4) return roundPoint(keepFromRunwayEnds(onAxis.point, runway));
   }
   return roundPoint(point);
 }
 
-// A landing aircraft can still leave the runway here: further on it has to stop.
+// Minimum distance of exits from a runway's ends, because a landing aircraft must stop before these.
 const LAST_EXIT_M = 32;
 
-function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
+function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
   const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
   return lerpPlanPoint(from, to, along / length);
 }
 
-function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
+function findNearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
   let best: ReturnType<typeof nearestPointOnPolyline> | null = null;
   for (const line of lines) {
     if (line === own) continue;
@@ -100,13 +100,13 @@ function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]
 }
 
 /**
- * The map draws the curves of a junction as one line that turns back at each end. Pages draw lines as ribbons, which
- * cannot turn on the spot, so each curve becomes a line of its own.
+ * Splits lines where they turn back. The map has the curves of a junction as a single line that turns back at each end.
+ * Pages draw lines as ribbons, which cannot turn on the spot.
  */
 export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
   return lines.flatMap((line) => {
     const { points } = line;
-    const turns = points.flatMap((_, index) => (turnsBack(points, index) ? [index] : []));
+    const turns = points.flatMap((_, index) => (isTurningBack(points, index) ? [index] : []));
     return [0, ...turns].map((start, piece) => {
       const end = turns[piece] ?? points.length - 1;
       return { ...line, id: piece ? `${line.id}/${piece + 1}` : line.id, points: points.slice(start, end + 1) };
@@ -114,39 +114,39 @@ export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
   });
 }
 
-function turnsBack(points: Polyline, index: number): boolean {
+function isTurningBack(points: Polyline, index: number): boolean {
   const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
   if (!index || !after) return false;
-  const ahead = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
-  return ahead < 0;
+  const dotProduct = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
+  return dotProduct < 0;
 }
 
-/** Every line gets the points at which others touch or cross it. */
-function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void {
+/** Inserts points into every line where others touch or cross it. */
+function insertCrossings(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);
   for (const line of lines) {
-    const extra: { along: number; point: PlanPoint }[] = [];
+    const added: { along: number; point: PlanPoint }[] = [];
     for (const corner of corners) {
       const near = nearestPointOnPolyline(line.points, corner);
-      if (near.distance < SAME_POINT_M) extra.push({ along: near.along, point: corner });
+      if (near.distance < SAME_POINT_M) added.push({ along: near.along, point: corner });
     }
     for (const other of lines) {
       if (other === line) continue;
-      for (const crossing of crossings(line.points, other.points)) {
-        extra.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.at(crossing) });
+      for (const crossing of findCrossings(line.points, other.points)) {
+        added.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
       }
     }
     let start = 0;
-    const own = line.points.map((point, index) => {
+    const existing = line.points.map((point, index) => {
       if (index) start += distance(line.points[index - 1], point);
       return { along: start, point };
     });
-    const ordered = [...own, ...extra].sort((left, right) => left.along - right.along);
-    line.points = dropRepeats(ordered.map(({ point }) => point));
+    const ordered = [...existing, ...added].sort((left, right) => left.along - right.along);
+    line.points = dropRepeatedPoints(ordered.map(({ point }) => point));
   }
 }
 
-/** Where two points of a line lie too close together, all lines that have either keep one of them. */
+/** Merges points of a line that are too close together, in all lines that contain them. */
 function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline[]): void {
   const uses = new Map<string, number>();
   for (const { points } of lines)
@@ -154,31 +154,31 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
   const isOnRunway = (point: PlanPoint) =>
     runways.some((runway) => nearestPointOnPolyline(runway, point).distance < 0.05);
   const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
-  for (const own of lines) {
-    for (let index = 1; index < own.points.length; index++) {
-      const [before, point] = [own.points[index - 1], own.points[index]];
-      const away = distance(before, point);
-      if (away >= MIN_STEP_M || away === 0) continue;
-      const [kept, gone] = rank(before) >= rank(point) ? [before, point] : [point, before];
+  for (const current of lines) {
+    for (let index = 1; index < current.points.length; index++) {
+      const [previous, point] = [current.points[index - 1], current.points[index]];
+      const gapM = distance(previous, point);
+      if (gapM >= MIN_STEP_M || gapM === 0) continue;
+      const [kept, removed] = rank(previous) >= rank(point) ? [previous, point] : [point, previous];
       for (const line of lines) {
-        line.points = line.points.map((known) => (known[0] === gone[0] && known[1] === gone[1] ? kept : known));
+        line.points = line.points.map((known) => (known[0] === removed[0] && known[1] === removed[1] ? kept : known));
       }
     }
   }
 }
 
-function crossings(left: Polyline, right: Polyline): Polyline {
+function findCrossings(left: Polyline, right: Polyline): Polyline {
   const found: PlanPoint[] = [];
   for (let i = 1; i < left.length; i++) {
     for (let j = 1; j < right.length; j++) {
-      const point = crossing(left[i - 1], left[i], right[j - 1], right[j]);
+      const point = findCrossing(left[i - 1], left[i], right[j - 1], right[j]);
       if (point) found.push(point);
     }
   }
   return found;
 }
 
-export function crossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
+export function findCrossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
   const abx = b[0] - a[0];
   const abz = b[1] - a[1];
   const cdx = d[0] - c[0];
@@ -190,19 +190,22 @@ export function crossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint)
   return along >= 0 && along <= 1 && other >= 0 && other <= 1 ? [a[0] + abx * along, a[1] + abz * along] : null;
 }
 
-function dropRepeats(points: Polyline): PlanPoint[] {
+function dropRepeatedPoints(points: Polyline): PlanPoint[] {
   return points.filter((point, index) => !index || distance(points[index - 1], point) >= 0.01);
 }
 
-function fillLongSteps(points: Polyline): PlanPoint[] {
+function splitLongSegments(points: Polyline): PlanPoint[] {
   return points.flatMap((point, index) => {
     if (!index) return [point];
-    const before = points[index - 1];
-    const steps = Math.ceil(distance(before, point) / MAX_STEP_M);
+    const previous = points[index - 1];
+    const steps = Math.ceil(distance(previous, point) / MAX_STEP_M);
     return Array.from({ length: steps }, (_, step): PlanPoint => {
       const share = (step + 1) / steps;
       if (share === 1) return point;
-      return [round2(before[0] + (point[0] - before[0]) * share), round2(before[1] + (point[1] - before[1]) * share)];
+      return [
+        round2(previous[0] + (point[0] - previous[0]) * share),
+        round2(previous[1] + (point[1] - previous[1]) * share),
+      ];
     });
   });
 }

@@ -1,4 +1,4 @@
-import { oncePer } from '../lib/once';
+import { memoize } from '../lib/once';
 import { type BusLine, callingLinesOf, isCoach } from './lines';
 
 // No bus timetable is known. All that follows is a rule of ours, and every answer that rests on it says so.
@@ -16,13 +16,13 @@ const THINNING = [
 const isVariant = (line: BusLine, all: readonly BusLine[]): boolean =>
   all.some(({ name }) => name !== line.name && line.name.startsWith(name) && !/\d/.test(line.name[name.length]));
 
-export const headwayMinutesOf = oncePer((line: BusLine): number => {
+export const headwayMinutesOf = memoize((line: BusLine): number => {
   if (isVariant(line, callingLinesOf(line.airport))) return HEADWAY_MIN.variant;
   return line.airport === 'RCSS' && !isCoach(line) ? HEADWAY_MIN.taipei : HEADWAY_MIN.route;
 });
 
 /** When a line's buses reach its first stop at the airport, in seconds after midnight; the same on every day. */
-export const airportTimesOf = oncePer((line: BusLine): number[] => {
+export const airportTimesOf = memoize((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
   // The lines of one headway take turns, so that they do not all come at once.
   const alike = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);

@@ -7,12 +7,12 @@ import {
   type Polyline,
   polylineLength,
 } from '../../app/src/core/plan';
-import { moveAsRoads } from '../airports/taoyuan/roads';
+import { moveLikeRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
-import { oncePer } from '../lib/once';
+import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
-import { createStreetSearch, type StreetSearch, type WayEnd } from '../streets/street-search';
+import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
 import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
 import { type BusLine, callingLinesOf } from './lines';
@@ -42,11 +42,11 @@ type Waypoint = { place: PlanPoint; sequence?: number; atAirport?: true };
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
   // Many lines drive the same way.
-  const driveAlong = oncePer((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
+  const driveAlong = memoize((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
     const mapped = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));
-    const legs = icao === 'RCTP' ? mapped?.map(moveAsRoads) : mapped;
+    const legs = icao === 'RCTP' ? mapped?.map(moveLikeRoads) : mapped;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     const scale = polylineLength(points) / polylineLength(legs.flat());
@@ -64,15 +64,15 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
   const [origins, ...stages] = waypoints.map(({ place, atAirport }) =>
     search
-      .endsNear(place, STOP_REACH_M)
+      .findRouteEnds(place, STOP_REACH_M)
       .slice(0, LANES_TRIED)
       .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
   );
-  let drives = new Map<WayEnd, Polyline[]>(origins.map((end) => [end, []]));
+  let drives = new Map<RouteEnd, Polyline[]>(origins.map((end) => [end, []]));
   for (const goals of stages) {
     const sofar = drives;
     const ways = search
-      .waysTo(
+      .findRoutes(
         [...sofar.keys()],
         goals.map((end) => [end]),
       )

@@ -1,81 +1,85 @@
 import { offsetPoint, type PlanPoint } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
-import { createFrontFinder, type HousePlan } from '../surroundings/houses';
+import { createStreetDirectionLookup, type HousePlan } from '../surroundings/houses';
 import { indexRings } from '../surroundings/land-use';
-import { createObstacles, createTakenLots, type Lot } from '../surroundings/obstacles';
+import { createObstacles, createOccupiedLots, type Lot } from '../surroundings/obstacles';
 
 export type Block = { lot: Lot; doors: Door[] };
 
-// Metres.
-const SEED = 10;
-const STEP = 7;
-const LONGEST = { along: 110, back: 66 };
-const OWN_GROUND = 5; // a door this near a block is that block's
-const ALLEY = 2.5; // between two blocks
+// All in metres.
+const SEED_SIZE = 10;
+const GROWTH_STEP = 7;
+const MAX_SIZE = { along: 110, back: 66 };
+const DOOR_MARGIN = 5; // doors this close to a block belong to it
+const BLOCK_GAP = 2.5; // minimum gap between two blocks
 const SEED_SETBACKS = [4, 9];
 
-/** From a door, along its street and back from it. */
-type Reach = [left: number, right: number, front: number, back: number];
+/** The sides of a block, in metres from its first door: along the street, and away from it. */
+type Extent = [left: number, right: number, front: number, back: number];
 const OUTWARD = [-1, 1, -1, 1] as const;
 
 /**
- * From afar the terraces between two streets are one mass. A block begins at a door and grows to all four sides for as
- * long as there are further doors and nothing is in its way.
+ * Joins the houses between two streets into blocks, because from afar they look like one building. Each block starts as
+ * a small square at a door, and extends on all four sides as long as it reaches further doors and no obstacles.
  */
-export function blocksAtDoors(
-  { doors, streets, obstacles }: HousePlan,
-  smallestM2: (at: PlanPoint) => number,
-): Block[] {
-  const fixed = createObstacles(obstacles);
-  const taken = createTakenLots(ALLEY);
-  const index = indexRings(doors.map(({ point }) => [point]));
-  const housed = new Uint8Array(doors.length);
-  const frontAt = createFrontFinder(streets);
-  const isFree = (lot: Lot) => taken.isFree(lot) && fixed.isFree(lot);
+export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: (point: PlanPoint) => number): Block[] {
+  const obstacleMap = createObstacles(obstacles);
+  const occupied = createOccupiedLots(BLOCK_GAP);
+  const doorSearch = indexRings(doors.map(({ point }) => [point]));
+  const hasBlock = new Uint8Array(doors.length);
+  const streetDirectionAt = createStreetDirectionLookup(streets);
+  const isFree = (lot: Lot) => occupied.isFree(lot) && obstacleMap.isFree(lot);
 
-  function doorsAt({ center: [x, z], along: [ux, uz], width, depth }: Lot): number[] {
-    const [halfWidth, halfDepth] = [width / 2 + OWN_GROUND, depth / 2 + OWN_GROUND];
+  function findDoorsIn({ center: [x, z], along: [ux, uz], width, depth }: Lot): number[] {
+    const [halfWidth, halfDepth] = [width / 2 + DOOR_MARGIN, depth / 2 + DOOR_MARGIN];
     const reachX = Math.abs(ux) * halfWidth + Math.abs(uz) * halfDepth;
     const reachZ = Math.abs(uz) * halfWidth + Math.abs(ux) * halfDepth;
-    return index.search(x - reachX, z - reachZ, x + reachX, z + reachZ, (at) => {
-      const [dx, dz] = [doors[at].point[0] - x, doors[at].point[1] - z];
+    return doorSearch.search(x - reachX, z - reachZ, x + reachX, z + reachZ, (door) => {
+      const [dx, dz] = [doors[door].point[0] - x, doors[door].point[1] - z];
       return Math.abs(dx * ux + dz * uz) < halfWidth && Math.abs(dz * ux - dx * uz) < halfDepth;
     });
   }
 
-  function grow(door: PlanPoint): Lot | undefined {
-    const along = frontAt(door);
-    const lotOf = ([left, right, front, back]: Reach): Lot => {
-      const [aside, behind] = [(left + right) / 2, (front + back) / 2];
-      return { center: offsetPoint(door, along, aside, behind), along, width: right - left, depth: back - front };
+  function growBlock(door: PlanPoint): Lot | undefined {
+    const along = streetDirectionAt(door);
+    const toLot = ([left, right, front, back]: Extent): Lot => {
+      const [offsetAlong, offsetBack] = [(left + right) / 2, (front + back) / 2];
+      return {
+        center: offsetPoint(door, along, offsetAlong, offsetBack),
+        along,
+        width: right - left,
+        depth: back - front,
+      };
     };
-    const seeds = SEED_SETBACKS.map((back): Reach => [-SEED / 2, SEED / 2, back - SEED / 2, back + SEED / 2]);
-    const reach = seeds.find((seed) => isFree(lotOf(seed)));
-    if (!reach) return undefined;
-    const open = new Set([3, 2, 1, 0]); // the depth first, so that a block fills the room between its streets
-    while (open.size > 0) {
-      for (const side of open) {
-        const strip: Reach = [...reach];
+    const seeds = SEED_SETBACKS.map(
+      (back): Extent => [-SEED_SIZE / 2, SEED_SIZE / 2, back - SEED_SIZE / 2, back + SEED_SIZE / 2],
+    );
+    const extent = seeds.find((seed) => isFree(toLot(seed)));
+    if (!extent) return undefined;
+    const growingSides = new Set([3, 2, 1, 0]); // depth first, so that blocks fill the space between their streets
+    while (growingSides.size > 0) {
+      for (const side of growingSides) {
+        const strip: Extent = [...extent];
         const opposite = side ^ 1;
-        strip[opposite] = reach[side];
-        strip[side] += OUTWARD[side] * STEP;
-        const fits = Math.abs(strip[side] - reach[opposite]) <= (side < 2 ? LONGEST.along : LONGEST.back);
-        if (fits && doorsAt(lotOf(strip)).length > 0 && isFree(lotOf(strip))) reach[side] = strip[side];
-        else open.delete(side);
+        strip[opposite] = extent[side];
+        strip[side] += OUTWARD[side] * GROWTH_STEP;
+        const fits = Math.abs(strip[side] - extent[opposite]) <= (side < 2 ? MAX_SIZE.along : MAX_SIZE.back);
+        if (fits && findDoorsIn(toLot(strip)).length > 0 && isFree(toLot(strip))) extent[side] = strip[side];
+        else growingSides.delete(side);
       }
     }
-    return lotOf(reach);
+    return toLot(extent);
   }
 
   const blocks: Block[] = [];
-  for (const [at, { point }] of doors.entries()) {
-    const lot = housed[at] ? undefined : grow(point);
+  for (const [doorIndex, { point }] of doors.entries()) {
+    const lot = hasBlock[doorIndex] ? undefined : growBlock(point);
     if (!lot) continue;
-    const own = doorsAt(lot);
-    for (const door of own) housed[door] = 1;
-    if (lot.width * lot.depth < smallestM2(point)) continue;
-    taken.take(lot);
-    blocks.push({ lot, doors: own.map((door) => doors[door]) });
+    const blockDoors = findDoorsIn(lot);
+    for (const door of blockDoors) hasBlock[door] = 1;
+    if (lot.width * lot.depth < minAreaAt(point)) continue;
+    occupied.add(lot);
+    blocks.push({ lot, doors: blockDoors.map((door) => doors[door]) });
   }
   return blocks;
 }

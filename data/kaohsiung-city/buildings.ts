@@ -23,107 +23,118 @@ import {
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { findBuiltOver, isThroughRoad } from '../surroundings/built-over';
-import { heightByRule, typeByName } from '../surroundings/context-buildings';
-import { housesAtDoors } from '../surroundings/houses';
+import { estimateHeightByType, guessTypeByName } from '../surroundings/context-buildings';
+import { planHouses } from '../surroundings/houses';
 import { createLandLookup, toLandPatch } from '../surroundings/land-use';
 import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
-import { type Block, blocksAtDoors } from './blocks';
-import { coarse, fromAirport, ICAO, isInCity } from './extent';
+import { type Block, planBlocks } from './blocks';
+import { distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
 import { planCityFeatures } from './features';
 import type { CityGround } from './ground';
 import { planLandmarks } from './landmarks';
 import { chooseCityRoads } from './roads';
-import { furtherTowerOutlines, planTowers } from './towers';
+import { planTowers, unmappedTowerOutlines } from './towers';
 
 const FLOOR_M = 3.3;
-const EXACT_M = 1;
-/** Up to here from the airport every row of houses stands by itself; beyond, only the tall ones do. */
-const SINGLE_ROWS_M = 1300;
+const TOLERANCE_M = 1;
+/**
+ * Within this distance of the airport every row of houses is a building of its own. Beyond it only tall houses are, and
+ * the others are joined into blocks.
+ */
+const SEPARATE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
-/** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
+/** Minimum footprint of drawn buildings: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
-const smallestAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * fromAirport(point);
-const area = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
+const minAreaAt = (point: PlanPoint) => MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(point);
+const areaObstacle = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
   points,
   clearance,
   closed: true,
 });
-const line = (points: Polyline, clearance: number): Obstacle => ({ points, clearance, closed: false });
-const spot = (center: PlanPoint) => ({ center, along: [1, 0] as PlanPoint, width: 0, depth: 0 });
+const lineObstacle = (points: Polyline, clearance: number): Obstacle => ({ points, clearance, closed: false });
+const toPointLot = (center: PlanPoint) => ({ center, along: [1, 0] as PlanPoint, width: 0, depth: 0 });
 
-/** The mapped buildings that the airport's page has nowhere else, and houses where only their numbers are known. */
+/**
+ * Returns the mapped buildings that no other part of the airport's page draws, and estimated houses where the map has
+ * only house numbers.
+ */
 export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
-  const mapped = mappedBuildings(landAt);
-  const standing = [...mapped, ...kaohsiungSurroundingsData.buildings].map(({ points }) => area(points));
+  const mapped = selectMappedBuildings(landAt);
+  const existing = [...mapped, ...kaohsiungSurroundingsData.buildings].map(({ points }) => areaObstacle(points));
   const lamps = kaohsiungSurroundingsData.lamps.map(({ position: [x, , z] }): PlanPoint => [x, z]);
   const obstacles = [
-    ...standing,
-    ...reservedGround(),
-    ...roadsAndRails(),
-    ...shores(ground),
-    ...lamps.map((foot) => line([foot, foot], CLEARANCE_M.lamp)),
+    ...existing,
+    ...listReservedAreas(),
+    ...listRoadsAndRails(),
+    ...listShores(ground),
+    ...lamps.map((foot) => lineObstacle([foot, foot], CLEARANCE_M.lamp)),
   ];
   const streets = readKaohsiungRoads()
     .filter(({ level, highway }) => !level && !highway.startsWith('motorway'))
     .map(({ points }) => points);
   const doors = readDoors(ICAO).filter(({ point }) => isInCity([point]));
-  const standsAlone = ({ point, floors = 0 }: Door) => floors >= TALL_FLOORS || fromAirport(point) < SINGLE_ROWS_M;
+  const isSeparate = ({ point, floors = 0 }: Door) =>
+    floors >= TALL_FLOORS || distanceFromAirport(point) < SEPARATE_ROWS_M;
 
-  const houses = housesAtDoors({ doors: doors.filter(standsAlone), streets, obstacles, landAt });
-  const blocks = blocksAtDoors(
+  const houses = planHouses({ doors: doors.filter(isSeparate), streets, obstacles, landAt });
+  const blocks = planBlocks(
     {
-      doors: doors.filter((door) => !standsAlone(door)),
+      doors: doors.filter((door) => !isSeparate(door)),
       streets,
-      obstacles: [...obstacles, ...houses.map(({ points }) => area(points))],
+      obstacles: [...obstacles, ...houses.map(({ points }) => areaObstacle(points))],
     },
-    smallestAt,
+    minAreaAt,
   );
   const water = [...ground.waterSurface, ...readAirportWater()];
-  const wet = createObstacles(water.map(([outline]) => area(outline, 0)));
-  const isDry = ({ center }: ContextBuilding) => wet.isFree(spot(center)) || !pointInPolygonSet(water, ...center);
+  const waterObstacles = createObstacles(water.map(([outline]) => areaObstacle(outline, 0)));
+  const isDry = ({ center }: ContextBuilding) =>
+    waterObstacles.isFree(toPointLot(center)) || !pointInPolygonSet(water, ...center);
   const estimated = [
-    ...houses.map(({ id, points, height, tags }) => record(id, points, height!, tags!.building)),
+    ...houses.map(({ id, points, height, tags }) => toContextBuilding(id, points, height!, tags!.building)),
     ...blocks.map((block) => describeBlock(block, landAt)),
   ];
   return [...mapped, ...estimated.filter((house) => isInCity(house.points) && isDry(house))];
 }
 
-function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[] {
+function selectMappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[] {
   const grounds = readGrounds(ICAO);
-  const elsewhere = new Set([
+  const drawnElsewhere = new Set([
     ...kaohsiungSurroundingsData.buildings.map(({ source_way }) => `w${source_way}`),
     ...furtherFacilities.map(({ source }) => `w${source?.way}`),
   ]);
   const towers = new Set<unknown>(planTowers().flatMap(({ parts }) => parts));
-  const pieces = new Map<string, number>();
+  const pieceCounts = new Map<string, number>();
   const largestFirst = readCityBuildings(ICAO).sort(
     (a, b) => Math.abs(signedArea(b.points)) - Math.abs(signedArea(a.points)),
   );
   const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && isThroughRoad(highway));
-  const builtOver = findBuiltOver(largestFirst, streets, surfaceTracks());
+  const builtOver = findBuiltOver(largestFirst, streets, readSurfaceTracks());
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
     const center = centroid(points);
-    if (!id || elsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
+    if (!id || drawnElsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
     if (builtOver.has(building) && !towers.has(id)) return [];
     const size = Math.abs(signedArea(points));
-    const isTall = towers.has(id) || storeysOf(building) >= TALL_FLOORS;
-    const outline = simplifyRing(points, EXACT_M);
-    if (!outline || (!isTall && size < smallestAt(center))) return [];
-    const piece = pieces.get(id) ?? 0;
-    pieces.set(id, piece + 1);
-    const type = typeByName(building.name ?? '') ?? usualType(landAt(center), storeysOf(building));
-    const height = building.height ?? (storeysOf(building) * FLOOR_M || heightByRule(type, size, id));
-    return record(piece ? `${id}:${piece}` : id, outline, height, type);
+    const isTall = towers.has(id) || countStoreys(building) >= TALL_FLOORS;
+    const outline = simplifyRing(points, TOLERANCE_M);
+    if (!outline || (!isTall && size < minAreaAt(center))) return [];
+    const piece = pieceCounts.get(id) ?? 0;
+    pieceCounts.set(id, piece + 1);
+    const type = guessTypeByName(building.name ?? '') ?? guessType(landAt(center), countStoreys(building));
+    const height = building.height ?? (countStoreys(building) * FLOOR_M || estimateHeightByType(type, size, id));
+    return toContextBuilding(piece ? `${id}:${piece}` : id, outline, height, type);
   });
 }
 
-/** Where trains run: the map has no tracks yet for the youngest piece of the light rail. */
-function surfaceTracks(): { points: Polyline }[] {
+/**
+ * Returns all railway tracks on the surface. The page's own tracks are included, because the map lacks the newest
+ * section of the light rail.
+ */
+function readSurfaceTracks(): { points: Polyline }[] {
   const mapped = readCityTracks(ICAO).filter(
     ({ kind, level, service }) => kind !== 'pier' && kind !== 'runway' && !level && !service,
   );
@@ -131,10 +142,13 @@ function surfaceTracks(): { points: Polyline }[] {
   return [...mapped, ...drawn.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) }))];
 }
 
-/** An address on the first or second floor says little of a building's height. */
-const storeysOf = ({ levels, floors = 0 }: CityBuilding): number => levels ?? (floors > 2 ? floors : 0);
+/**
+ * Returns the number of floors, or 0 if unknown. An address on the first or second floor reveals little about the
+ * height.
+ */
+const countStoreys = ({ levels, floors = 0 }: CityBuilding): number => levels ?? (floors > 2 ? floors : 0);
 
-function usualType(land: string, storeys: number): string {
+function guessType(land: string, storeys: number): string {
   if (land === 'industrial') return 'industrial';
   return storeys > 5 ? 'apartments' : 'house';
 }
@@ -142,15 +156,20 @@ function usualType(land: string, storeys: number): string {
 function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => string): ContextBuilding {
   const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
   const floors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b)[doors.length >> 1] ?? 0;
-  const type = usualType(landAt(lot.center), floors);
-  return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, MIN_AREA_M2.near, id)), type);
+  const type = guessType(landAt(lot.center), floors);
+  return toContextBuilding(
+    id,
+    lotCorners(lot),
+    Math.max(floors * FLOOR_M, estimateHeightByType(type, MIN_AREA_M2.near, id)),
+    type,
+  );
 }
 
-function record(id: string | number, points: Polyline, height: number, type: string): ContextBuilding {
+function toContextBuilding(id: string | number, points: Polyline, height: number, type: string): ContextBuilding {
   const [x, z] = centroid(points);
   return {
     id,
-    points: points.map(coarse),
+    points: points.map(roundToDecimetres),
     center: [Math.round(x) + 0, Math.round(z) + 0],
     height: Math.round(height * 10) / 10,
     building: type,
@@ -158,35 +177,43 @@ function record(id: string | number, points: Polyline, height: number, type: str
   };
 }
 
-/** The airport, and what the page's tables put into the city. */
-function reservedGround(): Obstacle[] {
+/** Returns the airport, and everything that the tables in the page's code put into the city. */
+function listReservedAreas(): Obstacle[] {
   return [
-    area(readGrounds(ICAO), CLEARANCE_M.fence),
-    ...furtherFacilities.map(({ points }) => area(points!)),
-    ...furtherTowerOutlines().map((points) => area(points)),
-    ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => area(points))),
+    areaObstacle(readGrounds(ICAO), CLEARANCE_M.fence),
+    ...furtherFacilities.map(({ points }) => areaObstacle(points!)),
+    ...unmappedTowerOutlines().map((points) => areaObstacle(points)),
+    ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => areaObstacle(points))),
     ...planCityFeatures().map(({ kind, points: given, height = 0 }) => {
       const points = given.map(roundPoint);
-      return kind === 'road' || kind === 'mapped-runway' ? line(points, height / 2 + CLEARANCE_M.road) : area(points);
+      return kind === 'road' || kind === 'mapped-runway'
+        ? lineObstacle(points, height / 2 + CLEARANCE_M.road)
+        : areaObstacle(points);
     }),
   ];
 }
 
-/** Streets that are too far to be drawn still part the blocks; lanes and drives do so only where they are drawn. */
-function roadsAndRails(): Obstacle[] {
-  const { roads, lesserBridges } = chooseCityRoads();
-  const drawn = [...readAirportRoads(), ...roads, ...lesserBridges];
+/**
+ * Returns roads and railways as obstacles. Streets separate blocks even where they are too far away to be drawn.
+ * Service roads do so only where they are drawn.
+ */
+function listRoadsAndRails(): Obstacle[] {
+  const { roads, smallBridges } = chooseCityRoads();
+  const drawn = [...readAirportRoads(), ...roads, ...smallBridges];
   const ways = new Set(drawn.map(({ way }) => way));
   const undrawn = readKaohsiungRoads().filter(({ way, highway }) => !ways.has(way) && highway !== 'service');
   const rails = readCityTracks(ICAO).filter(({ kind, level }) => kind !== 'pier' && level !== 'tunnel');
   return [
-    ...[...drawn, ...undrawn].map(({ points, width }) => line(points, width / 2 + CLEARANCE_M.road)),
-    ...[...rails, ...surfaceTracks()].map(({ points }) => line(points, CLEARANCE_M.rail)),
+    ...[...drawn, ...undrawn].map(({ points, width }) => lineObstacle(points, width / 2 + CLEARANCE_M.road)),
+    ...[...rails, ...readSurfaceTracks()].map(({ points }) => lineObstacle(points, CLEARANCE_M.rail)),
   ];
 }
 
-/** Edge by edge: the sea is one outline round the whole city. */
-function shores({ waterSurface }: CityGround): Obstacle[] {
+/**
+ * Returns each edge of the shores as an obstacle of its own. As a whole, the sea's ring would match every search,
+ * because it surrounds the city.
+ */
+function listShores({ waterSurface }: CityGround): Obstacle[] {
   const rings = [...waterSurface, ...readAirportWater()].flat();
-  return rings.flatMap((ring) => ring.map((point, i) => line([ring.at(i - 1)!, point], CLEARANCE_M.shore)));
+  return rings.flatMap((ring) => ring.map((point, i) => lineObstacle([ring.at(i - 1)!, point], CLEARANCE_M.shore)));
 }

@@ -3,23 +3,23 @@ import { facts } from '../../app/src/airports/kaohsiung/facts';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { PROMOTED_WAYS } from '../airports/kaohsiung/roads';
-import { cityRecord } from '../lib/city-map';
+import { cityRecordPath } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { addRampFeet } from '../surroundings/ramp-feet';
 import { bendStreets } from '../surroundings/street-courses';
-import { leaveRoomForHouses } from '../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
 import { planCityElevation, planCityGround, planHorizon, TERRAIN_RECORDS } from './ground';
 import { planCityRoads, planRoadPatch } from './roads';
-import { furtherTowerOutlines } from './towers';
+import { unmappedTowerOutlines } from './towers';
 
-const CREDITED = [cityRecord(ICAO, 'buildings.pack'), cityRecord(ICAO, 'doors.pack'), 'island/land.pack'];
+const CREDITED = [cityRecordPath(ICAO, 'buildings.pack'), cityRecordPath(ICAO, 'doors.pack'), 'island/land.pack'];
 
-/** The city round Kaohsiung's airport, its hills and its horizon. */
+/** Makes the city around Kaohsiung's airport, its terrain and its horizon. */
 export const kaohsiungCityStep: DataStep = {
   name: 'kaohsiung-city',
   inputs: [
@@ -47,7 +47,7 @@ export const kaohsiungCityStep: DataStep = {
     const houses = [
       ...buildings,
       ...kaohsiungSurroundingsData.buildings,
-      ...furtherTowerOutlines().map((points) => ({ points })),
+      ...unmappedTowerOutlines().map((points) => ({ points })),
     ];
     const isPromoted = ({ source_way = 0 }: RoadSegment) => PROMOTED_WAYS.includes(source_way);
     const roads = planCityRoads();
@@ -57,12 +57,12 @@ export const kaohsiungCityStep: DataStep = {
       ...ground,
       buildings,
       roads: addRampFeet(
-        [...promoted, ...leaveRoomForHouses(bendStreets(streets, houses, []), houses)],
+        [...promoted, ...fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses)],
         planRoadPatch(),
         facts.roads,
       ),
       transit: kaohsiungTransit(),
-      // The grid names its own source.
+      // The elevation grid credits its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(
         ({ title }) => title !== elevation.credit,
       ),

@@ -45,7 +45,7 @@ beforeAll(async () => {
   ({ city, elevation, horizon } = readKaohsiungCityFiles(first, second, third));
 });
 
-test('the files and their buildings stay within the budget of a phone', () => {
+test('the files and their buildings are small enough for a phone', () => {
   expect(Buffer.byteLength(texts.join(''))).toBeLessThan(12e6);
   expect(city.buildings.reduce((triangles, { points }) => triangles + 3 * points.length - 2, 0)).toBeLessThan(600_000);
 });
@@ -79,7 +79,7 @@ test('no estimated house stands on a road, in water or on the airfield', () => {
   expect(misplaced.map(({ id }) => id)).toEqual([]);
 });
 
-test('nothing stands twice, and every tower finds its footprint', () => {
+test('no building exists twice, and every tower has a footprint', () => {
   const ids = city.buildings.map(({ id }) => id);
   const known = new Set(ids);
   expect(known.size).toBe(ids.length);
@@ -96,7 +96,7 @@ test('nothing stands twice, and every tower finds its footprint', () => {
   ).toEqual([]);
 });
 
-test('sea, harbour, hills and the wells of the station are where they belong', () => {
+test('sea, harbour, hills and the light wells of the station are in the right places', () => {
   const isWater = (x: number, z: number) => pointInPolygonSet(city.waterSurface, x, z);
   expect([isWater(-11_000, 0), isWater(-6800, -3900), isWater(-5151, -3860)]).toEqual([true, true, false]);
   expect(pointInPolygonSet(horizon.waterSurface, -50_000, 0)).toBe(true);
@@ -111,7 +111,7 @@ test('sea, harbour, hills and the wells of the station are where they belong', (
   expect(stationLightWells.flat().filter((point) => !pointInPolygon(canopy, ...point))).toEqual([]);
 });
 
-test("the page's tables are those that the records give", () => {
+test("the tables in the page's code match the records", () => {
   const written = [kaohsiungTowers, kaohsiungLandmarkData, kaohsiungCityFeatures, kaohsiungRoadPatch];
   const planned = [planTowers(), planLandmarks(), planCityFeatures(), planRoadPatch()];
   expect(planned.map((table, i) => JSON.stringify(table) === JSON.stringify(written[i]))).toEqual([
@@ -137,14 +137,14 @@ describe('the city on the model', () => {
   const hits = (object: Object3D, from: Vector3, direction = new Vector3(0, -1, 0)) =>
     new Raycaster(from, direction).intersectObject(object);
 
-  test('is attached once, for Kaohsiung alone, and leaves its files as they were', () => {
+  test('is added once, only for Kaohsiung, and does not change its files', () => {
     expect(attachKaohsiungCity(model, airport, city, elevation, horizon)).toBe(context);
     const other = { ...city, meta: { ...city.meta, airport: 'RCSS' } };
     expect(() => attachKaohsiungCity(model, airport, other, elevation)).toThrow('KHH city scope required');
     expect(JSON.stringify(city) === JSON.stringify(JSON.parse(texts[0]))).toBe(true);
   });
 
-  test('has every tower, no block in their place, and all its places to select', () => {
+  test('has every tower, no other building in its place, and makes all its places selectable', () => {
     const parts = kaohsiungTowers.flatMap((tower) => tower.parts);
     expect(context.skyline.used.size).toBe(new Set(parts).size);
     const towers = parts.filter((part) => typeof part === 'string');
@@ -156,7 +156,7 @@ describe('the city on the model', () => {
     expect(ids.filter((id) => !model.selectables.includes(model.features.get(id)!))).toEqual([]);
   });
 
-  test('lets one look between the legs of the 85 and down through the wells of the station', () => {
+  test("is open between the legs of the 85 Sky Tower and down through the station's light wells", () => {
     const tower = model.features.get('KHH-85')!;
     const across = (x: number, y: number) =>
       hits(tower, tower.localToWorld(new Vector3(x, y, -100)), tower.getWorldDirection(new Vector3())).length > 0;
@@ -167,7 +167,7 @@ describe('the city on the model', () => {
     expect(isRoofed([-4880, -6930])).toBe(true);
   });
 
-  test('tells the height of the hills that it draws, is flat on the airfield and has no step at its edge', () => {
+  test('returns the heights of the drawn hills, is flat on the airfield and has no step at its edge', () => {
     const { height } = context.terrain;
     const drawn = hits(model.groups.terrain, new Vector3(-8810, 999, -8530))
       .map(({ point }) => point.y)
@@ -182,7 +182,7 @@ describe('the city on the model', () => {
     expect(Math.max(...steps)).toBeLessThan(2);
   });
 
-  test('lights its landmarks and the roads round the stadium by night only, with motorway lamps apart', () => {
+  test('lights its landmarks and the roads around the stadium only at night, and motorway lamps separately', () => {
     const glowing = () => {
       const meshes = context.landmarks.root.getObjectsByProperty('isMesh', true) as Mesh<never, MeshStandardMaterial>[];
       const levels = meshes

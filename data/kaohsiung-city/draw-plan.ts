@@ -10,7 +10,8 @@ import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surr
 import type { Polyline } from '../../app/src/core/plan';
 import { REPOSITORY } from '../lib/sources';
 
-// npx tsx data/kaohsiung-city/draw-plan.ts out.png [minX maxX minZ maxZ]: the city's data from above, after `npm run data`.
+// npx tsx data/kaohsiung-city/draw-plan.ts out.png [minX maxX minZ maxZ]: draws the city's data from above. Run `npm
+// run data` first.
 const LONGER_SIDE_PX = 1800;
 const TALL_M = 40;
 

@@ -3,18 +3,22 @@ import { isWithin } from '../lib/core-bounds';
 
 export const ICAO = 'RCKH';
 
-/** From the sea off Qijin to the Gaoping river, and from Gangshan to Linyuan: a whole number of cells of the grid. */
+/**
+ * From the sea off Qijin to the Gaoping river, and from Gangshan to Linyuan. The sides are multiples of the elevation
+ * grid's cells.
+ */
 export const CITY_BOUNDS: [number, number, number, number] = [-12_000, 7200, -24_942.54, 7217.46];
 
 const RUNWAY_HALF_M = 1600;
 
 export const isInCity = (points: Polyline): boolean => points.every((point) => isWithin(point, CITY_BOUNDS));
 
-/** Metres from the runway. What lies farther is seen smaller, and is thinned more. */
-export const fromAirport = ([x, z]: PlanPoint): number => Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);
+/** Metres from the runway. Objects farther away are drawn with less detail. */
+export const distanceFromAirport = ([x, z]: PlanPoint): number =>
+  Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);
 
-/** Decimetres are exact enough for the city, and shorter to write. */
-export const coarse = ([x, z]: readonly number[]): PlanPoint => [
+/** Rounds to decimetres, which are precise enough for the city and take less space. */
+export const roundToDecimetres = ([x, z]: readonly number[]): PlanPoint => [
   Math.round(x * 10) / 10 + 0,
   Math.round(z * 10) / 10 + 0,
 ];

@@ -9,16 +9,16 @@ import {
 } from '../../app/src/core/plan';
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
-import { cityRecord, readCityBuildings, readCityLand, readCityTracks } from '../lib/city-map';
-import { common, ribbons, without } from '../lib/offset';
+import { cityRecordPath, readCityBuildings, readCityLand, readCityTracks } from '../lib/city-map';
+import { bufferLines, intersectPolygons, subtractPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
 import { bendStreets } from '../surroundings/street-courses';
-import { leaveRoomForHouses } from '../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { ICAO } from './extent';
 import { chooseCityRoads } from './roads';
-import { mapPageOf, outlineOf } from './sites';
+import { findLandmarkOutline, mapPageOf } from './sites';
 
 const ACCURACY = '位置與輪廓依開放地圖；高度與外觀為估計。';
 
@@ -27,14 +27,17 @@ const STADIUM = {
   pitchAt: [-5740, -14053] as PlanPoint,
   groundsM: 520,
   roadsM: 780,
-  narrowestRoadM: 6,
+  minRoadWidthM: 6,
   vergeM: 1,
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
-/** The tracks pass Zuoying's halls from south-west to north-east; the angle is the direction across them. */
+/**
+ * The halls of Zuoying station. `crossAxis` is the direction across the tracks in radians. They run from south-west to
+ * north-east.
+ */
 const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], minPortalM: 20, squareness: 0.9 };
 
-// Heights in metres, by eye.
+// Heights in metres, estimated by eye.
 // biome-ignore format: one building a line
 const PLACES: readonly [mapId: string, kind: string, height: number, id: string | null, name: string][] = [
   [STADIUM.id, 'world-games-stadium', 33, 'KHH-WORLD-GAMES-STADIUM', '高雄國家體育場（世運主場館）'],
@@ -47,18 +50,18 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
   ['w205750125', 'museum', 14, null, '國立科學工藝博物館南館'],
 ];
 
-/** The places of the city that are more than white blocks, but have no model of their own. */
+/** Returns the buildings and fields of the city that are more than white blocks, but have no model of their own. */
 export const planCityFeatures = once((): ContextFeature[] => {
-  const middle = centroid(outlineOf(STADIUM.id).points);
+  const middle = centroid(findLandmarkOutline(STADIUM.id).points);
   const pitches = readCityLand(ICAO).filter(
     ({ use, points }) => use === 'pitch' && distance(centroid(points), middle) < STADIUM.groundsM,
   );
-  const inBowl = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
-  const pitch = inBowl.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
-  if (!pitch) throw new Error(`data/records/${cityRecord(ICAO, 'land.pack')} has lost the stadium's pitch`);
+  const inStadium = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
+  const pitch = inStadium.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
+  if (!pitch) throw new Error(`data/records/${cityRecordPath(ICAO, 'land.pack')} has lost the stadium's pitch`);
 
   const places = PLACES.map(([mapId, kind, height, id, name]): ContextFeature => {
-    const { points } = outlineOf(mapId);
+    const { points } = findLandmarkOutline(mapId);
     return {
       kind,
       id: mapId,
@@ -67,45 +70,53 @@ export const planCityFeatures = once((): ContextFeature[] => {
       ...(id && { place: { id, name, height, accuracy: ACCURACY, source_url: mapPageOf(mapId) } }),
       points,
       ...(mapId === STADIUM.id && { pitch: pitch.points }),
-      ...(kind.endsWith('-hall') && hallOverTracks(points)),
+      ...(kind.endsWith('-hall') && describeStationHall(points)),
     };
   });
   const fields = pitches
-    .filter((field) => !inBowl.includes(field))
+    .filter((field) => !inStadium.includes(field))
     .map(({ name = '運動場', points }, i) => ({
       kind: 'field',
       id: `stadium-field-${i + 1}`,
       name,
       height: 0,
       surface: 'grass',
-      points: besideStreets(points),
+      points: subtractStreets(points),
     }));
-  return [...places, ...fields, ...gangshanRunways(), ...stadiumRoads(middle)];
+  return [...places, ...fields, ...listGangshanRunways(), ...planStadiumRoads(middle)];
 });
 
-/** What the streets, which are drawn wider than they are mapped, leave of a field. */
-function besideStreets(field: Polyline): Polyline {
-  const near = readKaohsiungRoads().filter(
+/** Returns the part of a field that is free of streets, which are drawn wider than they are mapped. */
+function subtractStreets(field: Polyline): Polyline {
+  const nearbyStreets = readKaohsiungRoads().filter(
     ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
   );
-  const streets = ribbons(
-    near.map(({ points, width }) => ({ points, width: Math.max(width, STADIUM.narrowestRoadM) + STADIUM.vergeM })),
+  const streets = bufferLines(
+    nearbyStreets.map(({ points, width }) => ({
+      points,
+      width: Math.max(width, STADIUM.minRoadWidthM) + STADIUM.vergeM,
+    })),
   );
-  const left = without([[field]], streets).map(([outline]) => outline);
-  return left.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
+  const remaining = subtractPolygons([[field]], streets).map(([outline]) => outline);
+  return remaining.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
 }
 
-/** Open where the tracks pass through, under a roof in strips that lie along them. */
-function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
+/** Describes a station hall with openings where the tracks pass through, and a roof in strips parallel to them. */
+function describeStationHall(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
   const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const [x, z] = centroid(points);
   const across = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
   const first = Math.min(...across);
   const width = (Math.max(...across) - first) / count;
-  const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((at) => {
-    const band = lotCorners({ center: [x + axis[0] * at, z + axis[1] * at], along: axis, width, depth: reachM });
-    return common([[points]], [[band]]).map(([outline]) => outline);
+  const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((across) => {
+    const band = lotCorners({
+      center: [x + axis[0] * across, z + axis[1] * across],
+      along: axis,
+      width,
+      depth: reachM,
+    });
+    return intersectPolygons([[points]], [[band]]).map(([outline]) => outline);
   });
   const portals = points.flatMap((from, side) => {
     const next = (side + 1) % points.length;
@@ -116,8 +127,11 @@ function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'p
   return { crossAxis, portals, strips };
 }
 
-/** The extract has no numbers for runways; that of the longer one is known. */
-function gangshanRunways(): ContextFeature[] {
+/**
+ * Returns the runways of Gangshan's airfield. The map records have no ids for runways, but that of the longer one is
+ * known.
+ */
+function listGangshanRunways(): ContextFeature[] {
   return readCityTracks(ICAO)
     .filter(
       ({ kind, points }) =>
@@ -133,12 +147,12 @@ function gangshanRunways(): ContextFeature[] {
     }));
 }
 
-/** The small roads round the stadium, which the city's own list leaves out so far from the airport. */
-function stadiumRoads(middle: PlanPoint): ContextFeature[] {
-  const { roads, lesserBridges } = chooseCityRoads();
-  const others = [...roads, ...lesserBridges];
+/** Returns the small roads around the stadium. `chooseCityRoads` leaves them out at this distance from the airport. */
+function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
+  const { roads, smallBridges } = chooseCityRoads();
+  const others = [...roads, ...smallBridges];
   const drawn = new Set(others.map(({ way }) => way));
-  const isMet = new Set(others.flatMap(({ points }) => points.map(String)));
+  const drawnPoints = new Set(others.flatMap(({ points }) => points.map(String)));
   const isNear = ({ points }: { points: Polyline }) =>
     points.every((point) => distance(point, middle) < STADIUM.roadsM);
   const houses = readCityBuildings(ICAO).filter(isNear);
@@ -147,11 +161,11 @@ function stadiumRoads(middle: PlanPoint): ContextFeature[] {
     .map(({ way, name = '', width, points }) => ({
       id: `w${way}`,
       name,
-      width: Math.max(width, STADIUM.narrowestRoadM),
+      width: Math.max(width, STADIUM.minRoadWidthM),
       points,
     }));
-  const laid = bendStreets(streets, houses, [], (point) => isMet.has(String(point)));
-  return leaveRoomForHouses(laid, houses).map(({ id, name = '', width = 0, points }) => ({
+  const bent = bendStreets(streets, houses, [], (point) => drawnPoints.has(String(point)));
+  return fitStreetsBetweenHouses(bent, houses).map(({ id, name = '', width = 0, points }) => ({
     kind: 'road',
     id: String(id),
     name,

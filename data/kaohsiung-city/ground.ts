@@ -8,58 +8,66 @@ import { readGrounds } from '../airports/grounds';
 import { readAirportWater, readStreams } from '../airports/kaohsiung/water';
 import { readCityLand, readCityWaterAreas } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
-import { common, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
-import { simplifyLine, simplifyRing } from '../lib/plan';
-import { createGroundHeights } from '../lib/terrain';
+import { simplifyLine, simplifyPolygons } from '../lib/plan';
+import { createHeightLookup } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
 import { readCoast, rectangle } from '../surroundings/land-and-water';
-import { CITY_BOUNDS, coarse, fromAirport, ICAO, isInCity } from './extent';
+import { CITY_BOUNDS, distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
 
 export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack'];
 
 const HORIZON: PlanBounds = [-95_400, 95_400, -95_400, 95_400];
 const STEP_M = { city: 120, horizon: 600 };
-const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
-/** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
+const TOLERANCE_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
+/** Minimum area of drawn ponds and parks: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 1500, perMetre: 0.7 };
 const GREEN_USES = new Set(['grass', 'wood']);
 const YARD_USES = new Set(['industrial', 'railway', 'pier']);
 
 export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' | 'greenSurface' | 'yardSurface'>;
 
-/** The sea is whatever lies beyond the coast: low land can be at its very height. */
+/**
+ * Returns land, water, green areas and yards. Everything outside the coastline is sea, because heights do not tell:
+ * some land is as low as the sea.
+ */
 export function planCityGround(): CityGround {
   const frame = rectangle(CITY_BOUNDS);
-  const land = readCoast(CITY_BOUNDS, EXACT_M.coast, ICAO);
-  const streams = readStreams().map(({ points, width }) => ({ points: simplifyLine(points, EXACT_M.areas), width }));
-  const lakes = visibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
-  const inland = thin(common(merge(lakes, ribbons(streams)), frame), 1);
-  const water = merge(without(frame, land), inland);
-  const green = visibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
+  const land = readCoast(CITY_BOUNDS, TOLERANCE_M.coast, ICAO);
+  const streams = readStreams().map(({ points, width }) => ({
+    points: simplifyLine(points, TOLERANCE_M.areas),
+    width,
+  }));
+  const lakes = selectVisibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
+  const inland = simplifyPolygons(intersectPolygons(unionPolygons(lakes, bufferLines(streams)), frame), 1);
+  const water = unionPolygons(subtractPolygons(frame, land), inland);
+  const green = selectVisibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
   const yards = readCityLand(ICAO).filter(({ use, points }) => YARD_USES.has(use) && isInCity(points));
   return {
-    landSurface: shorten(land),
-    waterSurface: shorten(without(water, readAirportWater())), // the airport draws its own
-    greenSurface: shorten(without(common(merge(green), land), water, [[readGrounds(ICAO)]])),
-    yardSurface: shorten(thin(merge(yards.map(ringsOf)), EXACT_M.yards)),
+    landSurface: compactPolygons(land),
+    waterSurface: compactPolygons(subtractPolygons(water, readAirportWater())), // the airport's own data has its water
+    greenSurface: compactPolygons(
+      subtractPolygons(intersectPolygons(unionPolygons(green), land), water, [[readGrounds(ICAO)]]),
+    ),
+    yardSurface: compactPolygons(simplifyPolygons(unionPolygons(yards.map(ringsOf)), TOLERANCE_M.yards)),
   };
 }
 
 export function planCityElevation(): KaohsiungCityElevation {
-  const heightAt = createGroundHeights(ICAO);
+  const heightAt = createHeightLookup(ICAO);
   const [{ title, url, date }] = sourceLinks(TERRAIN_RECORDS[0]);
   const description = { airport_elevation: Math.round(heightAt([0, 0])), source: url };
   return { ...sampleGrid(CITY_BOUNDS, STEP_M.city, heightAt, description), credit: title, sampled_at: date! };
 }
 
 export function planHorizon({ airport_elevation, source }: KaohsiungCityElevation): KaohsiungHorizonData {
-  const heightAt = createGroundHeights(ICAO, ['rckh-300m']);
-  const land = readCoast(HORIZON, EXACT_M.horizon, ICAO);
+  const heightAt = createHeightLookup(ICAO, ['rckh-300m']);
+  const land = readCoast(HORIZON, TOLERANCE_M.horizon, ICAO);
   const city = rectangle(CITY_BOUNDS);
   return {
-    landSurface: shorten(without(land, city)),
-    waterSurface: shorten(without(rectangle(HORIZON), land, city)),
+    landSurface: compactPolygons(subtractPolygons(land, city)),
+    waterSurface: compactPolygons(subtractPolygons(rectangle(HORIZON), land, city)),
     elevation: sampleGrid(HORIZON, STEP_M.horizon, (point) => Math.round(heightAt(point)), {
       airport_elevation,
       source,
@@ -67,26 +75,19 @@ export function planHorizon({ airport_elevation, source }: KaohsiungCityElevatio
   };
 }
 
-function visibleAreas(shapes: readonly Shape[]): PolygonSet {
-  const isSeen = ({ points }: Shape) =>
+function selectVisibleAreas(shapes: readonly Shape[]): PolygonSet {
+  const isVisible = ({ points }: Shape) =>
     points.some((point) => isInCity([point])) &&
-    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * fromAirport(points[0]);
-  return thin(shapes.filter(isSeen).map(ringsOf), EXACT_M.areas);
+    Math.abs(signedArea(points)) > MIN_AREA_M2.near + MIN_AREA_M2.perMetre * distanceFromAirport(points[0]);
+  return simplifyPolygons(shapes.filter(isVisible).map(ringsOf), TOLERANCE_M.areas);
 }
 
-function thin(polygons: PolygonSet, toleranceM: number): PolygonSet {
-  return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, toleranceM));
-    return outline ? [[outline, ...holes.filter((hole) => hole !== null)]] : [];
-  });
-}
+const MIN_RING_M2 = 40;
 
-const CRUMB_M2 = 40;
-
-/** Without the crumbs that clipping leaves, and in decimetres. */
-const shorten = (polygons: PolygonSet): PolygonSet =>
+/** Removes the tiny rings that clipping leaves, and rounds to decimetres. */
+const compactPolygons = (polygons: PolygonSet): PolygonSet =>
   polygons
-    .filter(([outline]) => isMoreThanCrumb(outline))
-    .map((rings) => rings.filter(isMoreThanCrumb).map((ring) => ring.map(coarse)));
+    .filter(([outline]) => isLargeEnough(outline))
+    .map((rings) => rings.filter(isLargeEnough).map((ring) => ring.map(roundToDecimetres)));
 
-const isMoreThanCrumb = (ring: Polyline) => Math.abs(signedArea(ring)) > CRUMB_M2;
+const isLargeEnough = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_RING_M2;

@@ -1,24 +1,24 @@
 import type { KaohsiungLandmark, KaohsiungLandmarkData } from '../../app/src/airports/kaohsiung/city/records';
 import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { digestOf } from '../airports/kaohsiung/digest';
+import { digestOf } from '../lib/digest';
 import { roundPoint } from '../lib/plan';
 import { sourcesOf } from '../lib/records';
-import { LANDMARKS_RECORD, mapPageOf, outlineOf, readSites } from './sites';
+import { findLandmarkOutline, LANDMARKS_RECORD, mapPageOf, readSites } from './sites';
 
 const MODEL_NOTE = '建築體量、立面構件、屋頂細節及燈光為外觀重建估計，非測量模型或即時照明狀態。';
 const ACCURACY = `位置與基地輪廓依 OSM；${MODEL_NOTE}`;
 
 const STATION: PlanPoint = [-4904.31, -6957.69];
-/** The map has only the western half of the canopy, which stood in 2021. */
+/** OpenStreetMap id of the station's canopy. The map has only its western half, which existed in 2021. */
 const MAPPED_CANOPY = 'w624228418';
 
-// By eye, in metres from the station's middle. The canopy's outline is rounded off from these corners.
+// Estimated by eye, in metres from the station's centre. `planLandmarks` rounds the corners.
 // biome-ignore format: one outline
 const CANOPY: PlanPoint[] = [
   [-345, -50], [-250, -52], [-150, -56], [-100, -80], [-55, -104], [10, -96], [70, -92], [125, -62], [185, -48], [205, -8],
   [165, 30], [118, 58], [80, 96], [15, 102], [-30, 86], [-72, 58], [-125, 30], [-175, 6], [-230, -26], [-345, -40],
 ];
-const ROUNDINGS = 2;
+const CORNER_CUTS = 2;
 // biome-ignore format: one well a line
 const WELLS: [x: number, z: number, width: number, depth: number, corners: number][] = [
   [-146, -22, 26, 17, 27],
@@ -32,39 +32,42 @@ const WELLS: [x: number, z: number, width: number, depth: number, corners: numbe
   [129, -10, 28, 18, 25],
 ];
 
-/** The old station under its wide eaves, since moved back to its place with both wings; the map has its middle only. */
+/**
+ * Outline of the old station with its wide eaves, in metres from the station's centre. It has been moved back to its
+ * original site together with both wings, while the map has only its middle part.
+ */
 // biome-ignore format: one outline
 const OLD_STATION: PlanPoint[] = [
   [-28, 112.5], [-9, 112.5], [-9, 110.5], [9, 110.5], [9, 112.5], [28, 112.5],
   [28, 132.5], [9, 132.5], [9, 134.5], [-9, 134.5], [-9, 132.5], [-28, 132.5],
 ];
 
-const atStation = ([x, z]: PlanPoint) => roundPoint([STATION[0] + x, STATION[1] + z]);
+const toScene = ([x, z]: PlanPoint) => roundPoint([STATION[0] + x, STATION[1] + z]);
 
 export function planLightWells(): Polyline[] {
   return WELLS.map(([x, z, width, depth, corners]) =>
     Array.from({ length: corners }, (_, i) => {
       const turn = (2 * Math.PI * i) / corners;
-      return atStation([x + (width / 2) * Math.cos(turn), z + (depth / 2) * Math.sin(turn)]);
+      return toScene([x + (width / 2) * Math.cos(turn), z + (depth / 2) * Math.sin(turn)]);
     }),
   );
 }
 
-/** Cuts every corner off at a quarter of its two edges. */
-function rounded(ring: Polyline, times: number): Polyline {
+/** Rounds a ring: cuts off each corner at a quarter of its edges, and repeats that `times` times. */
+function cutCorners(ring: Polyline, times: number): Polyline {
   if (times === 0) return ring;
   const cut = ring.flatMap(([x, z], i) => {
     const [nextX, nextZ] = ring[(i + 1) % ring.length];
     return [0.25, 0.75].map((share): PlanPoint => [x + (nextX - x) * share, z + (nextZ - z) * share]);
   });
-  return rounded(cut, times - 1);
+  return cutCorners(cut, times - 1);
 }
 
 type Site = Pick<KaohsiungLandmark, 'id' | 'name' | 'landmark_type' | 'center'> & Partial<KaohsiungLandmark>;
 
-const mappedPart = (id: string) => ({ osm_id: id, points: outlineOf(id).points });
+const createMappedPart = (id: string) => ({ osm_id: id, points: findLandmarkOutline(id).points });
 
-function landmark(osmId: string, site: Site): KaohsiungLandmark {
+function createLandmark(osmId: string, site: Site): KaohsiungLandmark {
   return {
     kind: 'landmark',
     city_landmark: true,
@@ -73,7 +76,7 @@ function landmark(osmId: string, site: Site): KaohsiungLandmark {
     accuracy: ACCURACY,
     source_url: mapPageOf(osmId),
     osm_id: osmId,
-    points: site.points ?? outlineOf(osmId).points,
+    points: site.points ?? findLandmarkOutline(osmId).points,
     parts: [],
     ...site,
   };
@@ -85,7 +88,7 @@ export function planLandmarks(): KaohsiungLandmarkData {
     source_snapshot_sha256: digestOf(readSites()),
     osm_base: sourcesOf(LANDMARKS_RECORD)[0].date,
     features: [
-      landmark('w34170948', {
+      createLandmark('w34170948', {
         id: 'KHH-85',
         name: '高雄85大樓',
         landmark_type: 'sky85',
@@ -96,13 +99,13 @@ export function planLandmarks(): KaohsiungLandmarkData {
         focus_height: 170,
         architecture: '雙塔支撐中央高塔、中央挑空與層疊冠頂；378 m 含天線參考觀光署資料。',
       }),
-      landmark('r14940189', {
+      createLandmark('r14940189', {
         id: 'KHH-STATION',
         name: '高雄車站',
         landmark_type: 'station',
         center: STATION,
-        points: rounded(CANOPY, ROUNDINGS).map(atStation),
-        parts: [{ osm_id: '', points: OLD_STATION.map(atStation) }],
+        points: cutCorners(CANOPY, CORNER_CUTS).map(toScene),
+        parts: [{ osm_id: '', points: OLD_STATION.map(toScene) }],
         height: 18,
         focus_distance: 850,
         focus_height: 8,
@@ -110,18 +113,18 @@ export function planLandmarks(): KaohsiungLandmarkData {
         accuracy: `地圖僅收錄天棚西半部與舊站中段，完整天棚、天井與舊站輪廓為目測繪製；${MODEL_NOTE}`,
         source_url: mapPageOf(MAPPED_CANOPY),
       }),
-      landmark('w913343429', {
+      createLandmark('w913343429', {
         id: 'KHH-MUSIC',
         name: '高雄流行音樂中心',
         landmark_type: 'music',
         center: [-6312.1, -4572.3],
-        parts: [mappedPart('w660815346')],
+        parts: [createMappedPart('w660815346')],
         height: 70,
         focus_distance: 750,
         focus_height: 25,
         architecture: '高低音浪塔、蜂巢立面與珊瑚礁群，夜間以藍紫色立面光呈現。',
       }),
-      landmark('r6464911', {
+      createLandmark('r6464911', {
         id: 'KHH-KEC',
         name: '高雄展覽館',
         landmark_type: 'exhibition',

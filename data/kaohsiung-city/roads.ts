@@ -8,13 +8,16 @@ import {
   readAirportRoads,
   readKaohsiungRoads,
 } from '../airports/kaohsiung/roads';
-import { splitLine } from '../lib/core-bounds';
+import { splitLineAtBounds } from '../lib/core-bounds';
 import { once } from '../lib/once';
-import { createJunctionTest, thinBetween } from '../surroundings/roads';
-import { CITY_BOUNDS, coarse, fromAirport, isInCity } from './extent';
+import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
+import { CITY_BOUNDS, distanceFromAirport, isInCity, roundToDecimetres } from './extent';
 
-/** Metres from the airport up to which a class is drawn; one that is not listed is drawn everywhere. */
-const SEEN_M: Record<string, number> = {
+/**
+ * Maximum distance from the airport at which each class of road is drawn, metres. Classes that are not listed are drawn
+ * everywhere.
+ */
+const MAX_DISTANCE_M: Record<string, number> = {
   tertiary: 15_000,
   unclassified: 3000,
   residential: 2600,
@@ -22,40 +25,41 @@ const SEEN_M: Record<string, number> = {
   service: 1200,
 };
 
-/** The roads that the city draws, and the lesser bridges between them that its patch adds. */
-export const chooseCityRoads = once((): { roads: NumberedRoad[]; lesserBridges: NumberedRoad[] } => {
-  const ofAirport = new Set(readAirportRoads().map(({ way }) => way));
+/** Returns the roads in the city's data, and small bridges between them that the page adds through its road patch. */
+export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: NumberedRoad[] } => {
+  const airportWays = new Set(readAirportRoads().map(({ way }) => way));
   const all = readKaohsiungRoads().filter(
-    (road) => !ofAirport.has(road.way) && !isDepartureRoad(road) && road.points.some((point) => isInCity([point])),
+    (road) => !airportWays.has(road.way) && !isDepartureRoad(road) && road.points.some((point) => isInCity([point])),
   );
-  const isSeen = ({ highway, points, way }: NumberedRoad) =>
-    PROMOTED_WAYS.includes(way) || points.some((point) => fromAirport(point) < (SEEN_M[highway] ?? Infinity));
-  const seen = all.filter(isSeen);
-  const nodes = new Set(seen.flatMap(({ points }) => points.map(String)));
-  const joinsTwo = ({ points }: NumberedRoad) => nodes.has(String(points[0])) && nodes.has(String(points.at(-1)));
-  const lesserBridges = all.filter(
-    (road) => !isSeen(road) && isViaduct(road) && joinsTwo(road) && isInCity(road.points),
+  const isVisible = ({ highway, points, way }: NumberedRoad) =>
+    PROMOTED_WAYS.includes(way) ||
+    points.some((point) => distanceFromAirport(point) < (MAX_DISTANCE_M[highway] ?? Infinity));
+  const visible = all.filter(isVisible);
+  const nodes = new Set(visible.flatMap(({ points }) => points.map(String)));
+  const connectsRoads = ({ points }: NumberedRoad) => nodes.has(String(points[0])) && nodes.has(String(points.at(-1)));
+  const smallBridges = all.filter(
+    (road) => !isVisible(road) && isViaduct(road) && connectsRoads(road) && isInCity(road.points),
   );
-  // However small a road is that climbs to a viaduct, without it the viaduct would end in the air.
-  const isRaised = createRaisedTest([...seen.filter(isViaduct), ...lesserBridges]);
-  return { roads: all.filter((road) => isSeen(road) || (!isViaduct(road) && isRaised(road))), lesserBridges };
+  // Keeps even the smallest road that leads up to a viaduct. Otherwise the viaduct would end in mid-air.
+  const isRaised = createRaisedTest([...visible.filter(isViaduct), ...smallBridges]);
+  return { roads: all.filter((road) => isVisible(road) || (!isViaduct(road) && isRaised(road))), smallBridges };
 });
 
 export function planCityRoads(): RoadSegment[] {
-  const { roads, lesserBridges } = chooseCityRoads();
-  const isJunction = createJunctionTest([...roads, ...lesserBridges]);
+  const { roads, smallBridges } = chooseCityRoads();
+  const isJunction = createJunctionTest([...roads, ...smallBridges]);
   return roads.flatMap((road) =>
-    splitLine(road.points, CITY_BOUNDS).inside.map((piece, index) =>
-      toSegment({ ...road, points: thinBetween(piece, isJunction) }, index),
+    splitLineAtBounds(road.points, CITY_BOUNDS).inside.map((piece, index) =>
+      toSegment({ ...road, points: simplifyBetween(piece, isJunction) }, index),
     ),
   );
 }
 
 export function planRoadPatch(): RoadPatch {
-  const { roads, lesserBridges } = chooseCityRoads();
-  const bridges = [...roads.filter(isViaduct), ...lesserBridges].map(({ way }) => way);
+  const { roads, smallBridges } = chooseCityRoads();
+  const bridges = [...roads.filter(isViaduct), ...smallBridges].map(({ way }) => way);
   return {
-    add: lesserBridges.map((road) => toSegment(road, 0)).sort((a, b) => (a.id! < b.id! ? -1 : 1)),
+    add: smallBridges.map((road) => toSegment(road, 0)).sort((a, b) => (a.id! < b.id! ? -1 : 1)),
     promote: [...PROMOTED_WAYS],
     railings: [...new Set([...bridges, ...PROMOTED_WAYS])].sort((a, b) => a - b),
   };
@@ -66,7 +70,7 @@ function toSegment(road: NumberedRoad, piece: number): RoadSegment {
   return {
     id: `${road.way}:${piece}`,
     source_way: road.way,
-    points: road.points.map(coarse),
+    points: road.points.map(roundToDecimetres),
     width: road.width,
     kind: road.highway,
     name: road.name ?? '',

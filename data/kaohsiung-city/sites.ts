@@ -1,12 +1,12 @@
-import { cityRecord, type Landmark, readLandmarks } from '../lib/city-map';
+import { cityRecordPath, type Landmark, readLandmarks } from '../lib/city-map';
 import { once } from '../lib/once';
 import { ICAO } from './extent';
 
-export const LANDMARKS_RECORD = cityRecord(ICAO, 'landmarks.json');
+export const LANDMARKS_RECORD = cityRecordPath(ICAO, 'landmarks.json');
 export const readSites = once(() => readLandmarks(ICAO));
 
-/** The picked outline of a mapped way or relation. */
-export function outlineOf(id: string): Landmark {
+/** Returns the outline of a landmark by its OpenStreetMap id, such as "w199139767". */
+export function findLandmarkOutline(id: string): Landmark {
   const outline = readSites().find((site) => site.id === id);
   if (!outline) throw new Error(`data/records/${LANDMARKS_RECORD} has lost ${id}`);
   return outline;

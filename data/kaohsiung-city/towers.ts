@@ -5,18 +5,18 @@ import { readKaohsiungTowers, type Tower } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
-import { chance } from '../surroundings/hash';
+import { seededRandom } from '../surroundings/hash';
 import { isInCity } from './extent';
-import { outlineOf } from './sites';
+import { findLandmarkOutline } from './sites';
 
-const COUNT = 152;
+const TOWER_COUNT = 152;
 const MIN_HEIGHT_M = 100;
 const FLOOR_M = 3.6;
-const FLOORS = { fewest: 18, max: 68 };
-const SKY_TOWER = 'w34170948'; // a landmark with its own model
+const FLOORS = { min: 18, max: 68 };
+const SKY_TOWER = 'w34170948'; // the 85 Sky Tower, which has a model of its own
 
 // biome-ignore format: one tower a line
-const KNOWN: readonly (SkylineTower & { parts: [string] })[] = [
+const KNOWN_TOWERS: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '遠雄The One', height: 267.6, floors: 68, finish: '#759397', pattern: 'vertical', crown: 'cap', parts: ['w434885024'] },
   { name: '50層世貿大樓', height: 221.6, floors: 50, finish: '#c3b59e', pattern: 'band', crown: 'tiered', parts: ['w93571693'] },
   { name: '漢來新世界中心', height: 181.05, floors: 42, finish: '#b6958b', pattern: 'grid', crown: 'cap', parts: ['w90993709'], setback: 0.64, podium: 28 },
@@ -26,7 +26,7 @@ const KNOWN: readonly (SkylineTower & { parts: [string] })[] = [
   { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
 ];
 
-// How many towers of the whole skyline have each look.
+// Number of towers with each look, out of all towers including the known ones.
 const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
 const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
 // biome-ignore format: a row of colours
@@ -35,49 +35,56 @@ const FINISHES = {
   '#d2d2c9': 10, '#998172': 9, '#759397': 6, '#b29b77': 2, '#a6a9a8': 2, '#b5b1a1': 1,
 };
 
-/** The known towers, and the tallest of the others with a look that is dealt to them. */
+/** Returns the known towers, and the tallest of the others with looks that are assigned to them at random. */
 export const planTowers = once((): SkylineTower[] => {
-  const taken = [SKY_TOWER, ...KNOWN.map(({ parts }) => parts[0])].map(outlineOf);
-  const isOther = ({ points }: Tower) =>
+  const knownOutlines = [SKY_TOWER, ...KNOWN_TOWERS.map(({ parts }) => parts[0])].map(findLandmarkOutline);
+  const isFurtherTower = ({ points }: Tower) =>
     isInCity(points) &&
-    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // those stand among the airport's surroundings
-    !taken.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
+    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // these belong to the airport's surroundings
+    !knownOutlines.some((outline) => pointInPolygon(outline.points, ...centroid(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
-    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isOther(tower))
+    .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
     .sort((a, b) => heightOf(b) - heightOf(a))
-    .slice(0, COUNT - KNOWN.length);
-  const [patterns, crowns, finishes] = [deal(PATTERNS, 'pattern'), deal(CROWNS, 'crown'), deal(FINISHES, 'finish')];
-  const dealt = others.map((tower, i): SkylineTower => {
+    .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
+  const [patterns, crowns, finishes] = [
+    shuffleLooks(PATTERNS, 'pattern'),
+    shuffleLooks(CROWNS, 'crown'),
+    shuffleLooks(FINISHES, 'finish'),
+  ];
+  const generated = others.map((tower, i): SkylineTower => {
     const height = heightOf(tower);
     const floors = Math.max(tower.levels ?? 0, tower.floors ?? 0) || Math.round(height / FLOOR_M);
     return {
       name: tower.name ?? '未具名高樓',
       height,
-      floors: Math.min(FLOORS.max, Math.max(FLOORS.fewest, floors)),
+      floors: Math.min(FLOORS.max, Math.max(FLOORS.min, floors)),
       finish: finishes[i],
       pattern: patterns[i],
       crown: crowns[i],
       parts: [tower.id ?? tower.points],
     };
   });
-  return [...KNOWN, ...dealt].sort((a, b) => b.height - a.height);
+  return [...KNOWN_TOWERS, ...generated].sort((a, b) => b.height - a.height);
 });
 
-/** Those that the map of buildings lacks. */
-export const furtherTowerOutlines = (): Polyline[] =>
+/** Returns the outlines of towers that are missing from the mapped buildings. */
+export const unmappedTowerOutlines = (): Polyline[] =>
   planTowers().flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string'));
 
-/** A mapped height may be that of the podium alone. */
+/** Returns the mapped height, or an estimate from the floors if that is too low: it may be the height of the podium. */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
   height >= MIN_HEIGHT_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
 
-/** What the known towers leave of each look, shuffled the same way on every run. */
-function deal<Look extends string>(counts: Record<Look, number>, field: 'pattern' | 'crown' | 'finish'): Look[] {
+/** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
+function shuffleLooks<Look extends string>(
+  counts: Record<Look, number>,
+  field: 'pattern' | 'crown' | 'finish',
+): Look[] {
   return (Object.keys(counts) as Look[])
     .flatMap((look) => {
-      const left = counts[look] - KNOWN.filter((tower) => tower[field] === look).length;
-      return Array.from({ length: left }, (_, i) => ({ look, order: chance(`${i} ${look} ${field}`) }));
+      const remaining = counts[look] - KNOWN_TOWERS.filter((tower) => tower[field] === look).length;
+      return Array.from({ length: remaining }, (_, i) => ({ look, order: seededRandom(`${i} ${look} ${field}`) }));
     })
     .sort((a, b) => a.order - b.order)
     .map(({ look }) => look);

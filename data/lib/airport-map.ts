@@ -3,29 +3,32 @@ import type { CityLand, CityRoad, CityWater } from './city-map';
 import { readShapes, type Shape } from './packing';
 import { readRecord } from './records';
 
-// The map from which an airport's own data is made, in metres of its scene: the airfield and what lies within a few
-// kilometres, to the centimetre. It has no way numbers, so an `id` is made of a thing's place (see `mapId`).
+// Readers for the map of each airfield and the few kilometres around it, in metres of the airport's scene, exact to the
+// centimetre. These records lack OpenStreetMap's ids, so each `id` is made from the object's position (see `mapId`).
 
-/** Areas: aerodrome, apron, hangar, helipad. Lines: runway, stopway, taxiway, parking_position, jet_bridge, construction. */
+/**
+ * `kind` of areas: aerodrome, apron, hangar, helipad. `kind` of lines: runway, stopway, taxiway, parking_position,
+ * jet_bridge, construction.
+ */
 export type AirfieldShape = Shape & { id: string; kind: string; ref?: string };
 export type NearBuilding = Shape & { id: string; name?: string; height?: number };
 
-/** The name of a record below data/records, for a step's `inputs` and for `sourcesOf`. */
-export function mapRecord(icao: AirportCode, file: string): string {
+/** Path of a map record below data/records, as `sourcesOf` takes it. */
+export function mapRecordPath(icao: AirportCode, file: string): string {
   return `map/${icao.toLowerCase()}/${file}`;
 }
 
 export function readAirfield(icao: AirportCode): { areas: AirfieldShape[]; lines: AirfieldShape[] } {
-  return readRecord<ReturnType<typeof readAirfield>>(mapRecord(icao, 'airfield.json')).content;
+  return readRecord<ReturnType<typeof readAirfield>>(mapRecordPath(icao, 'airfield.json')).content;
 }
 
-const packed =
+const createLayerReader =
   <Row extends Shape>(layer: string) =>
   (icao: AirportCode) =>
-    readShapes<Row>(mapRecord(icao, `${layer}.pack`));
+    readShapes<Row>(mapRecordPath(icao, `${layer}.pack`));
 
-export const readNearBuildings = packed<NearBuilding>('buildings');
-export const readNearRoads = packed<CityRoad & { id: string }>('roads');
-export const readNearWaterAreas = packed<CityWater>('water-areas');
-export const readNearWaterLines = packed<CityWater>('water-lines');
-export const readNearLand = packed<CityLand>('land');
+export const readNearBuildings = createLayerReader<NearBuilding>('buildings');
+export const readNearRoads = createLayerReader<CityRoad & { id: string }>('roads');
+export const readNearWaterAreas = createLayerReader<CityWater>('water-areas');
+export const readNearWaterLines = createLayerReader<CityWater>('water-lines');
+export const readNearLand = createLayerReader<CityLand>('land');

@@ -1,51 +1,56 @@
 import { midpoint, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 /**
- * The part of Taoyuan's scene that the airport's own data covers: ground, roads, land cover. The surroundings file
- * begins where it ends.
+ * The part of Taoyuan's scene whose ground, roads and land cover are in the airport's own data. The surroundings file
+ * covers everything outside it.
  */
 export const TAOYUAN_CORE: PlanBounds = [-4800, 4800, -3400, 3400];
 
-/** How far beyond it a place lies; inside less than 0. */
-export function outsideCore([x, z]: PlanPoint): number {
+/** Distance in metres from the core rectangle, measured along x or z. Negative inside it. */
+export function distanceOutsideCore([x, z]: PlanPoint): number {
   const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
   return Math.max(minX - x, x - maxX, minZ - z, z - maxZ);
 }
 
-/** Roads of both files meet there. */
-export const isOnCoreBorder = (point: PlanPoint): boolean => Math.abs(outsideCore(point)) < 0.01;
+/** Whether a point lies on the border, where the roads of both files meet. */
+export const isOnCoreBorder = (point: PlanPoint): boolean => Math.abs(distanceOutsideCore(point)) < 0.01;
 
-/** The pieces of a line inside a rectangle and those outside it; neighbours share their point on the border. */
-export function splitLine(line: Polyline, bounds: PlanBounds) {
+/** Splits a line where it crosses the border of a rectangle. Adjacent pieces share the point on the border. */
+export function splitLineAtBounds(line: Polyline, bounds: PlanBounds) {
   const pieces = { inside: [] as Polyline[], outside: [] as Polyline[] };
   let current: { inside: boolean; points: PlanPoint[] } | null = null;
-  const close = () => {
+  const finishPiece = () => {
     if (current && current.points.length > 1) pieces[current.inside ? 'inside' : 'outside'].push(current.points);
   };
   for (let index = 1; index < line.length; index++) {
     const [ax, az] = line[index - 1];
     const [bx, bz] = line[index];
     const [minX, maxX, minZ, maxZ] = bounds;
-    const cuts = [(minX - ax) / (bx - ax), (maxX - ax) / (bx - ax), (minZ - az) / (bz - az), (maxZ - az) / (bz - az)]
+    const borderShares = [
+      (minX - ax) / (bx - ax),
+      (maxX - ax) / (bx - ax),
+      (minZ - az) / (bz - az),
+      (maxZ - az) / (bz - az),
+    ]
       .filter((share) => share > 0 && share < 1)
       .sort((left, right) => left - right);
-    const shares = [0, ...cuts, 1];
+    const shares = [0, ...borderShares, 1];
     for (let part = 1; part < shares.length; part++) {
-      const from = at(shares[part - 1]);
-      const to = at(shares[part]);
+      const from = pointAt(shares[part - 1]);
+      const to = pointAt(shares[part]);
       const inside = isWithin(midpoint(from, to), bounds);
       if (!current || current.inside !== inside) {
-        close();
+        finishPiece();
         current = { inside, points: [from] };
       }
       current.points.push(to);
     }
-    function at(share: number): PlanPoint {
+    function pointAt(share: number): PlanPoint {
       if (share === 0) return line[index - 1];
       if (share === 1) return line[index];
       return [Math.round((ax + (bx - ax) * share) * 100) / 100, Math.round((az + (bz - az) * share) * 100) / 100];
     }
   }
-  close();
+  finishPiece();
   return pieces;
 }
 

@@ -8,21 +8,21 @@ const LICENCE_NAMES: Record<string, string> = {
   'Public domain': '公眾領域',
 };
 
-/** The sources of some records as the sources dialog lists them. */
+/** Returns the sources of the given records in the form that the sources dialog lists. */
 export function sourceLinks(...records: string[]): SourceLink[] {
   return sourcesOf(...records).map(({ credit, licence, url = '', date }) => ({
     title: `${credit}（${LICENCE_NAMES[licence] ?? licence}）`,
     url,
-    date: inWords(date),
+    date: formatDate(date),
   }));
 }
 
-/** The date of a record's first source, such as "2021 年 10 月". */
-export function stateOf(record: string): string {
-  return inWords(sourcesOf(record)[0].date);
+/** Returns the date of a record's first source in Chinese, such as "2021 年 10 月". */
+export function sourceDateOf(record: string): string {
+  return formatDate(sourcesOf(record)[0].date);
 }
 
-function inWords(date: string): string {
+function formatDate(date: string): string {
   return date
     .split('-')
     .map((part, index) => `${Number(part)} ${'年月日'[index]}`)

@@ -11,27 +11,30 @@ export type Destination = {
   longitude: number;
 };
 export type Airline = { iata: string; icao: string; name: string; nameEn: string };
-/** `address`: of the transponder, in lower-case hex; `airline`: ICAO code. */
+/** `address` is the transponder's, in lower-case hex. `airline` is an ICAO code. */
 export type KnownAircraft = { address: string; registration: string; type: string; airline: string };
-/** Airline and airports by ICAO code. */
+/** Airline and airports are ICAO codes. */
 export type DomesticFlight = { airline: string; number: number; from: string; to: string };
 
-/** Airports by IATA code, times as "HH:MM" on their own clocks; an arrival on the next day ends in "+1". */
+/**
+ * Airports are IATA codes. Times are "HH:MM" in each airport's local time, and end in "+1" for an arrival on the next
+ * day.
+ */
 export type WeeklyFlight = {
   code: string;
   from: string;
   to: string;
   departure: string;
   arrival: string;
-  /** Seven letters from Monday on, "." where it doesn't fly. */
+  /** Seven letters from Monday to Sunday, with "." for days without this flight. */
   days: string;
   terminal?: string;
   partners?: string[];
 };
 
 /**
- * One line of a board, by IATA code: a departure or an arrival at its own airport, in Taipei time. `type` is the ICAO
- * designator; only Taoyuan's board says it.
+ * One row of an airport's board, with IATA codes and Taipei time: a departure from this airport or an arrival at it.
+ * `type` is the ICAO designator, which only Taoyuan's board has.
  */
 export type RecordedFlight = {
   code: string;
@@ -45,20 +48,23 @@ export type RecordedFlight = {
 export type RunwayEndPlace = { name: string; latitude: number; longitude: number };
 export type LongestRunway = { airport: string; elevationM: number; ends: [RunwayEndPlace, RunwayEndPlace] };
 
-const table =
+const createTableReader =
   <Row>(name: string, folder = 'flights') =>
   () =>
     readRecord<Row[]>(`${folder}/${name}.json`).content;
 
-export const readDestinations = table<Destination>('destinations');
-export const readAirlines = table<Airline>('airlines');
-export const readKnownAircraft = table<KnownAircraft>('aircraft');
-export const readDomesticFlights = table<DomesticFlight>('domestic');
-export const readInternationalWeek = table<WeeklyFlight>('international-week');
-export const readLongestRunways = table<LongestRunway>('runways');
+export const readDestinations = createTableReader<Destination>('destinations');
+export const readAirlines = createTableReader<Airline>('airlines');
+export const readKnownAircraft = createTableReader<KnownAircraft>('aircraft');
+export const readDomesticFlights = createTableReader<DomesticFlight>('domestic');
+export const readInternationalWeek = createTableReader<WeeklyFlight>('international-week');
+export const readLongestRunways = createTableReader<LongestRunway>('runways');
 
-/** The boards of a day. Taoyuan's is that of the Tuesday on both. */
+/**
+ * Returns the rows of all four boards on a day. Taoyuan's board was only recorded on the Tuesday and serves for both
+ * days.
+ */
 export const readBoards = (day: 'monday' | 'tuesday'): RecordedFlight[] =>
   ['tuesday-rctp', `${day}-rcss`, `${day}-rckh`, `${day}-rcmq`].flatMap((name) =>
-    table<RecordedFlight>(name, 'boards')(),
+    createTableReader<RecordedFlight>(name, 'boards')(),
   );

@@ -2,12 +2,12 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { splitLine } from './core-bounds';
+import { splitLineAtBounds } from './core-bounds';
 import { type DataStep, runSteps } from './steps';
 
 const folder = mkdtempSync(join(tmpdir(), 'map-data-'));
 
-test('a step that fails leaves its last result, a cut-off record is made again, and a package lists its files with their request paths', async () => {
+test("a failing step keeps its previous files, an incomplete record makes the step run again, and manifests list the packages' files with their request paths", async () => {
   const step: DataStep = {
     name: 'trial',
     inputs: [],
@@ -23,7 +23,7 @@ test('a step that fails leaves its last result, a cut-off record is made again, 
   };
   await expect(runSteps([failing], { root: folder, force: true })).rejects.toThrow('the map is broken');
 
-  writeFileSync(join(folder, 'build/data-steps/trial.json'), '{"inputs":"'); // cut off when the computer went out
+  writeFileSync(join(folder, 'build/data-steps/trial.json'), '{"inputs":"'); // cut off, as after a power failure
   await runSteps([step], { root: folder });
 
   const read = (name: string) => JSON.parse(readFileSync(join(folder, 'build/packages/RCTP', name), 'utf8'));
@@ -35,7 +35,7 @@ test('a step that fails leaves its last result, a cut-off record is made again, 
   });
 });
 
-test('steps go on side by side, each after those that it reads, and one that fails stops only these', async () => {
+test('steps run in parallel, each after those whose files it reads, and a failing one stops only its dependents', async () => {
   const story: string[] = [];
   const step = (name: string, after: string[] = []): DataStep => ({
     name,
@@ -49,13 +49,13 @@ test('steps go on side by side, each after those that it reads, and one that fai
     },
   });
   const steps = [step('rails'), step('roads'), step('buses', ['roads']), step('trains', ['rails'])];
-  await expect(runSteps(steps, { root: folder, atOnce: 2 })).rejects.toThrow('roads: a road is broken');
-  const others = story.filter((line) => line !== 'roads begins'); // either of the first two may be ready sooner
+  await expect(runSteps(steps, { root: folder, maxParallel: 2 })).rejects.toThrow('roads: a road is broken');
+  const others = story.filter((line) => line !== 'roads begins'); // either of the first two steps may end first
   expect(others).toEqual(['rails begins', 'rails ends', 'trains begins', 'trains ends']);
 });
 
-test('a line that leaves a rectangle and returns shares its border points with both sides', () => {
-  const { inside, outside } = splitLine(
+test('splits a line at the border of a rectangle, where both parts share a point', () => {
+  const { inside, outside } = splitLineAtBounds(
     [
       [0, 0],
       [20, 0],

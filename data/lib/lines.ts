@@ -3,8 +3,10 @@ import { roundPoint } from './plan';
 
 const PROBE_M = 1;
 
-/** What is left of a line outside the places that `isCovered` names, to the metre. */
-export function piecesOutside(line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] {
+/**
+ * Returns the pieces of a line for which `isCovered` is false. Tests a point every metre, so the ends are exact to 1 m.
+ */
+export function uncoveredPieces(line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] {
   let piece = isCovered(line[0]) ? undefined : [line[0]];
   const pieces = piece ? [piece] : [];
   for (let i = 1; i < line.length; i++) {
@@ -20,19 +22,22 @@ export function piecesOutside(line: Polyline, isCovered: (point: PlanPoint) => b
   return pieces.filter((points) => points.length > 1);
 }
 
-/** A line in two that share the point so many metres along it; the second is empty when the line is no longer. */
-export function cutLine(line: Polyline, metres: number): [PlanPoint[], PlanPoint[]] {
-  let left = metres;
+/**
+ * Cuts a line in two at the given distance from its start. Both parts share that point. The second is empty if the line
+ * is too short.
+ */
+export function cutLineAt(line: Polyline, metres: number): [PlanPoint[], PlanPoint[]] {
+  let remaining = metres;
   for (let i = 1; i < line.length; i++) {
     const length = distance(line[i - 1], line[i]);
-    if (left < length - PROBE_M) {
-      const cut = roundPoint(lerpPlanPoint(line[i - 1], line[i], Math.max(PROBE_M, left) / length));
+    if (remaining < length - PROBE_M) {
+      const cut = roundPoint(lerpPlanPoint(line[i - 1], line[i], Math.max(PROBE_M, remaining) / length));
       return [
         [...line.slice(0, i), cut],
         [cut, ...line.slice(i)],
       ];
     }
-    left -= length;
+    remaining -= length;
   }
   return [[...line], []];
 }

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from './sources';
 
-/** A file that a step has made, by its path from the repository's root. */
-export function readMade(path: string): Buffer {
+/** Reads a file that a step has written, by its path from the repository's root. */
+export function readGeneratedFile(path: string): Buffer {
   try {
     return readFileSync(join(REPOSITORY, path));
   } catch (cause) {

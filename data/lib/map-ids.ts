@@ -1,13 +1,13 @@
 /**
- * A name for a mapped thing that the extracts carry no number for: its middle in hundred-thousandths of a degree
- * (about a metre), for example "m12123215-2507712". The same thing gets the same name in every file that ships.
+ * Makes an id for a mapped object without an OpenStreetMap number: the centre of its bounds in units of 0.00001° (about
+ * a metre), for example "m12123215-2507712". So an object has the same id in every file.
  */
 export function mapId(positions: readonly (readonly number[])[]): string {
   const longitudes = positions.map((position) => position[0]);
   const latitudes = positions.map((position) => position[1]);
-  return `m${middle(longitudes)}-${middle(latitudes)}`;
+  return `m${centreOf(longitudes)}-${centreOf(latitudes)}`;
 }
 
-function middle(values: readonly number[]): number {
+function centreOf(values: readonly number[]): number {
   return Math.round(((Math.min(...values) + Math.max(...values)) / 2) * 1e5);
 }

@@ -11,12 +11,12 @@ import {
 } from 'clipper2-ts';
 import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 
-const UNITS_PER_M = 100; // the library counts in whole numbers: centimetres
-const ARC_TOLERANCE = 8; // centimetres by which a rounded corner may miss its arc
-const MITRE_LIMIT = 2; // asked for, but without effect on round corners
+const UNITS_PER_M = 100; // Clipper calculates in integers: centimetres
+const ARC_TOLERANCE = 8; // maximum distance in centimetres between a rounded corner and the true arc
+const MITRE_LIMIT = 2; // a required argument, which has no effect on round corners
 
-/** The surface within `metres` of polygons, or what is left when that much is taken off all round (below zero). */
-export function grow(polygons: PolygonSet, metres: number): PolygonSet {
+/** Offsets polygons by `metres` with rounded corners: outwards, or inwards if negative. */
+export function offsetPolygons(polygons: PolygonSet, metres: number): PolygonSet {
   const rings = toPaths(polygons);
   const grown = Clipper.inflatePaths(
     rings,
@@ -26,11 +26,11 @@ export function grow(polygons: PolygonSet, metres: number): PolygonSet {
     MITRE_LIMIT,
     ARC_TOLERANCE,
   );
-  return combine(ClipType.Union, grown, []);
+  return clipPolygons(ClipType.Union, grown, []);
 }
 
-/** The surface within half the width of lines, with flat ends. */
-export function ribbons(lines: readonly { points: Polyline; width: number }[]): PolygonSet {
+/** Returns the union of strips along lines, with flat ends and rounded bends. */
+export function bufferLines(lines: readonly { points: Polyline; width: number }[]): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     Clipper.inflatePaths(
       [toPath(points)],
@@ -41,31 +41,31 @@ export function ribbons(lines: readonly { points: Polyline; width: number }[]): 
       ARC_TOLERANCE,
     ),
   );
-  return combine(ClipType.Union, strips, []);
+  return clipPolygons(ClipType.Union, strips, []);
 }
 
-/** One surface from polygons that may overlap. */
-export function merge(...sets: PolygonSet[]): PolygonSet {
-  return combine(ClipType.Union, sets.flatMap(toPaths), []);
+/** Returns the union of polygons that may overlap. */
+export function unionPolygons(...sets: PolygonSet[]): PolygonSet {
+  return clipPolygons(ClipType.Union, sets.flatMap(toPaths), []);
 }
 
-/** What is left of a surface without others. */
-export function without(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
-  return combine(ClipType.Difference, toPaths(from), others.flatMap(toPaths));
+/** Returns the difference: `from` without the area of all others. */
+export function subtractPolygons(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
+  return clipPolygons(ClipType.Difference, toPaths(from), others.flatMap(toPaths));
 }
 
-export function common(left: PolygonSet, right: PolygonSet): PolygonSet {
-  return combine(ClipType.Intersection, toPaths(left), toPaths(right));
+export function intersectPolygons(left: PolygonSet, right: PolygonSet): PolygonSet {
+  return clipPolygons(ClipType.Intersection, toPaths(left), toPaths(right));
 }
 
-function combine(type: ClipType, subject: Paths64, clip: Paths64): PolygonSet {
+function clipPolygons(type: ClipType, subject: Paths64, clip: Paths64): PolygonSet {
   const tree = new PolyTree64();
   Clipper.booleanOpWithPolyTree(type, subject, clip, tree, FillRule.NonZero);
   const polygons: Polyline[][] = [];
   const collect = (outline: PolyPath64) => {
     const holes = childrenOf(outline);
     polygons.push([toRing(outline.polygon!), ...holes.map((hole) => toRing(hole.polygon!))]);
-    for (const hole of holes) childrenOf(hole).forEach(collect); // islands in the holes
+    for (const hole of holes) childrenOf(hole).forEach(collect); // polygons that lie within the holes
   };
   childrenOf(tree).forEach(collect);
   return polygons;
@@ -75,7 +75,7 @@ function childrenOf(node: PolyPath64): PolyPath64[] {
   return Array.from({ length: node.count }, (_, index) => node.child(index) as PolyPath64);
 }
 
-/** Outlines and holes run opposite ways, whatever way the polygons had them. */
+/** Orients outlines and holes in opposite directions, as the fill rule needs it. */
 function toPaths(polygons: PolygonSet): Paths64 {
   return polygons.flatMap((rings) =>
     rings.map((ring, index) => {

@@ -1,14 +1,20 @@
-/** Works a value out at its first use and keeps it. A failure is not kept. */
-export function once<Value>(make: () => Value): () => Value {
-  const made = oncePer<null, Value>(make);
-  return () => made(null);
+/**
+ * Returns a function that computes a value on its first call and returns the same value from then on. Retries after an
+ * exception.
+ */
+export function once<Value>(compute: () => Value): () => Value {
+  const getValue = memoize<null, Value>(compute);
+  return () => getValue(null);
 }
 
-/** The same for each key. */
-export function oncePer<Key, Value>(make: (key: Key) => Value): (key: Key) => Value {
-  const known = new Map<Key, Value>();
+/**
+ * Returns a function that computes a value for each key on the first call with it, and returns the same value from then
+ * on.
+ */
+export function memoize<Key, Value>(compute: (key: Key) => Value): (key: Key) => Value {
+  const cache = new Map<Key, Value>();
   return (key) => {
-    if (!known.has(key)) known.set(key, make(key));
-    return known.get(key) as Value;
+    if (!cache.has(key)) cache.set(key, compute(key));
+    return cache.get(key) as Value;
   };
 }

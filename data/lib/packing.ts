@@ -1,19 +1,22 @@
 import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readRecord } from './records';
 
-// How shapes and grids lie in a packed record. Like things stand together and numbers are differences from their
-// neighbours, since that is what compresses.
+// Encodes shapes and grids for packed records. Values of one kind are stored together, each as its difference from the
+// previous one, because that compresses best.
 
-/** A line, a single point, or the outline of an area without a closing repeat. */
+/** A line, a single point, or an area's ring, which does not repeat its first point. */
 export type Shape = { points: Polyline; holes?: readonly Polyline[] };
 
-/** `fields`: a column for each field beside the geometry, null where a shape lacks it. */
+/**
+ * `fields` has one column for each property besides the geometry, with null where a shape lacks it. `sizes` are the
+ * lengths of the four streams in bytes.
+ */
 type ShapesContent = { count: number; stepsPerUnit: number; fields: Record<string, unknown[]>; sizes: number[] };
 
-/** `stepsPerUnit`: 100 keeps metres to the centimetre. */
+/** Coordinates are rounded to 1 / `stepsPerUnit`: 100 keeps metres to the centimetre. */
 export function packShapes(shapes: readonly Shape[], stepsPerUnit: number): [ShapesContent, Buffer] {
   const fields: ShapesContent['fields'] = {};
-  const [counts, starts, across, down]: number[][] = [[], [], [], []];
+  const [counts, starts, xDeltas, zDeltas]: number[][] = [[], [], [], []];
   let [lastX, lastZ] = [0, 0];
   for (const [row, { points, holes = [], ...rest }] of shapes.entries()) {
     for (const [name, value] of Object.entries(rest)) {
@@ -27,37 +30,37 @@ export function packShapes(shapes: readonly Shape[], stepsPerUnit: number): [Sha
       for (const [index, point] of ring.entries()) {
         const x = Math.round(point[0] * stepsPerUnit);
         const z = Math.round(point[1] * stepsPerUnit);
-        (index ? across : starts).push(x - lastX);
-        (index ? down : starts).push(z - lastZ);
+        (index ? xDeltas : starts).push(x - lastX);
+        (index ? zDeltas : starts).push(z - lastZ);
         [lastX, lastZ] = [x, z];
       }
     }
   }
-  const streams = [counts, starts, across, down].map(packIntegers);
+  const streams = [counts, starts, xDeltas, zDeltas].map(packIntegers);
   const sizes = streams.map((stream) => stream.length);
   return [{ count: shapes.length, stepsPerUnit, fields, sizes }, Buffer.concat(streams)];
 }
 
 export function unpackShapes<Row extends Shape>(content: ShapesContent, body: Buffer): Row[] {
   let offset = 0;
-  const [counts, starts, across, down] = content.sizes.map((size) =>
-    unpackIntegers(body.subarray(offset, (offset += size))),
+  const [nextCount, nextStart, nextDeltaX, nextDeltaZ] = content.sizes.map((size) =>
+    createIntegerReader(body.subarray(offset, (offset += size))),
   );
   let [x, z] = [0, 0];
-  function nextRing(): Polyline {
+  function readRing(): Polyline {
     const ring: PlanPoint[] = [];
-    for (let index = 0, length = counts(); index < length; index++) {
-      x += index ? across() : starts();
-      z += index ? down() : starts();
+    for (let index = 0, length = nextCount(); index < length; index++) {
+      x += index ? nextDeltaX() : nextStart();
+      z += index ? nextDeltaZ() : nextStart();
       ring.push([x / content.stepsPerUnit, z / content.stepsPerUnit]);
     }
     return ring;
   }
   const fields = Object.entries(content.fields);
   return Array.from({ length: content.count }, (_, row) => {
-    const holes = counts();
-    const shape: Record<string, unknown> = { points: nextRing() };
-    if (holes) shape.holes = Array.from({ length: holes }, nextRing);
+    const holes = nextCount();
+    const shape: Record<string, unknown> = { points: readRing() };
+    if (holes) shape.holes = Array.from({ length: holes }, readRing);
     for (const [name, column] of fields) if (column[row] !== null) shape[name] = column[row];
     return shape as Row;
   });
@@ -68,46 +71,46 @@ export function readShapes<Row extends Shape>(name: string): Row[] {
   return unpackShapes(content, body);
 }
 
-/** An area as polygons are written elsewhere: its outline, then its holes. */
+/** Returns an area as a polygon: its outline, followed by its holes. */
 export function ringsOf({ points, holes = [] }: Shape): Polyline[] {
   return [points, ...holes];
 }
 
-/** Each cell as its difference from the plane through the three before it. */
+/** Stores each cell as its difference from a prediction made from its three neighbours above and to the left. */
 export function packGrid(cells: Int16Array, columns: number): Buffer {
-  return packIntegers(Array.from(cells, (value, index) => value - expectedCell(cells, index, columns)));
+  return packIntegers(Array.from(cells, (value, index) => value - predictCell(cells, index, columns)));
 }
 
 export function unpackGrid(body: Buffer, rows: number, columns: number): Int16Array {
-  const next = unpackIntegers(body);
+  const nextDelta = createIntegerReader(body);
   const cells = new Int16Array(rows * columns);
-  for (let index = 0; index < cells.length; index++) cells[index] = next() + expectedCell(cells, index, columns);
+  for (let index = 0; index < cells.length; index++) cells[index] = nextDelta() + predictCell(cells, index, columns);
   return cells;
 }
 
-function expectedCell(cells: Int16Array, index: number, columns: number): number {
+function predictCell(cells: Int16Array, index: number, columns: number): number {
   if (index < columns) return index ? cells[index - 1] : 0;
   if (index % columns === 0) return cells[index - columns];
   return cells[index - 1] + cells[index - columns] - cells[index - columns - 1];
 }
 
-/** Seven bits to a byte, the sign in the lowest bit. */
+/** Encodes integers of either sign in 7 bits a byte (zigzag and varint), so that small ones take a single byte. */
 function packIntegers(values: readonly number[]): Buffer {
   const bytes: number[] = [];
   for (const value of values) {
-    let rest = ((value << 1) ^ (value >> 31)) >>> 0;
-    for (; rest > 127; rest >>>= 7) bytes.push((rest & 127) | 128);
-    bytes.push(rest);
+    let remaining = ((value << 1) ^ (value >> 31)) >>> 0;
+    for (; remaining > 127; remaining >>>= 7) bytes.push((remaining & 127) | 128);
+    bytes.push(remaining);
   }
   return Buffer.from(bytes);
 }
 
-function unpackIntegers(bytes: Buffer): () => number {
-  let at = 0;
+function createIntegerReader(bytes: Buffer): () => number {
+  let position = 0;
   return () => {
     let value = 0;
     for (let shift = 0; ; shift += 7) {
-      const byte = bytes[at++];
+      const byte = bytes[position++];
       value |= (byte & 127) << shift;
       if (!(byte & 128)) return (value >>> 1) ^ -(value & 1);
     }

@@ -9,7 +9,7 @@ import {
   withoutClosingPoint,
 } from '../../app/src/core/plan';
 
-/** Centimetres: the exactness of everything that is written. */
+/** Rounds to centimetres, the precision of all written data. */
 export function round2(value: number): number {
   return Math.round(value * 100) / 100 + 0; // + 0 turns -0 into 0
 }
@@ -18,28 +18,41 @@ export function roundPoint([x, z]: readonly number[]): PlanPoint {
   return [round2(x), round2(z)];
 }
 
-/** Drops the points of a line that lie nearer than `tolerance` to the line through the kept ones. */
+/** Removes points that lie closer than `tolerance` to the simplified line. */
 export function simplifyLine(line: Polyline, tolerance: number): Polyline {
   const points = line.map(([x, y]) => ({ x, y }));
   return simplify(points, tolerance, true).map(({ x, y }) => [x, y]);
 }
 
-/** As `simplifyLine` for a ring without closing repeat; null when less than a triangle is left. */
+/** Like `simplifyLine`, for a ring. Returns null if fewer than three points remain. */
 export function simplifyRing(ring: Polyline, tolerance: number): Polyline | null {
   if (ring.length < 3) return null;
-  // The corner farthest from the first holds the ring open while each half is thinned.
+  // Simplifies two halves, split at the corner farthest from the first: a single pass could collapse the ring to a
+  // line.
   let opposite = 1;
   for (let index = 2; index < ring.length; index++) {
     if (distance(ring[0], ring[index]) > distance(ring[0], ring[opposite])) opposite = index;
   }
-  const there = simplifyLine(ring.slice(0, opposite + 1), tolerance);
-  const back = simplifyLine([...ring.slice(opposite), ring[0]], tolerance);
-  const thinned = [...there, ...back.slice(1, -1)];
-  return thinned.length < 3 ? null : thinned;
+  const firstHalf = simplifyLine(ring.slice(0, opposite + 1), tolerance);
+  const secondHalf = simplifyLine([...ring.slice(opposite), ring[0]], tolerance);
+  const simplified = [...firstHalf, ...secondHalf.slice(1, -1)];
+  return simplified.length < 3 ? null : simplified;
 }
 
-/** The surface within half the width of a line: flat ends, rounded bends. */
-export function widenLine(line: Polyline, width: number): PolygonSet {
+/** Simplifies the outlines and holes of polygons. Drops those with fewer than three remaining points. */
+export function simplifyPolygons(polygons: PolygonSet, tolerance: number): PolygonSet {
+  return polygons.flatMap((rings) => {
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, tolerance));
+    return outline ? [[outline, ...holes.filter((hole) => hole !== null)]] : [];
+  });
+}
+
+/** Repeats the first point of each ring at its end. */
+export const closeRings = (polygons: PolygonSet): PolygonSet =>
+  polygons.map((rings) => rings.map((ring) => [...ring, ring[0]]));
+
+/** Returns the area within half the width of a line, with flat ends and rounded bends. */
+export function bufferLine(line: Polyline, width: number): PolygonSet {
   const half = width / 2;
   const pieces: Polyline[][] = [];
   for (let index = 1; index < line.length; index++) {
@@ -62,7 +75,7 @@ export function widenLine(line: Polyline, width: number): PolygonSet {
   return pieces.length ? unite(pieces) : [];
 }
 
-function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
+export function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
   return Array.from({ length: sides }, (_, index) => {
     const turn = (index / sides) * 2 * Math.PI;
     return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);
@@ -70,15 +83,16 @@ function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
 }
 
 /**
- * The clipping library gives up on some nearly parallel edges. Many shapes are then united in halves, whose rounded
- * results no longer hold the trouble; two shapes are moved to a coarser grid.
+ * Returns the union of polygons. polygon-clipping throws on some nearly parallel edges. In that case two halves are
+ * united separately first, because their rounded results usually no longer have such edges. Two polygons that fail are
+ * snapped to a coarser grid.
  */
 export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
   if (polygons.length === 1) return clip(polygonClipping.union, polygons);
   try {
-    const [first, ...others] = polygons as readonly Clipped[];
-    return fromClipping(polygonClipping.union(first, ...others));
+    const [first, ...others] = polygons as readonly ClippingInput[];
+    return cleanPolygons(polygonClipping.union(first, ...others));
   } catch {
     if (polygons.length === 2) return clip(polygonClipping.union, polygons);
     const half = polygons.length >> 1;
@@ -97,17 +111,19 @@ export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
 }
 
 type Shape = readonly Polyline[] | PolygonSet;
-/** As the library wants it; it changes nothing that it is given. */
-type Clipped = Polygon | MultiPolygon;
-type ClippingStep = (first: Clipped, ...others: Clipped[]) => MultiPolygon;
+/** Input of polygon-clipping. Its types are mutable, but it does not modify them. */
+type ClippingInput = Polygon | MultiPolygon;
+type ClippingOperation = (first: ClippingInput, ...others: ClippingInput[]) => MultiPolygon;
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
 
-function clip(step: ClippingStep, shapes: readonly Shape[]): PolygonSet {
+function clip(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
   let failure: unknown;
   for (const grid of [0, ...COARSER_GRIDS_M]) {
-    const [first, ...others] = (grid ? shapes.map((shape) => snap(shape, grid)) : shapes) as readonly Clipped[];
+    const [first, ...others] = (
+      grid ? shapes.map((shape) => snapToGrid(shape, grid)) : shapes
+    ) as readonly ClippingInput[];
     try {
-      return fromClipping(step(first, ...others));
+      return cleanPolygons(operation(first, ...others));
     } catch (cause) {
       failure = cause;
     }
@@ -115,25 +131,25 @@ function clip(step: ClippingStep, shapes: readonly Shape[]): PolygonSet {
   throw new Error('Map shapes cannot be clipped against each other', { cause: failure });
 }
 
-function snap<Shape>(shape: Shape, grid: number): Shape {
+function snapToGrid<Shape>(shape: Shape, grid: number): Shape {
   if (typeof shape === 'number') return (Math.round(shape / grid) * grid) as Shape;
-  return (shape as unknown[]).map((part) => snap(part, grid)) as Shape;
+  return (shape as unknown[]).map((part) => snapToGrid(part, grid)) as Shape;
 }
 
-const CRUMB_M2 = 0.5;
+const MIN_AREA_M2 = 0.5;
 
-/** Rounded to centimetres, without closing repeats, crumbs and pinholes. */
-function fromClipping(result: MultiPolygon): PolygonSet {
+/** Rounds to centimetres, and removes closing points as well as polygons and holes below the minimum area. */
+function cleanPolygons(result: MultiPolygon): PolygonSet {
   return result
     .map((polygon) =>
       polygon
-        .map((ring) => dropRepeats(withoutClosingPoint(ring.map(roundPoint))))
-        .filter((ring) => ring.length >= 3 && Math.abs(signedArea(ring)) >= CRUMB_M2),
+        .map((ring) => dropRepeatedPoints(withoutClosingPoint(ring.map(roundPoint))))
+        .filter((ring) => ring.length >= 3 && Math.abs(signedArea(ring)) >= MIN_AREA_M2),
     )
     .filter((polygon) => polygon.length);
 }
 
-function dropRepeats(ring: Polyline): Polyline {
+function dropRepeatedPoints(ring: Polyline): Polyline {
   return ring.filter(([x, z], index) => {
     const [beforeX, beforeZ] = ring[(index || ring.length) - 1];
     return x !== beforeX || z !== beforeZ;

@@ -5,23 +5,29 @@ import { REPOSITORY } from './sources';
 
 export const RECORDS = 'data/records';
 
-/** Who measured the facts of a record, when, and on which terms they may be used. */
+/** Origin of a record's facts, with its date and licence. */
 export type RecordSource = {
   source: string;
-  /** The state of the source: a year, a month or a day in ISO form. */
+  /** Date of the source's data: a year, month or day in ISO form. */
   date: string;
   licence: string;
-  /** The line that the licence asks to be shown. */
+  /** Attribution that the licence requires. */
   credit: string;
   url?: string;
 };
 
 export type RecordHead = { about: string; sources: readonly RecordSource[] };
 
-/** A file `NAME.json` is plain text; `NAME.pack` is the same envelope and a body of bytes, compressed with Brotli. */
+/**
+ * `NAME.json` is plain text. `NAME.pack` is Brotli-compressed: one line with the same JSON, followed by binary data,
+ * the `body`.
+ */
 export type DataRecord<Content> = RecordHead & { content: Content; body: Buffer };
 
-/** `name`: the file below data/records, such as `flights/airlines.json`. The importer has checked what it holds. */
+/**
+ * Reads a record by its path below data/records, such as `flights/airlines.json`. Does not validate it, because the
+ * importer has.
+ */
 export function readRecord<Content>(name: string): DataRecord<Content> {
   try {
     return parseRecord(name, readFileSync(join(REPOSITORY, RECORDS, name)));
@@ -37,7 +43,7 @@ export function parseRecord<Content>(name: string, file: Buffer): DataRecord<Con
   return { ...JSON.parse(bytes.toString('utf8', 0, lineEnd)), body: bytes.subarray(lineEnd + 1) };
 }
 
-/** The sources of some records, each once, in the order in which they are met. */
+/** Returns the sources of several records without duplicates, in order of first appearance. */
 export function sourcesOf(...names: string[]): RecordSource[] {
   const all = names.flatMap((name) => readRecord(name).sources);
   return [...new Map(all.map((source) => [source.source, source])).values()];

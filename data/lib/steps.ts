@@ -6,37 +6,38 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { REPOSITORY } from './sources';
 
 /**
- * One part of the generated data. `inputs` names every file or folder, from the repository's root, on which its
- * result depends; `SHARED_INPUTS` count for every step.
+ * Generates one part of the data. `inputs` lists every file and folder, from the repository's root, that affects the
+ * result. `SHARED_INPUTS` are added for every step.
  */
 export type DataStep = {
   name: string;
   inputs: readonly string[];
-  /** Names of the steps whose files it reads; they stand before it in the list. */
+  /** Names of the steps whose files this one reads. They must precede it in the list. */
   after?: readonly string[];
   run(output: StepOutput): void | Promise<void>;
 };
 
 export type StepOutput = {
-  /** A file served under /static/, for example `data/taoyuan-surroundings.json`. */
+  /** Writes a file that is served below /static/, for example `data/taoyuan-surroundings.json`. */
   staticFile(path: string, content: Content): void;
   /**
-   * A file of an airport's map package, or of the one that all airports share; `apiPath` is the request path that it
-   * answers, for example `/api/bus`. A package that needs a certain revision of the app names it with one of its files.
+   * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
+   * that the file answers, for example `/api/bus`. If a package needs a certain revision of the app, one of its files
+   * passes `engineRevision`.
    */
   packageFile(
     icao: PackageName,
     path: string,
     apiPath: string | null,
     content: Content,
-    more?: Pick<WrittenFile, 'engineRevision' | 'audio'>,
+    extras?: Pick<WrittenFile, 'engineRevision' | 'audio'>,
   ): void;
-  /** A file below build/host/, which only the desktop host and later steps read. */
+  /** Writes a file below build/host/, which only the desktop host and later steps read. */
   hostFile(path: string, content: Content): void;
-  /** A result worth reading in the terminal. */
+  /** Adds a result to the step's line in the terminal. */
   note(text: string): void;
 };
-/** Text and bytes are written as they stand, anything else as compact JSON in ASCII. */
+/** Strings and bytes are written unchanged, everything else as compact ASCII JSON. */
 export type Content = unknown;
 
 export type PackageName = AirportCode | 'VEHICLES';
@@ -47,16 +48,16 @@ type WrittenFile = {
   icao?: PackageName;
   apiPath?: string;
   engineRevision?: string;
-  /** Lists the file among the package's sounds; `resource` is the static path that it stands for. */
+  /** Lists the file among the package's sounds. `resource` is the static path that it replaces. */
   audio?: { id: string; resource?: string; mime: string };
 };
 type StepRecord = { inputs: string; files: WrittenFile[] };
 
 const SHARED_INPUTS = ['data/lib', 'data/frames.ts', 'app/src/core/plan.ts'];
 export const HOST_FILES = 'build/host';
-const RECORDS = 'build/data-steps';
+const STEP_RECORDS = 'build/data-steps';
 
-// The contract that the pages expect of each package.
+// The format version that the pages expect of each package.
 const RENDERER_CONTRACTS: Record<PackageName, string> = {
   RCTP: 'airport-scene-v3',
   RCSS: 'airport-scene-v2',
@@ -65,120 +66,126 @@ const RENDERER_CONTRACTS: Record<PackageName, string> = {
   VEHICLES: 'airport-vehicles-v1',
 };
 
-/** What a step is made with: where, the digest of its inputs, and whom to tell what it notes. */
-export type StepTask = { root: string; inputs: string; note(text: string): void };
+/** `root` is the folder that contains build/, `inputs` the hash of the step's input files. */
+export type StepTask = { root: string; inputHash: string; note(text: string): void };
 
 export type RunOptions = {
   root?: string;
   force?: boolean;
-  /** Names of the steps to look at; the others keep what they made last. */
+  /** Names of the steps to run. The others keep their current files. */
   only?: readonly string[];
   log?: (line: string) => void;
-  /** How many steps are made side by side, and by whom; otherwise one after the other in this process. */
-  atOnce?: number;
-  make?: (step: DataStep, task: StepTask) => Promise<void>;
+  /** Maximum number of steps that run in parallel. Defaults to 1. */
+  maxParallel?: number;
+  /** Runs one step. Defaults to `runStep`, which runs it in this process. */
+  execute?: (step: DataStep, task: StepTask) => Promise<void>;
 };
 
-/** Runs the steps whose inputs changed. One that fails leaves all that it wrote before as it was, and stops no other. */
+/**
+ * Runs the steps whose inputs changed. If one fails, its previous files stay, and steps that don't depend on it still
+ * run.
+ */
 export async function runSteps(steps: readonly DataStep[], options: RunOptions = {}): Promise<void> {
-  const { root = REPOSITORY, force = false, only = [], log = () => {}, atOnce = 1, make = makeStep } = options;
-  const wanted = steps.filter(({ name }) => !only.length || only.includes(name));
-  const inTurn = createTurns(atOnce);
-  const ends = new Map<string, Promise<void>>();
+  const { root = REPOSITORY, force = false, only = [], log = () => {}, maxParallel = 1, execute = runStep } = options;
+  const selected = steps.filter(({ name }) => !only.length || only.includes(name));
+  const limit = createLimiter(maxParallel);
+  const completions = new Map<string, Promise<void>>();
   let count = 0;
-  for (const step of wanted) {
-    const before = Promise.all((step.after ?? []).map((name) => ends.get(name)));
-    ends.set(
+  for (const step of selected) {
+    const prerequisites = Promise.all((step.after ?? []).map((name) => completions.get(name)));
+    completions.set(
       step.name,
-      before.then(() => inTurn(() => renew(step))),
+      prerequisites.then(() => limit(() => updateStep(step))),
     );
   }
-  const outcomes = await Promise.allSettled(ends.values());
+  const outcomes = await Promise.allSettled(completions.values());
   writeManifests(
     root,
-    steps.flatMap(({ name }) => readRecord(root, name) ?? []),
+    steps.flatMap(({ name }) => readStepRecord(root, name) ?? []),
   );
-  // a step whose forerunner failed ends with the same error
+  // steps that depend on a failed one reject with the same error
   const errors = [...new Set(outcomes.flatMap((end) => (end.status === 'rejected' ? [end.reason as Error] : [])))];
   if (errors.length > 1) throw new AggregateError(errors, errors.map(({ message }) => message).join('\n'));
   if (errors.length) throw errors[0];
 
-  async function renew(step: DataStep): Promise<void> {
+  async function updateStep(step: DataStep): Promise<void> {
     const started = performance.now();
-    const tell = (text: string) => log(`${String(++count).padStart(2)} of ${wanted.length}  ${step.name}: ${text}`);
+    const logStep = (text: string) =>
+      log(`${String(++count).padStart(2)} of ${selected.length}  ${step.name}: ${text}`);
     try {
-      const known = readRecord(root, step.name);
-      const inputs = await digestInputs([...SHARED_INPUTS, ...step.inputs]);
-      if (!force && known?.inputs === inputs && known.files.every((file) => isIntact(root, file)))
-        return tell('up to date');
+      const previous = readStepRecord(root, step.name);
+      const inputHash = await hashInputs([...SHARED_INPUTS, ...step.inputs]);
+      if (!force && previous?.inputs === inputHash && previous.files.every((file) => isIntact(root, file)))
+        return logStep('up to date');
       const notes: string[] = [];
-      await make(step, { root, inputs, note: (text) => notes.push(text) });
-      const { files } = readRecord(root, step.name)!;
+      await execute(step, { root, inputHash, note: (text) => notes.push(text) });
+      const { files } = readStepRecord(root, step.name)!;
       const size = files.reduce((sum, file) => sum + file.bytes, 0) / 1e6;
       const seconds = (performance.now() - started) / 1000;
-      tell([`${files.length} files, ${size.toFixed(1)} MB in ${seconds.toFixed(1)} s`, ...notes].join('; '));
+      logStep([`${files.length} files, ${size.toFixed(1)} MB in ${seconds.toFixed(1)} s`, ...notes].join('; '));
     } catch (cause) {
-      tell('failed');
+      logStep('failed');
       throw new Error(`${step.name}: ${cause instanceof Error ? cause.message : cause}`, { cause });
     }
   }
 }
 
-/** Lets so many pieces of work go on at once; the others wait in the order in which they came. */
-function createTurns(max: number) {
+/** Limits how many async functions run at the same time. The others wait in the order of the calls. */
+function createLimiter(max: number) {
   const waiting: (() => void)[] = [];
-  let busy = 0;
+  let running = 0;
   return async (work: () => Promise<void>): Promise<void> => {
-    if (busy === max) await new Promise<void>((free) => waiting.push(free));
-    else busy++;
+    if (running === max) await new Promise<void>((start) => waiting.push(start));
+    else running++;
     try {
       await work();
     } finally {
       const next = waiting.shift();
       if (next) next();
-      else busy--;
+      else running--;
     }
   };
 }
 
-/** Runs a step and writes its files once all are there. */
-export async function makeStep(step: DataStep, { root, inputs, note }: StepTask): Promise<void> {
+/** Runs a step. Writes its files only after it has finished, and deletes those that it no longer makes. */
+export async function runStep(step: DataStep, { root, inputHash, note }: StepTask): Promise<void> {
   const { output, contents, files } = collectOutput(note);
   await step.run(output);
-  const known = readRecord(root, step.name);
-  for (const file of files) writeWhole(join(root, file.path), contents.get(file.path)!);
-  const kept = new Set(files.map((file) => file.path));
-  for (const old of known?.files ?? []) if (!kept.has(old.path)) rmSync(join(root, old.path), { force: true });
-  writeWhole(recordPath(root, step.name), JSON.stringify({ inputs, files } satisfies StepRecord));
+  const previous = readStepRecord(root, step.name);
+  for (const file of files) writeAtomically(join(root, file.path), contents.get(file.path)!);
+  const newPaths = new Set(files.map((file) => file.path));
+  for (const previousFile of previous?.files ?? [])
+    if (!newPaths.has(previousFile.path)) rmSync(join(root, previousFile.path), { force: true });
+  writeAtomically(stepRecordPath(root, step.name), JSON.stringify({ inputs: inputHash, files } satisfies StepRecord));
 }
 
 function collectOutput(note: (text: string) => void) {
   const contents = new Map<string, Buffer>();
   const files: WrittenFile[] = [];
-  function add(path: string, content: Content, place: Partial<WrittenFile> = {}): void {
+  function add(path: string, content: Content, packageInfo: Partial<WrittenFile> = {}): void {
     if (contents.has(path)) throw new Error(`${path} is written twice`);
     const bytes = Buffer.isBuffer(content) ? content : Buffer.from(toText(content));
     contents.set(path, bytes);
-    files.push({ path, bytes: bytes.length, sha256: sha256(bytes), ...place });
+    files.push({ path, bytes: bytes.length, sha256: sha256(bytes), ...packageInfo });
   }
   const output: StepOutput = {
     staticFile: (path, content) => add(`build/static/${path}`, content),
-    packageFile: (icao, path, apiPath, content, more) =>
-      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...more }),
+    packageFile: (icao, path, apiPath, content, extras) =>
+      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...extras }),
     hostFile: (path, content) => add(`${HOST_FILES}/${path}`, content),
     note,
   };
   return { output, contents, files };
 }
 
-/** Lists each package's files for the installer; the version follows from their content. */
+/** Writes each package's manifest, which lists its files for the installer. The version is a hash of the content. */
 function writeManifests(root: string, records: readonly StepRecord[]): void {
   const packaged = records.flatMap((record) => record.files).filter((file) => file.icao);
   for (const icao of new Set(packaged.map((file) => file.icao!))) {
     const folder = `build/packages/${icao}/`;
-    const own = packaged.filter((file) => file.icao === icao);
-    const engineRevision = own.find((file) => file.engineRevision)?.engineRevision;
-    const files = own
+    const packageFiles = packaged.filter((file) => file.icao === icao);
+    const engineRevision = packageFiles.find((file) => file.engineRevision)?.engineRevision;
+    const files = packageFiles
       .map(({ path, apiPath, bytes, sha256, audio }) => ({
         path: path.slice(folder.length),
         apiPath,
@@ -191,7 +198,7 @@ function writeManifests(root: string, records: readonly StepRecord[]): void {
     const packageVersion = `v1-${sha256(JSON.stringify([rendererContract, files])).slice(0, 16)}`;
     const text = JSON.stringify({ icao, packageVersion, rendererContract, engineRevision, files }, null, 1);
     const path = join(root, folder, 'manifest.json');
-    if (!existsSync(path) || readFileSync(path, 'utf8') !== text) writeWhole(path, text);
+    if (!existsSync(path) || readFileSync(path, 'utf8') !== text) writeAtomically(path, text);
   }
 }
 
@@ -199,29 +206,33 @@ function toText(content: unknown): string | Uint8Array {
   return typeof content === 'string' || content instanceof Uint8Array ? content : toAsciiJson(content);
 }
 
-/** A browser reads such a file in half the time: one Chinese name makes it keep the whole text in twice the room. */
+/**
+ * Escapes all non-ASCII characters. Browsers parse such JSON twice as fast, because a single Chinese character makes
+ * them store the whole text with two bytes a character.
+ */
 export const toAsciiJson = (content: unknown): string =>
   JSON.stringify(content).replace(
     /[\u0080-\uffff]/g,
     (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
-/** A reader never meets half a file: it is written beside its place and moved there when complete. */
-function writeWhole(path: string, content: string | Buffer): void {
+/** Writes to a temporary file and renames it, so that no process ever reads a partial file. */
+function writeAtomically(path: string, content: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });
-  const draft = `${path}.${process.pid}.part`;
+  const temporaryPath = `${path}.${process.pid}.part`;
   try {
-    writeFileSync(draft, content);
-    renameSync(draft, path);
+    writeFileSync(temporaryPath, content);
+    renameSync(temporaryPath, path);
   } finally {
-    rmSync(draft, { force: true }); // on a full disk a part is left
+    rmSync(temporaryPath, { force: true }); // removes a partial file, for example when the disk is full
   }
 }
 
-async function digestInputs(inputs: readonly string[]): Promise<string> {
+async function hashInputs(inputs: readonly string[]): Promise<string> {
   const hash = createHash('sha256');
   for (const path of inputs.flatMap((input) => listFiles(join(REPOSITORY, input))).sort()) {
-    hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path)); // a slow disk holds up nothing else
+    // async, so that a slow disk does not block the process
+    hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path));
   }
   return hash.digest('hex');
 }
@@ -232,16 +243,16 @@ function listFiles(path: string): string[] {
   return readdirSync(path).flatMap((name) => listFiles(join(path, name)));
 }
 
-function readRecord(root: string, name: string): StepRecord | null {
+function readStepRecord(root: string, name: string): StepRecord | null {
   try {
-    return JSON.parse(readFileSync(recordPath(root, name), 'utf8')) as StepRecord;
+    return JSON.parse(readFileSync(stepRecordPath(root, name), 'utf8')) as StepRecord;
   } catch {
-    return null; // it is not there, or cut off: the step is made again
+    return null; // missing or incomplete: the step runs again
   }
 }
 
-function recordPath(root: string, name: string): string {
-  return join(root, RECORDS, `${name}.json`);
+function stepRecordPath(root: string, name: string): string {
+  return join(root, STEP_RECORDS, `${name}.json`);
 }
 
 function isIntact(root: string, file: WrittenFile): boolean {

@@ -4,11 +4,14 @@ import { unprojectorOf } from '../frames';
 import { unpackGrid } from './packing';
 import { readRecord } from './records';
 
-/** Rows from the north-west cell; a cell's middle lies half a cell inside `west` and `north`. */
+/**
+ * Rows start at the north-west cell. `west` and `north` are the grid's edges, half a cell outside the centres of the
+ * first cells. Heights are in steps of `unitM` metres.
+ */
 export type GridFrame = { rows: number; columns: number; west: number; north: number; cellDeg: number; unitM: number };
 export type HeightGrid = GridFrame & { cells: Int16Array };
 
-/** The grids that serve each airport, the finest first. */
+/** Height grids of each airport, the finest first. */
 const GRIDS = {
   RCTP: ['rctp-30m', 'north-180m'],
   RCSS: ['rcss-30m', 'rcss-60m', 'north-180m'],
@@ -24,33 +27,35 @@ export function readHeightGrid(name: GridName): HeightGrid {
 }
 
 /**
- * Metres above the sea at a place of an airport's scene, from the first grid that holds it; 0 beyond them all.
- * Low land can be 0 or a little below, so the height doesn't tell where the sea is.
+ * Returns a function for the height above sea level in metres at a point of an airport's scene. It uses the first grid
+ * that contains the point, and returns 0 outside all of them. Low land can be at or below 0, so a height does not
+ * reveal the sea.
  */
-export function createGroundHeights(
+export function createHeightLookup(
   icao: AirportCode,
   names: readonly GridName[] = GRIDS[icao],
 ): (point: PlanPoint) => number {
   const grids = names.map(readHeightGrid);
-  const toMap = unprojectorOf(icao);
+  const unproject = unprojectorOf(icao);
   return (point) => {
-    const [longitude, latitude] = toMap(point);
+    const [longitude, latitude] = unproject(point);
     for (const grid of grids) {
-      const height = heightIn(grid, longitude, latitude);
+      const height = interpolateHeight(grid, longitude, latitude);
       if (height !== null) return height;
     }
     return 0;
   };
 }
 
-function heightIn(grid: HeightGrid, longitude: number, latitude: number): number | null {
+function interpolateHeight(grid: HeightGrid, longitude: number, latitude: number): number | null {
   const { rows, columns, cells, unitM } = grid;
   const column = (longitude - grid.west) / grid.cellDeg - 0.5;
   const row = (grid.north - latitude) / grid.cellDeg - 0.5;
   if (column < 0 || row < 0 || column >= columns - 1 || row >= rows - 1) return null;
   const corner = Math.floor(row) * columns + Math.floor(column);
-  const across = column % 1;
-  const down = row % 1;
-  const along = (first: number) => cells[first] * unitM * (1 - across) + cells[first + 1] * unitM * across;
-  return along(corner) * (1 - down) + along(corner + columns) * down;
+  const columnShare = column % 1;
+  const rowShare = row % 1;
+  const interpolateRow = (first: number) =>
+    cells[first] * unitM * (1 - columnShare) + cells[first + 1] * unitM * columnShare;
+  return interpolateRow(corner) * (1 - rowShare) + interpolateRow(corner + columns) * rowShare;
 }

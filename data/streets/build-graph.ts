@@ -5,62 +5,63 @@ import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
 import { classifyRoad } from '../lib/road-classes';
 import { arcsByNode, BY_CAR, ON_FOOT, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
 
-// The map does not mark all the aprons' own roads as closed, and they are the nearest to a terminal's middle.
-const BY_THE_APRON_M = 10;
-const AIRFIELD_M = 3000;
+// Service roads this close to an apron are left out. The map does not mark all of them as closed, and routes to a
+// terminal would end on them, because they are the nearest to its centre.
+const APRON_MARGIN_M = 10;
+const AIRFIELD_RADIUS_M = 3000;
 const MAIN_ROADS = ['motorway', 'trunk', 'primary', 'secondary', 'tertiary'];
 const NARROW_SERVICES = ['alley', 'driveway', 'parking_aisle'];
 const FOR_CARS_ONLY: StreetKind[] = ['motorway', 'trunk', 'ramp'];
 const FOR_FEET_ONLY: StreetKind[] = ['path', 'steps'];
 
-/** The open streets and paths of an airport's city that come within a distance of the airport. */
+/** Builds the network of public streets and paths that come within `reachM` of an airport. */
 export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph {
   const aprons = readAirfield(icao).areas.filter(({ kind }) => kind === 'apron');
   const isAirside = ({ kind, points }: CityRoad) =>
     kind === 'service' &&
     points.some(
       (point) =>
-        Math.hypot(...point) < AIRFIELD_M &&
+        Math.hypot(...point) < AIRFIELD_RADIUS_M &&
         aprons.some(
           (apron) =>
             pointInPolygon(apron.points, ...point) ||
-            nearestPointOnPolyline(apron.points, point).distance < BY_THE_APRON_M,
+            nearestPointOnPolyline(apron.points, point).distance < APRON_MARGIN_M,
         ),
     );
   const roads = readCityRoads(icao).filter((road) => classifyRoad(road) && !isAirside(road));
   const ways = [...roads, ...readCityPaths(icao)].filter(
     ({ restricted, points }) => !restricted && points.some(([x, z]) => Math.hypot(x, z) < reachM),
   );
-  return joinWays(ways);
+  return connectWays(ways);
 }
 
-export function joinWays(ways: readonly CityRoad[]): StreetGraph {
+export function connectWays(ways: readonly CityRoad[]): StreetGraph {
   const keyOf = createNodeKeys(ways);
   const nodes = new Map<string, number>();
-  const [places, starts, kinds, uses]: number[][] = [[], [], [], []];
+  const [coordinates, startNodes, kinds, uses]: number[][] = [[], [], [], []];
   for (const way of ways) {
     const kind = kindOf(way);
-    const walked = FOR_CARS_ONLY.includes(kind) ? 0 : ON_FOOT;
-    const driven = FOR_FEET_ONLY.includes(kind) ? 0 : BY_CAR;
+    const walkingFlag = FOR_CARS_ONLY.includes(kind) ? 0 : ON_FOOT;
+    const drivingFlag = FOR_FEET_ONLY.includes(kind) ? 0 : BY_CAR;
     const line = way.points.map((point, index) => {
       const key = keyOf(way, index);
-      if (!nodes.has(key)) nodes.set(key, places.push(...point) / 2 - 1);
+      if (!nodes.has(key)) nodes.set(key, coordinates.push(...point) / 2 - 1);
       return nodes.get(key) as number;
     });
     for (let index = 1; index < line.length; index++) {
       if (line[index - 1] === line[index]) continue;
-      starts.push(line[index - 1], line[index]);
+      startNodes.push(line[index - 1], line[index]);
       kinds.push(STREET_KINDS.indexOf(kind));
-      uses.push(walked | driven, walked | (way.oneway ? 0 : driven));
+      uses.push(walkingFlag | drivingFlag, walkingFlag | (way.oneway ? 0 : drivingFlag));
     }
   }
   const graph = {
-    places: Float32Array.from(places),
-    starts: Uint32Array.from(starts),
+    coordinates: Float32Array.from(coordinates),
+    startNodes: Uint32Array.from(startNodes),
     kinds: Uint8Array.from(kinds),
     uses: Uint8Array.from(uses),
   };
-  for (const use of [ON_FOOT, BY_CAR]) keepLargestPiece(graph, use);
+  for (const use of [ON_FOOT, BY_CAR]) keepLargestPart(graph, use);
   return graph;
 }
 
@@ -73,8 +74,9 @@ function kindOf({ kind, ramp, service = '' }: CityRoad): StreetKind {
 }
 
 /**
- * Ways meet where they share a point, but on the map's grid a bridge can share one with the road below it. So the
- * inner points of bridges, tunnels and motorways are kept apart, and only a way that ends there can join them.
+ * Returns a function for the key of a way's point. Ways are connected where their keys are equal. The map's grid can
+ * put a point of a bridge exactly on the road below it, so the inner points of bridges, tunnels and motorways get keys
+ * of their own. Other ways connect to them only with their ends, and only if they are ramps or footpaths.
  */
 function createNodeKeys(ways: readonly CityRoad[]) {
   const layerOf = (way: CityRoad): string => way.level ?? (way.kind === 'motorway' ? 'motorway' : '');
@@ -86,38 +88,41 @@ function createNodeKeys(ways: readonly CityRoad[]) {
     }
   }
   return (way: CityRoad, index: number): string => {
-    const place = String(way.points[index]);
-    if (!isEnd(way, index)) return place + layerOf(way);
-    const layers = layersAt.get(place) ?? [];
-    if (layers.includes(layerOf(way))) return place + layerOf(way);
-    const canClimb = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
-    return place + ((canClimb && layers[0]) || '');
+    const position = String(way.points[index]);
+    if (!isEnd(way, index)) return position + layerOf(way);
+    const layers = layersAt.get(position) ?? [];
+    if (layers.includes(layerOf(way))) return position + layerOf(way);
+    const canChangeLayer = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
+    return position + ((canChangeLayer && layers[0]) || '');
   };
 }
 
-/** Takes a use from every arc that one cannot both reach and leave from the main part of the network. */
-function keepLargestPiece(graph: StreetGraph, use: number): void {
-  const { starts, uses } = graph;
-  const { first, arcs } = arcsByNode(graph);
-  function reachedFrom(seed: number, backwards: 0 | 1): Set<number> {
+/**
+ * Removes `use` from all arcs outside the largest part of the network in which every node can be reached from every
+ * other one.
+ */
+function keepLargestPart(graph: StreetGraph, use: number): void {
+  const { startNodes, uses } = graph;
+  const { arcOffsets, arcs } = arcsByNode(graph);
+  function findReachable(seed: number, backwards: 0 | 1): Set<number> {
     const reached = new Set([seed]);
     for (const node of reached) {
-      for (let at = first[node]; at < first[node + 1]; at++) {
-        if (uses[arcs[at] ^ backwards] & use) reached.add(starts[arcs[at] ^ 1]);
+      for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
+        if (uses[arcs[index] ^ backwards] & use) reached.add(startNodes[arcs[index] ^ 1]);
       }
     }
     return reached;
   }
-  const used = new Set(starts.filter((_, arc) => uses[arc] & use));
+  const unassigned = new Set(startNodes.filter((_, arc) => uses[arc] & use));
   let largest = new Set<number>();
-  for (const seed of used) {
-    if (largest.size >= used.size) break; // what is left cannot be larger
-    const [onwards, back] = [reachedFrom(seed, 0), reachedFrom(seed, 1)];
-    const piece = new Set([...onwards].filter((node) => back.has(node)));
-    for (const node of piece) used.delete(node);
-    if (piece.size > largest.size) largest = piece;
+  for (const seed of unassigned) {
+    if (largest.size >= unassigned.size) break; // none of the remaining parts can be larger
+    const [reachable, returning] = [findReachable(seed, 0), findReachable(seed, 1)];
+    const part = new Set([...reachable].filter((node) => returning.has(node)));
+    for (const node of part) unassigned.delete(node);
+    if (part.size > largest.size) largest = part;
   }
   uses.forEach((_, arc) => {
-    if (!largest.has(starts[arc]) || !largest.has(starts[arc ^ 1])) uses[arc] &= ~use;
+    if (!largest.has(startNodes[arc]) || !largest.has(startNodes[arc ^ 1])) uses[arc] &= ~use;
   });
 }

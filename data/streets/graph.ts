@@ -2,17 +2,17 @@ import Flatbush from 'flatbush';
 import { nearestPointOnPolyline, type PlanPoint } from '../../app/src/core/plan';
 
 /**
- * Streets and paths in an airport's frame, cut into straight edges. An edge is travelled as an arc: arc 2e runs along
- * edge e from its first end, arc 2e + 1 back.
+ * Streets and paths in an airport's frame, as straight edges between nodes. Each edge is two arcs, one for each
+ * direction: arc 2e runs from the first end of edge e to the second, and arc 2e + 1 back.
  */
 export type StreetGraph = {
-  /** x and z of each node. */
-  places: Float32Array;
-  /** The node at which each arc begins. */
-  starts: Uint32Array;
-  /** Of each edge: its place in `STREET_KINDS`. */
+  /** x and z of node n, at 2n and 2n + 1. */
+  coordinates: Float32Array;
+  /** Start node of each arc. */
+  startNodes: Uint32Array;
+  /** Kind of each edge, as an index into `STREET_KINDS`. */
   kinds: Uint8Array;
-  /** Of each arc: `ON_FOOT` and `BY_CAR`, set only within the piece of the network that hangs together. */
+  /** Who may use each arc: `ON_FOOT`, `BY_CAR` or both. Set only within the largest connected part of the network. */
   uses: Uint8Array;
 };
 
@@ -34,48 +34,51 @@ export const STREET_KINDS = [
 ] as const;
 export type StreetKind = (typeof STREET_KINDS)[number];
 
-export function packGraph({ places, starts, kinds, uses }: StreetGraph): Buffer {
-  const lists = [Uint32Array.of(places.length, kinds.length), places, starts, kinds, uses];
+export function packGraph({ coordinates, startNodes, kinds, uses }: StreetGraph): Buffer {
+  const lists = [Uint32Array.of(coordinates.length, kinds.length), coordinates, startNodes, kinds, uses];
   return Buffer.concat(lists.map((list) => Buffer.from(list.buffer, list.byteOffset, list.byteLength)));
 }
 
 export function unpackGraph(file: Uint8Array): StreetGraph {
-  const { buffer } = new Uint8Array(file); // a copy, whose numbers are aligned
-  const [numbers, edges] = new Uint32Array(buffer, 0, 2);
-  const places = new Float32Array(buffer, 8, numbers);
-  const starts = new Uint32Array(buffer, places.byteOffset + places.byteLength, 2 * edges);
-  const kinds = new Uint8Array(buffer, starts.byteOffset + starts.byteLength, edges);
-  return { places, starts, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edges, 2 * edges) };
+  const { buffer } = new Uint8Array(file); // copied, because typed arrays need aligned data
+  const [coordinateCount, edgeCount] = new Uint32Array(buffer, 0, 2);
+  const coordinates = new Float32Array(buffer, 8, coordinateCount);
+  const startNodes = new Uint32Array(buffer, coordinates.byteOffset + coordinates.byteLength, 2 * edgeCount);
+  const kinds = new Uint8Array(buffer, startNodes.byteOffset + startNodes.byteLength, edgeCount);
+  return { coordinates, startNodes, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edgeCount, 2 * edgeCount) };
 }
 
-/** The arcs that leave node n are `arcs[first[n]]` to `arcs[first[n + 1] - 1]`. */
-export function arcsByNode({ places, starts }: StreetGraph) {
-  const first = new Uint32Array(places.length / 2 + 1);
-  for (const node of starts) first[node + 1]++;
-  for (let node = 1; node < first.length; node++) first[node] += first[node - 1];
-  const filled = first.slice();
-  const arcs = new Uint32Array(starts.length);
-  starts.forEach((node, arc) => {
-    arcs[filled[node]++] = arc;
+/** Groups the arcs by their start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
+export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
+  const arcOffsets = new Uint32Array(coordinates.length / 2 + 1);
+  for (const node of startNodes) arcOffsets[node + 1]++;
+  for (let node = 1; node < arcOffsets.length; node++) arcOffsets[node] += arcOffsets[node - 1];
+  const nextIndex = arcOffsets.slice();
+  const arcs = new Uint32Array(startNodes.length);
+  startNodes.forEach((node, arc) => {
+    arcs[nextIndex[node]++] = arc;
   });
-  return { first, arcs };
+  return { arcOffsets, arcs };
 }
 
-/** A place on an arc, `share` of the way along it, and how far it is from the place that was asked for. */
-export type Foothold = { arc: number; share: number; point: PlanPoint; awayM: number };
+/**
+ * A position on an arc near a requested point. `share` is the part of the arc before it, and `awayM` its distance from
+ * that point.
+ */
+export type StreetPosition = { arc: number; share: number; point: PlanPoint; awayM: number };
 
-export type Streets = ReturnType<typeof openStreets>;
+export type Streets = ReturnType<typeof indexStreets>;
 
-/** A graph with what a search needs of it. */
-export function openStreets(graph: StreetGraph) {
-  const { places, starts, kinds, uses } = graph;
-  const pointOf = (node: number): PlanPoint => [places[2 * node], places[2 * node + 1]];
+/** Prepares a graph for searches: adds lengths, headings and a spatial index. */
+export function indexStreets(graph: StreetGraph) {
+  const { coordinates, startNodes, kinds, uses } = graph;
+  const pointOf = (node: number): PlanPoint => [coordinates[2 * node], coordinates[2 * node + 1]];
   const lengths = new Float32Array(kinds.length);
-  const headings = new Float32Array(starts.length);
+  const headings = new Float32Array(startNodes.length);
   const index = new Flatbush(kinds.length);
   for (let edge = 0; edge < kinds.length; edge++) {
-    const [ax, az] = pointOf(starts[2 * edge]);
-    const [bx, bz] = pointOf(starts[2 * edge + 1]);
+    const [ax, az] = pointOf(startNodes[2 * edge]);
+    const [bx, bz] = pointOf(startNodes[2 * edge + 1]);
     lengths[edge] = Math.hypot(bx - ax, bz - az);
     headings[2 * edge] = Math.atan2(bz - az, bx - ax);
     headings[2 * edge + 1] = Math.atan2(az - bz, ax - bx);
@@ -83,15 +86,15 @@ export function openStreets(graph: StreetGraph) {
   }
   index.finish();
 
-  /** The places within reach on arcs that pass a test, the nearest first. */
-  function footholdsNear([x, z]: PlanPoint, reachM: number, isUsable: (arc: number) => boolean): Foothold[] {
+  /** Returns positions within `reachM` of a point on arcs that pass `isUsable`, the nearest first. */
+  function findPositionsNear([x, z]: PlanPoint, reachM: number, isUsable: (arc: number) => boolean): StreetPosition[] {
     return index
       .search(x - reachM, z - reachM, x + reachM, z + reachM)
       .flatMap((edge) => [2 * edge, 2 * edge + 1])
       .filter(isUsable)
       .map((arc) => {
         const { point, along, distance } = nearestPointOnPolyline(
-          [pointOf(starts[arc]), pointOf(starts[arc ^ 1])],
+          [pointOf(startNodes[arc]), pointOf(startNodes[arc ^ 1])],
           [x, z],
         );
         return { arc, share: Math.min(along / lengths[arc >> 1], 1), point, awayM: distance };
@@ -100,5 +103,15 @@ export function openStreets(graph: StreetGraph) {
       .sort((left, right) => left.awayM - right.awayM || left.arc - right.arc);
   }
 
-  return { starts, kinds, uses, places, lengths, headings, ...arcsByNode(graph), pointOf, footholdsNear };
+  return {
+    startNodes,
+    kinds,
+    uses,
+    coordinates,
+    lengths,
+    headings,
+    ...arcsByNode(graph),
+    pointOf,
+    findPositionsNear,
+  };
 }

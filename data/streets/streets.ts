@@ -1,15 +1,15 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { readMade } from '../lib/made-files';
-import { oncePer } from '../lib/once';
+import { readGeneratedFile } from '../lib/made-files';
+import { memoize } from '../lib/once';
 import { HOST_FILES } from '../lib/steps';
-import { openStreets, unpackGraph } from './graph';
+import { indexStreets, unpackGraph } from './graph';
 
-/** Ways are found this far round each airport. */
+/** Routes are found within this distance of each airport. */
 export const STREETS_REACH_M = 8000;
 
-export const streetsFile = (icao: AirportCode): string => `streets-${icao}.bin`;
+export const streetsFileName = (icao: AirportCode): string => `streets-${icao}.bin`;
 export const TERMINAL_AREAS_FILE = 'terminal-areas.json';
 
-export const streetsOf = oncePer((icao: AirportCode) =>
-  openStreets(unpackGraph(readMade(`${HOST_FILES}/${streetsFile(icao)}`))),
+export const streetsOf = memoize((icao: AirportCode) =>
+  indexStreets(unpackGraph(readGeneratedFile(`${HOST_FILES}/${streetsFileName(icao)}`))),
 );

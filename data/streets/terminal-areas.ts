@@ -2,11 +2,11 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { centroid } from '../../app/src/core/plan';
 import type { AirportAreas } from '../../app/src/journeys/transit/responses';
 import { unprojectorOf } from '../frames';
-import { cityRecord, readCityBuildings } from '../lib/city-map';
+import { cityRecordPath, readCityBuildings } from '../lib/city-map';
 import { RECORDS } from '../lib/records';
 import { roundLonLat } from '../rail/lon-lat';
 
-/** The terminals by their ids in the transport guide and their names on the map. */
+/** Names of the terminals on the map, by their ids in the transport guide. */
 const TERMINALS: Record<AirportCode, Record<string, string>> = {
   RCTP: { T1: '第一航廈', T2: '第二航廈' },
   RCSS: { T1: '第一航廈（國際線）', T2: '第二航廈（國內線）' },
@@ -14,21 +14,21 @@ const TERMINALS: Record<AirportCode, Record<string, string>> = {
   RCMQ: { INT: '台中機場國際線航廈', DOM: '台中機場國內線航廈' },
 };
 
-export function terminalAreas(): AirportAreas {
+export function describeTerminalAreas(): AirportAreas {
   const airports = (Object.keys(TERMINALS) as AirportCode[]).map((airport) => {
     const buildings = readCityBuildings(airport);
-    const toMap = unprojectorOf(airport);
-    const latitudeFirst = (point: readonly number[]) => roundLonLat(toMap(point)).reverse() as [number, number];
+    const unproject = unprojectorOf(airport);
+    const toLatLon = (point: readonly number[]) => roundLonLat(unproject(point)).reverse() as [number, number];
     const outlines = Object.entries(TERMINALS[airport]).map(([id, name]) => {
       const building = buildings.find((other) => other.name === name);
-      if (!building) throw new Error(`${RECORDS}/${cityRecord(airport, 'buildings')} lacks the terminal ${name}`);
+      if (!building) throw new Error(`${RECORDS}/${cityRecordPath(airport, 'buildings')} lacks the terminal ${name}`);
       return { id, ring: building.points };
     });
     return {
       airport,
-      terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(latitudeFirst) })),
+      terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(toLatLon) })),
       reference_points: outlines
-        .map(({ ring }) => latitudeFirst(centroid(ring)))
+        .map(({ ring }) => toLatLon(centroid(ring)))
         .map(([latitude, longitude]) => ({ latitude, longitude })),
     };
   });

@@ -1,11 +1,11 @@
 import { BY_CAR, ON_FOOT, type StreetKind } from './graph';
 
-/** How somebody gets along the streets. Speeds include waiting at lights and are estimates. */
+/** How fast one kind of traveller gets along the streets. */
 export type Traveller = {
   use: number;
-  /** A kind of street without a speed is not used. */
+  /** Estimated average speeds, including waits at traffic lights. Kinds of street without a speed are not used. */
   kmh: Partial<Record<StreetKind, number>>;
-  /** Seconds lost in a right-angled turn at a junction; sharper ones cost more. */
+  /** Seconds lost in a right-angled turn at a junction. Sharper turns cost more. */
   turnS: number;
 };
 

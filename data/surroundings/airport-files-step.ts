@@ -9,16 +9,16 @@ import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
 import { planPerimeter } from './perimeter';
 
-// The builder of Taichung's scene brings its own wall.
-const WALLED: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
-const dataOf = (icao: AirportCode) => `build/packages/${icao}/airport.json`;
+// Taichung is missing, because the wall is part of its scene's code.
+const WALLED_AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
+const airportDataFile = (icao: AirportCode) => `build/packages/${icao}/airport.json`;
 
-/** Small files about the edge of each airport: its wall and what is known of the buildings around it. */
+/** Makes two small files for each airport: its perimeter wall, and what is known about the buildings around it. */
 export const airportFilesStep: DataStep = {
   name: 'airport-files',
-  after: airportStepNames(...WALLED),
+  after: airportStepNames(...WALLED_AIRPORTS),
   inputs: [
-    ...WALLED.map(dataOf),
+    ...WALLED_AIRPORTS.map(airportDataFile),
     ...AIRPORT_CODES.map(factsFileOf),
     'data/surroundings',
     'data/airports/grounds.ts',
@@ -33,8 +33,8 @@ export const airportFilesStep: DataStep = {
     for (const icao of AIRPORT_CODES) {
       output.staticFile(`data/context-facade-tags-${AIRPORT_FACTS[icao].reviewName}.json`, buildFacadeTags(icao));
     }
-    for (const icao of WALLED) {
-      const { roads }: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, dataOf(icao)), 'utf8'));
+    for (const icao of WALLED_AIRPORTS) {
+      const { roads }: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, airportDataFile(icao)), 'utf8'));
       const plan = JSON.stringify(planPerimeter(icao, roads));
       output.staticFile(`data/perimeter-${icao}.js`, `export const perimeterPlan = ${plan};\n`);
     }

@@ -1,4 +1,4 @@
-/** What a building is called by its sign. The first line that fits counts. */
+/** Building types by name. The first pattern that matches wins. */
 export const TYPES_BY_NAME: readonly (readonly [RegExp, string])[] = [
   [/[宮廟祠寺殿壇]$|土地公|福德|教堂|教會|精舍|Temple|Church/, 'temple'],
   [/幼兒園|幼稚園|托兒/, 'kindergarten'],
@@ -23,7 +23,7 @@ export const TYPES_BY_NAME: readonly (readonly [RegExp, string])[] = [
   [/大樓|商業|銀行|金融|企業|公司|集團|辦公|中心/, 'office'],
 ];
 
-/** What usually stands on land of a use. */
+/** The usual building type for each land use. */
 export const TYPES_BY_LAND: Record<string, string> = {
   industrial: 'industrial',
   commercial: 'commercial',
@@ -38,39 +38,39 @@ export const TYPES_BY_LAND: Record<string, string> = {
   stadium: 'stadium',
 };
 
-type Storeys = { fewest: number; max: number; height: number };
+type Storeys = { min: number; max: number; height: number };
 
-/** Storeys and their height in metres, estimates by what is common in Taiwan. */
+/** Usual numbers of storeys in Taiwan and their height in metres, estimated. */
 export const STOREYS: Record<string, Storeys> = {
-  house: { fewest: 2, max: 4, height: 3.3 },
-  apartments: { fewest: 5, max: 12, height: 3.2 },
-  hotel: { fewest: 6, max: 14, height: 3.4 },
-  office: { fewest: 3, max: 9, height: 3.8 },
-  commercial: { fewest: 2, max: 6, height: 4 },
-  government: { fewest: 3, max: 6, height: 3.8 },
-  hospital: { fewest: 3, max: 9, height: 4 },
-  school: { fewest: 3, max: 4, height: 3.7 },
-  university: { fewest: 4, max: 7, height: 3.8 },
-  college: { fewest: 4, max: 6, height: 3.8 },
-  kindergarten: { fewest: 2, max: 3, height: 3.5 },
-  public: { fewest: 2, max: 4, height: 4 },
-  police: { fewest: 3, max: 4, height: 3.5 },
-  fire_station: { fewest: 3, max: 4, height: 3.7 },
-  library: { fewest: 3, max: 5, height: 4 },
-  sports_centre: { fewest: 2, max: 3, height: 5.5 },
-  retail: { fewest: 1, max: 3, height: 4.5 },
-  restaurant: { fewest: 1, max: 3, height: 3.6 },
-  industrial: { fewest: 2, max: 3, height: 4.2 },
-  warehouse: { fewest: 2, max: 3, height: 5 },
-  hangar: { fewest: 2, max: 3, height: 7 },
-  stadium: { fewest: 3, max: 4, height: 4.5 },
-  temple: { fewest: 1, max: 2, height: 5 },
-  service: { fewest: 1, max: 1, height: 4.5 },
-  shed: { fewest: 1, max: 1, height: 3 },
-  storage_tank: { fewest: 3, max: 5, height: 4 },
+  house: { min: 2, max: 4, height: 3.3 },
+  apartments: { min: 5, max: 12, height: 3.2 },
+  hotel: { min: 6, max: 14, height: 3.4 },
+  office: { min: 3, max: 9, height: 3.8 },
+  commercial: { min: 2, max: 6, height: 4 },
+  government: { min: 3, max: 6, height: 3.8 },
+  hospital: { min: 3, max: 9, height: 4 },
+  school: { min: 3, max: 4, height: 3.7 },
+  university: { min: 4, max: 7, height: 3.8 },
+  college: { min: 4, max: 6, height: 3.8 },
+  kindergarten: { min: 2, max: 3, height: 3.5 },
+  public: { min: 2, max: 4, height: 4 },
+  police: { min: 3, max: 4, height: 3.5 },
+  fire_station: { min: 3, max: 4, height: 3.7 },
+  library: { min: 3, max: 5, height: 4 },
+  sports_centre: { min: 2, max: 3, height: 5.5 },
+  retail: { min: 1, max: 3, height: 4.5 },
+  restaurant: { min: 1, max: 3, height: 3.6 },
+  industrial: { min: 2, max: 3, height: 4.2 },
+  warehouse: { min: 2, max: 3, height: 5 },
+  hangar: { min: 2, max: 3, height: 7 },
+  stadium: { min: 3, max: 4, height: 4.5 },
+  temple: { min: 1, max: 2, height: 5 },
+  service: { min: 1, max: 1, height: 4.5 },
+  shed: { min: 1, max: 1, height: 3 },
+  storage_tank: { min: 3, max: 5, height: 4 },
 };
 
-/** When its windows are lit: 0 like homes, 1 like offices, 2 like shops, 3 like hotels, 4 never. */
+/** When the windows are lit: 0 as in homes, 1 as in offices, 2 as in shops, 3 as in hotels, 4 never. */
 export const WINDOW_HOURS: Record<string, number> = {
   office: 1,
   commercial: 1,

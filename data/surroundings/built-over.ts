@@ -1,20 +1,21 @@
 import { nearestPointOnPolyline, type Polyline, pointInPolygon, resample, signedArea } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
-import { createRoomTest } from './metro-room';
+import { createOverlapTest } from './metro-room';
 
 type Line = { points: Polyline };
 
 const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
-const EXACT_M = 1;
-const PASSED_M = 12; // the map is no more exact than a track or a lane is wide
+const TOLERANCE_M = 1;
+// shorter overlaps may be errors of the map, which is no more precise than the width of a track or a lane
+const MAX_OVERLAP_M = 12;
 const HOUSE = { maxM2: 700, fromMiddleM: 1.2 };
 
 export const isThroughRoad = (kind: string): boolean => THROUGH_ROAD.test(kind);
 
 /**
- * Buildings that would stand in the way: halls and stations that streets or tracks pass under, as they are drawn as
- * closed blocks, and houses that reach to the middle of a street, which would end there. Of a large building only the
- * outline is wrong when it does no more than that: the street goes round it.
+ * Finds buildings that would block a street or a track: halls and stations above them, because buildings are drawn as
+ * solid blocks, and houses that reach the middle of a street. A large building that only reaches the middle is kept,
+ * because just its outline is wrong there, and the street is bent around it.
  */
 export function findBuiltOver<Building extends Line>(
   buildings: readonly Building[],
@@ -22,22 +23,22 @@ export function findBuiltOver<Building extends Line>(
   tracks: readonly Line[] = [],
 ): Set<Building> {
   const index = indexRings(buildings.map(({ points }) => points));
-  const passedM = new Map<Building, number>();
+  const overlapM = new Map<Building, number>();
   for (const [x, z] of [...tracks, ...streets].flatMap(({ points }) => resample(points, 1))) {
     for (const found of index.search(x, z, x, z)) {
       const building = buildings[found];
       const { points } = building;
       const isInside =
-        pointInPolygon(points, x, z) && nearestPointOnPolyline([...points, points[0]], [x, z]).distance > EXACT_M;
-      if (isInside) passedM.set(building, (passedM.get(building) ?? 0) + 1);
+        pointInPolygon(points, x, z) && nearestPointOnPolyline([...points, points[0]], [x, z]).distance > TOLERANCE_M;
+      if (isInside) overlapM.set(building, (overlapM.get(building) ?? 0) + 1);
     }
   }
-  const reachesMiddle = createRoomTest(
-    streets.flatMap(({ points }) => resample(points, 1).map((point) => ({ point, room: HOUSE.fromMiddleM }))),
+  const reachesMiddle = createOverlapTest(
+    streets.flatMap(({ points }) => resample(points, 1).map((point) => ({ point, clearance: HOUSE.fromMiddleM }))),
   );
   return new Set(
     buildings.filter((building) => {
-      if ((passedM.get(building) ?? 0) > PASSED_M) return true;
+      if ((overlapM.get(building) ?? 0) > MAX_OVERLAP_M) return true;
       return Math.abs(signedArea(building.points)) < HOUSE.maxM2 && reachesMiddle(building.points);
     }),
   );

@@ -4,7 +4,7 @@ import { type Polyline, polylineLength } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';
-import { chance } from './hash';
+import { seededRandom } from './hash';
 import { createLandLookup, readLand } from './land-use';
 
 const NEIGHBOUR_M = 120;
@@ -12,38 +12,40 @@ const PARAPET_M = 0.8;
 const LIKE_NEIGHBOURS = ['house', 'apartments', 'office', 'commercial'];
 
 /**
- * Mapped buildings with what the map leaves out, by rule: the type from name, land use and footprint, the height from
- * measured neighbours of the same size as far as the type allows it, else from the type.
+ * Estimates what the map lacks about buildings. The type follows from name, land use and footprint. The height is that
+ * of similar measured buildings nearby, within the limits of the type, or else the usual height of the type.
  */
 export function describeBuildings(
   icao: AirportCode,
   buildings: readonly MappedBuilding[],
   landAt = createLandLookup(readLand(icao)),
 ): ContextBuilding[] {
-  const heightNear = createNeighbourHeights(buildings);
+  const neighbourHeightOf = createNeighbourHeights(buildings);
   return buildings.map((building) => {
     const type = guessType(building, landAt(building.center));
-    const neighbours = heightNear(building);
-    const byRule = neighbours ? heightLike(neighbours, type) : heightByRule(type, building.area, building.id);
-    const height = building.height ?? byRule;
-    const hours = WINDOW_HOURS[type] ?? 0;
+    const neighbours = neighbourHeightOf(building);
+    const estimated = neighbours
+      ? limitToType(neighbours, type)
+      : estimateHeightByType(type, building.area, building.id);
+    const height = building.height ?? estimated;
+    const windowHours = WINDOW_HOURS[type] ?? 0;
     return {
       id: building.id,
       points: building.points,
       center: building.center,
       height: Math.round(height * 10) / 10,
       tags: { building: type },
-      ...(hours && { lighting_use: hours }),
+      ...(windowHours && { lighting_use: windowHours }),
     };
   });
 }
 
-export function typeByName(name: string): string | undefined {
+export function guessTypeByName(name: string): string | undefined {
   return name ? TYPES_BY_NAME.find(([pattern]) => pattern.test(name))?.[1] : undefined;
 }
 
 function guessType({ name, points, area }: MappedBuilding, land: string): string {
-  const named = typeByName(name);
+  const named = guessTypeByName(name);
   if (named) return named;
   if (points.length >= 8 && area > 60 && roundness(points, area) > 0.9) return 'storage_tank';
   if (area < 30) return 'shed';
@@ -56,27 +58,30 @@ function guessType({ name, points, area }: MappedBuilding, land: string): string
   return area > 500 ? 'industrial' : 'house';
 }
 
-/** 1 for a circle, 0.79 for a square. */
+/** Compares an area with that of a circle of the same perimeter: 1 for a circle, 0.79 for a square. */
 function roundness(points: Polyline, area: number): number {
   const perimeter = polylineLength([...points, points[0]]);
   return (4 * Math.PI * area) / perimeter ** 2;
 }
 
-export function heightByRule(type: string, area: number, id: string): number {
-  const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
-  // Large footprints carry the taller houses of their kind.
-  const share = Math.min(chance(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
-  return (fewest + Math.floor(share * (max - fewest + 1))) * height + PARAPET_M;
+export function estimateHeightByType(type: string, area: number, id: string): number {
+  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
+  // Larger footprints get more storeys.
+  const share = Math.min(seededRandom(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
+  return (min + Math.floor(share * (max - min + 1))) * height + PARAPET_M;
 }
 
-/** A temple is not as high as the bank beside it: only homes and offices follow their neighbours beyond their kind. */
-function heightLike(neighbours: number, type: string): number {
-  if (LIKE_NEIGHBOURS.includes(type)) return neighbours;
-  const { fewest, max, height } = STOREYS[type] ?? STOREYS.house;
-  return Math.min(Math.max(neighbours, fewest * height), max * height + PARAPET_M);
+/**
+ * Limits the neighbours' height to the usual range of the type: a temple is not as high as the bank beside it. Homes
+ * and offices keep it unchanged.
+ */
+function limitToType(neighbourHeight: number, type: string): number {
+  if (LIKE_NEIGHBOURS.includes(type)) return neighbourHeight;
+  const { min, max, height } = STOREYS[type] ?? STOREYS.house;
+  return Math.min(Math.max(neighbourHeight, min * height), max * height + PARAPET_M);
 }
 
-/** The mean of the measured heights of similar buildings near by, or null where there are fewer than two. */
+/** Returns a function for the mean height of similar measured buildings nearby, or null if there are fewer than two. */
 function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building: MappedBuilding) => number | null {
   const measured = buildings.filter(({ height }) => height);
   if (!measured.length) return () => null;
@@ -84,13 +89,13 @@ function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building
   for (const { center } of measured) index.add(center[0], center[1]);
   index.finish();
   return ({ center, area, id }) => {
-    const similar = (candidate: number) => {
+    const isSimilar = (candidate: number) => {
       const ratio = measured[candidate].area / area;
       return ratio > 0.4 && ratio < 2.5;
     };
-    const near = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, similar);
-    if (near.length < 2) return null;
-    const mean = near.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / near.length;
-    return mean * (0.9 + chance(id) * 0.2);
+    const neighbours = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, isSimilar);
+    if (neighbours.length < 2) return null;
+    const mean = neighbours.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / neighbours.length;
+    return mean * (0.9 + seededRandom(id) * 0.2);
   };
 }

@@ -5,7 +5,8 @@ import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 import { REPOSITORY } from '../lib/sources';
 import type { buildTaoyuanSurroundings } from './taoyuan-step';
 
-// npx tsx data/surroundings/draw-plan.ts plan.png [minX minZ width height]: what the generator made, from above.
+// npx tsx data/surroundings/draw-plan.ts plan.png [minX minZ width height]: draws Taoyuan's generated surroundings from
+// above.
 type Surroundings = ReturnType<typeof buildTaoyuanSurroundings>;
 
 const COLOURS: Record<string, string> = { forest: '#7c9a66', farmland: '#b9b77f', park: '#a9c98e' };

@@ -1,6 +1,6 @@
 import type { PlanBounds, PlanPoint } from '../../app/src/core/plan';
 
-/** Heights in metres on a grid of the scene: column along x from minX, row along z from minZ. */
+/** Heights in metres at the nodes of a grid, row by row. Columns run along x from minX, rows along z from minZ. */
 export type ElevationGrid = {
   bounds: PlanBounds;
   columns: number;

@@ -3,25 +3,28 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { pointInPolygon } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { readBuildings } from '../airports/mapped-buildings';
-import { mapRecord } from '../lib/airport-map';
+import { mapRecordPath } from '../lib/airport-map';
 import { readCityBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
 import { bareNumber, CITY_BOUNDS } from '../taipei/outlines';
-import { typeByName } from './context-buildings';
+import { guessTypeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
 type Tags = Record<string, string>;
 
-/** What the names of mapped buildings tell about them, under the keys by which the scene looks buildings up. */
+/**
+ * Derives tags such as the building type from the names of mapped buildings. Their keys are the ids by which the scene
+ * looks buildings up.
+ */
 export function buildFacadeTags(icao: AirportCode): {
   airport?: AirportCode;
   sources: Tags;
   tags: Record<string, Tags>;
 } {
   const tags: Record<string, Tags> = {};
-  for (const { id, name } of namedBuildings(icao)) {
-    const building = typeByName(name);
+  for (const { id, name } of listBuildings(icao)) {
+    const building = guessTypeByName(name);
     if (!building && !name) continue;
     tags[/^[wr]/.test(id) ? id : `w${id}`] = {
       ...(building && { building }),
@@ -30,20 +33,23 @@ export function buildFacadeTags(icao: AirportCode): {
       ...(/變電所/.test(name) && { power: 'substation' }),
     };
   }
-  const file = mapRecord(icao, 'buildings.pack');
+  const file = mapRecordPath(icao, 'buildings.pack');
   const digest = createHash('sha256').update(readRecord(file).body).digest('hex');
   return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${RECORDS}/${file}`]: digest }, tags };
 }
 
-/** Round Taoyuan and in Taipei the buildings carry the map's numbers; in Taipei bare, also those of relations. */
-function namedBuildings(icao: AirportCode): { id: string; name: string }[] {
-  const near = readBuildings(icao);
-  if (icao === 'RCTP') return [...near, ...readTaoyuanBuildings()];
-  if (icao !== 'RCSS') return near;
+/**
+ * Returns all mapped buildings with the ids that their scene uses. Those around Taoyuan and in Taipei are OpenStreetMap
+ * ids, in Taipei without the letter, even for relations.
+ */
+function listBuildings(icao: AirportCode): { id: string; name: string }[] {
+  const nearbyBuildings = readBuildings(icao);
+  if (icao === 'RCTP') return [...nearbyBuildings, ...readTaoyuanBuildings()];
+  if (icao !== 'RCSS') return nearbyBuildings;
   const grounds = readGrounds(icao);
   const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
   return [
-    ...near.filter(({ center }) => pointInPolygon(grounds, ...center)),
+    ...nearbyBuildings.filter(({ center }) => pointInPolygon(grounds, ...center)),
     ...city.map(({ id, name = '' }) => ({ id: bareNumber(id), name })),
   ];
 }

@@ -13,28 +13,28 @@ import { isWithin } from '../lib/core-bounds';
 import { readMainRoads } from '../lib/island-map';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
-import type { MappedLine } from './roads';
+import type { MappedRoadLine } from './roads';
 
-const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
+const SAME_ROAD_M = 130; // the island's map is coarser than the airport's, so the same road can lie this far away in it
 const STEP_M = 60;
 const MIN_LENGTH_M = 400;
-const FIRST_NUMBER = 1e12; // above the numbers of the detailed roads
+const FIRST_NUMBER = 1e12; // higher than all OpenStreetMap ids of the detailed roads
 
-/** The main roads that go on where the detailed map ends, so that no motorway stops in a field. */
-export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds): MappedLine[] {
+/** Returns the main roads beyond the detailed map, so that no motorway ends in a field. */
+export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBounds): MappedRoadLine[] {
   const project = projectorOf('RCTP');
-  const main = detailed.filter(({ kind }) => /^(motorway|trunk|primary)/.test(kind));
-  const index = new Flatbush(main.length);
-  for (const { points } of main) {
+  const mainRoads = detailed.filter(({ kind }) => /^(motorway|trunk|primary)/.test(kind));
+  const index = new Flatbush(mainRoads.length);
+  for (const { points } of mainRoads) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
-  /** The place on a known road that lies nearest, if one is near enough to be the same road. */
-  const findKnown = ([x, z]: PlanPoint): PlanPoint | null => {
+  /** Returns the nearest point on a detailed main road, or null if none is close enough to be the same road. */
+  const findDetailedRoad = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
-      const near = nearestPointOnPolyline(main[road].points, [x, z]);
+      const near = nearestPointOnPolyline(mainRoads[road].points, [x, z]);
       if (near.distance < best.distance) best = near;
     }
     return best.point;
@@ -44,28 +44,33 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds
   return readMainRoads().flatMap(({ kind, points: line }) => {
     const road = { kind, ...(kind === 'motorway' && { oneway: true as const }) };
     const { width } = classifyRoad(road)!;
-    const stretches = newStretches(line.map(project), (point) => (isWithin(point, bounds) ? findKnown(point) : point));
-    return stretches.map((points) => ({ road, kind, width, number: ++number, points: points.map(roundPoint) }));
+    const stretches = findMissingStretches(line.map(project), (point) =>
+      isWithin(point, bounds) ? findDetailedRoad(point) : point,
+    );
+    return stretches.map((points) => ({ road, kind, width, wayNumber: ++number, points: points.map(roundPoint) }));
   });
 }
 
-/** The parts of a line for which `findKnown` finds nothing, each joined to what it found before and after. */
-function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint | null): Polyline[] {
+/**
+ * Returns the parts of a line for which `findDetailedRoad` returns null, each extended to the known points before and after
+ * it.
+ */
+function findMissingStretches(line: Polyline, findDetailedRoad: (point: PlanPoint) => PlanPoint | null): Polyline[] {
   const stretches: Polyline[] = [];
-  let open: PlanPoint[] | null = null;
-  let before: PlanPoint | null = null;
+  let current: PlanPoint[] | null = null;
+  let previous: PlanPoint | null = null;
   for (const point of resample(line, STEP_M)) {
-    const known = findKnown(point);
-    if (known) {
-      open?.push(known);
-      open = null;
-    } else if (open) {
-      open.push(point);
+    const detailed = findDetailedRoad(point);
+    if (detailed) {
+      current?.push(detailed);
+      current = null;
+    } else if (current) {
+      current.push(point);
     } else {
-      open = before ? [before, point] : [point];
-      stretches.push(open);
+      current = previous ? [previous, point] : [point];
+      stretches.push(current);
     }
-    before = known;
+    previous = detailed;
   }
   return stretches.filter((stretch) => polylineLength(stretch) > MIN_LENGTH_M);
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
-import { intersect, widenLine } from '../lib/plan';
-import { housesAtDoors } from './houses';
-import { leaveRoomForHouses } from './street-room';
+import { bufferLine, intersect } from '../lib/plan';
+import { planHouses } from './houses';
+import { fitStreetsBetweenHouses } from './street-room';
 
 const STREET: PlanPoint[] = [
   [0, 0],
@@ -16,10 +16,10 @@ const MAPPED: PlanPoint[] = [
   [300, 25],
 ];
 
-test('a row of house numbers becomes one terrace behind its street; floors make a block; a mapped house gets no twin', () => {
+test('turns a row of house numbers into one terrace behind its street, numbers on high floors into a block of flats, and adds nothing at mapped houses', () => {
   const terrace = (z: number): Door[] => [20, 24.5, 29, 33.5, 38].map((x) => ({ point: [x, z] }));
   const doors = [...terrace(5), ...terrace(-9), { point: [150, 14], floors: 12 }, { point: [310, 5] }] as Door[];
-  const houses = housesAtDoors({
+  const houses = planHouses({
     doors,
     streets: [STREET],
     obstacles: [
@@ -32,11 +32,11 @@ test('a row of house numbers becomes one terrace behind its street; floors make 
   expect(houses[0].height).toBeCloseTo(39.6);
   for (const { point } of doors.slice(0, -1))
     expect(houses.some(({ points }) => pointInPolygon(points, ...point))).toBe(true);
-  for (const { points } of houses) expect(intersect([[points]], widenLine(STREET, 6))).toEqual([]);
+  for (const { points } of houses) expect(intersect([[points]], bufferLine(STREET, 6))).toEqual([]);
 });
 
-test('a street that houses narrow still tells how wide it usually is, as its lamps ask for that', () => {
+test('a street that was narrowed between houses keeps its usual width for the lamps', () => {
   const streets = [14, 12].map((width) => ({ points: STREET, width }));
   const narrowed = { points: STREET, width: 13, usualWidth: 14 };
-  expect(leaveRoomForHouses(streets, [{ points: MAPPED }])).toEqual([narrowed, streets[1]]);
+  expect(fitStreetsBetweenHouses(streets, [{ points: MAPPED }])).toEqual([narrowed, streets[1]]);
 });

@@ -2,87 +2,93 @@ import { distance, nearestPointOnPolyline, offsetPoint, type PlanPoint, type Pol
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { Door } from '../lib/city-map';
 import { roundPoint } from '../lib/plan';
-import { heightByRule } from './context-buildings';
+import { estimateHeightByType } from './context-buildings';
 import { indexRings } from './land-use';
-import { createObstacles, createTakenLots, type Lot, lotCorners, type Obstacle } from './obstacles';
+import { createObstacles, createOccupiedLots, type Lot, lotCorners, type Obstacle } from './obstacles';
 
 export type HousePlan = {
   doors: readonly Door[];
-  /** The lines that houses face. */
+  /** The streets that houses can face. */
   streets: readonly Polyline[];
-  /** Everything that a house must not stand on, streets and mapped buildings included. */
+  /** Everything that houses must not overlap, including streets and mapped buildings. */
   obstacles: readonly Obstacle[];
-  /** The land's use; a door on industrial land is a works' hall. */
+  /** Returns the land use at a point. Doors on industrial land become factory halls. */
   landAt?(point: PlanPoint): string;
 };
 
-type HouseKind = { type: string; margin: number; narrowest: number; depth: number };
+type HouseKind = { type: string; margin: number; minWidth: number; depth: number };
 
-// Metres, by eye from the air. `margin`: from the outermost door to the side wall.
-const TERRACE: HouseKind = { type: 'house', margin: 2.6, narrowest: 9, depth: 14 };
-const FLATS: HouseKind = { type: 'apartments', margin: 7, narrowest: 20, depth: 20 };
-const WORKS: HouseKind = { type: 'industrial', margin: 12, narrowest: 34, depth: 40 };
-const FLATS_FROM_FLOORS = 6;
+// In metres, estimated from aerial photographs. `margin` is the distance from the outermost door to the side wall.
+const TERRACE: HouseKind = { type: 'house', margin: 2.6, minWidth: 9, depth: 14 };
+const FLATS: HouseKind = { type: 'apartments', margin: 7, minWidth: 20, depth: 20 };
+const WORKS: HouseKind = { type: 'industrial', margin: 12, minWidth: 34, depth: 40 };
+const MIN_FLATS_FLOORS = 6;
 const FLOOR_M = 3.3;
-const ROW = { longest: 70, widestGap: 11, stagger: 5 };
+const ROW = { maxLength: 70, maxGap: 11, maxStagger: 5 };
 const STREET_REACH_M = 250;
-const OWN_GROUND_M = 2.5; // a door this near a house is that house's
-// What is tried where a house doesn't fit: metres further from the street, and the share of its depth.
+const DOOR_MARGIN_M = 2.5; // doors this close to a house belong to it
+// Alternatives for a house that does not fit: additional distance from the street, and reduced depth.
 const SETBACKS_M = [0, 2, 4, 7, -2];
 const DEPTH_SHARES = [1, 0.7, 0.45];
 
-/** Houses where the map has none but house numbers stand: neighbours along a street become one row or block. */
-export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: HousePlan): ContextBuilding[] {
-  const fixed = createObstacles(obstacles);
+/** Places estimated houses where the map has only house numbers. Neighbouring doors along a street share one house. */
+export function planHouses({ doors, streets, obstacles, landAt = () => '' }: HousePlan): ContextBuilding[] {
+  const obstacleMap = createObstacles(obstacles);
   const outlines = createObstacles(
-    obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: OWN_GROUND_M })),
+    obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: DOOR_MARGIN_M })),
   );
-  // Tall houses choose their ground first.
-  const open = doors
+  // Tall houses are placed first.
+  const freeDoors = doors
     .filter(({ point }) => outlines.isFree({ center: point, along: [1, 0], width: 0, depth: 0 }))
     .sort((left, right) => (right.floors ?? 0) - (left.floors ?? 0));
-  const index = indexRings(open.map(({ point }) => [point]));
-  const housed = new Uint8Array(open.length);
-  const frontAt = createFrontFinder(streets);
-  const taken = createTakenLots(0.3);
+  const index = indexRings(freeDoors.map(({ point }) => [point]));
+  const hasHouse = new Uint8Array(freeDoors.length);
+  const streetDirectionAt = createStreetDirectionLookup(streets);
+  const occupied = createOccupiedLots(0.3);
   const houses: ContextBuilding[] = [];
 
-  for (const [first, door] of open.entries()) {
-    if (housed[first]) continue;
+  for (const [first, door] of freeDoors.entries()) {
+    if (hasHouse[first]) continue;
     const kind = kindOf(door, landAt(door.point));
-    const along = frontAt(door.point);
+    const along = streetDirectionAt(door.point);
     const row = findRow(door, along);
     const lot = findLot(door.point, along, row, kind) ?? findLot(door.point, along, [0, 0], kind);
     if (!lot) continue;
-    taken.take(lot);
-    for (const { at, side, back } of around(lot.center, along, Math.hypot(lot.width, lot.depth) / 2 + OWN_GROUND_M)) {
-      const isOwn = Math.abs(side) < lot.width / 2 + 1 && Math.abs(back) < lot.depth / 2 + OWN_GROUND_M;
-      if (isOwn) housed[at] = 1;
+    occupied.add(lot);
+    for (const { doorIndex, side, back } of findDoorsNear(
+      lot.center,
+      along,
+      Math.hypot(lot.width, lot.depth) / 2 + DOOR_MARGIN_M,
+    )) {
+      const isOwn = Math.abs(side) < lot.width / 2 + 1 && Math.abs(back) < lot.depth / 2 + DOOR_MARGIN_M;
+      if (isOwn) hasHouse[doorIndex] = 1;
     }
     houses.push(toBuilding(lot, kind, door.floors));
   }
   return houses;
 
-  /** The doors still without a house, measured along a street and back from it. */
-  function around([x, z]: PlanPoint, [ux, uz]: PlanPoint, reach: number) {
+  /**
+   * Returns the doors without a house near a point: `side` is their distance along the street, and `back` away from it.
+   */
+  function findDoorsNear([x, z]: PlanPoint, [ux, uz]: PlanPoint, radius: number) {
     return index
-      .search(x - reach, z - reach, x + reach, z + reach, (at) => !housed[at])
-      .map((at) => {
-        const [dx, dz] = [open[at].point[0] - x, open[at].point[1] - z];
-        return { at, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
+      .search(x - radius, z - radius, x + radius, z + radius, (door) => !hasHouse[door])
+      .map((doorIndex) => {
+        const [dx, dz] = [freeDoors[doorIndex].point[0] - x, freeDoors[doorIndex].point[1] - z];
+        return { doorIndex, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
       });
   }
 
-  /** How far the row of a door runs to either side of it. */
+  /** Returns how far the row of houses with a door extends along the street, in metres on both sides of the door. */
   function findRow(door: Door, along: PlanPoint): [number, number] {
-    const sides = around(door.point, along, ROW.longest)
-      .filter(({ at, back }) => Math.abs(back) < ROW.stagger && isTall(open[at]) === isTall(door))
+    const sides = findDoorsNear(door.point, along, ROW.maxLength)
+      .filter(({ doorIndex, back }) => Math.abs(back) < ROW.maxStagger && isTall(freeDoors[doorIndex]) === isTall(door))
       .map(({ side }) => side)
       .sort((left, right) => Math.abs(left) - Math.abs(right));
     let [from, to] = [0, 0];
     for (const side of sides) {
-      if (side > to && side - to < ROW.widestGap && side - from < ROW.longest) to = side;
-      if (side < from && from - side < ROW.widestGap && to - side < ROW.longest) from = side;
+      if (side > to && side - to < ROW.maxGap && side - from < ROW.maxLength) to = side;
+      if (side < from && from - side < ROW.maxGap && to - side < ROW.maxLength) from = side;
     }
     return [from, to];
   }
@@ -90,40 +96,43 @@ export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: 
   function findLot(door: PlanPoint, along: PlanPoint, [from, to]: number[], kind: HouseKind): Lot | undefined {
     const middle = (from + to) / 2;
     for (const share of DEPTH_SHARES) {
-      const width = Math.max(to - from + 2 * kind.margin * share, kind.narrowest * share);
+      const width = Math.max(to - from + 2 * kind.margin * share, kind.minWidth * share);
       const depth = kind.depth * share;
       for (const setback of SETBACKS_M) {
-        const back = depth / 4 + setback; // house numbers stand in the front half
-        const lot: Lot = { center: offsetPoint(door, along, middle, back), along, width, depth };
-        if (taken.isFree(lot) && fixed.isFree(lot)) return lot;
+        const offsetBack = depth / 4 + setback; // house numbers are in the front half of a house
+        const lot: Lot = { center: offsetPoint(door, along, middle, offsetBack), along, width, depth };
+        if (occupied.isFree(lot) && obstacleMap.isFree(lot)) return lot;
       }
     }
     return undefined;
   }
 }
 
-const isTall = ({ floors = 0 }: Door) => floors >= FLATS_FROM_FLOORS;
+const isTall = ({ floors = 0 }: Door) => floors >= MIN_FLATS_FLOORS;
 
 function kindOf(door: Door, land: string): HouseKind {
   if (isTall(door)) return FLATS;
   return land === 'industrial' ? WORKS : TERRACE;
 }
 
-/** The direction of the nearest street, turned so that a lot's back points away from it. */
-export function createFrontFinder(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
-  const pieces = streets
+/**
+ * Returns a function for the direction of the nearest street, oriented so that the back of a lot points away from the
+ * street.
+ */
+export function createStreetDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
+  const segments = streets
     .flatMap((line) => line.slice(1).map((point, index) => [line[index], point]))
     .filter(([from, to]) => distance(from, to) > 0);
-  const index = indexRings(pieces);
+  const index = indexRings(segments);
   return (point) => {
     let nearest = { away: Infinity, along: [1, 0] as PlanPoint };
-    for (const at of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
-      const away = nearestPointOnPolyline(pieces[at], point).distance;
-      if (away >= nearest.away) continue;
-      const [[ax, az], [bx, bz]] = pieces[at];
+    for (const segment of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
+      const distanceM = nearestPointOnPolyline(segments[segment], point).distance;
+      if (distanceM >= nearest.away) continue;
+      const [[ax, az], [bx, bz]] = segments[segment];
       const side = (point[1] - az) * (bx - ax) - (point[0] - ax) * (bz - az) < 0 ? -1 : 1;
       const length = Math.hypot(bx - ax, bz - az) * side;
-      nearest = { away, along: [(bx - ax) / length, (bz - az) / length] };
+      nearest = { away: distanceM, along: [(bx - ax) / length, (bz - az) / length] };
     }
     return nearest.along;
   };
@@ -132,9 +141,9 @@ export function createFrontFinder(streets: HousePlan['streets']): (point: PlanPo
 function toBuilding(lot: Lot, { type }: HouseKind, floors: number | undefined): ContextBuilding {
   const center = roundPoint(lot.center);
   const id = `estimate-${Math.round(center[0])}_${Math.round(center[1])}`;
-  // An address on a floor shows only that the house has at least so many.
+  // The floor in an address is only a lower limit for the number of floors.
   const height =
-    type === FLATS.type ? floors! * FLOOR_M : Math.max(heightByRule(type, 60, id), (floors ?? 0) * FLOOR_M);
+    type === FLATS.type ? floors! * FLOOR_M : Math.max(estimateHeightByType(type, 60, id), (floors ?? 0) * FLOOR_M);
   return {
     id,
     points: lotCorners(lot).map(roundPoint),

@@ -11,15 +11,15 @@ import {
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import { readCoastOutlines } from '../lib/island-map';
 import { ringsOf } from '../lib/packing';
-import { intersect, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';
+import { bufferLine, intersect, roundPoint, simplifyLine, simplifyRing, unite } from '../lib/plan';
 import type { LandPatch } from './land-use';
 
 const ICAO = 'RCTP';
-// Water that the map draws as a line: metres of its width, estimates.
+// Estimated widths in metres of waters that are mapped as lines.
 export const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
 const MIN_POND_M2 = 300;
 
-// How the scene colours land: woods, fields and any other green.
+// The scene has three colours for land: woods, fields, and all other green.
 const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
   wood: 'forest',
   farmland: 'farmland',
@@ -29,12 +29,12 @@ const MIN_PATCH_M2 = 900;
 
 export const rectangle = (bounds: PlanBounds): PolygonSet => [[boundsRing(bounds)]];
 
-/** The land of Taiwan inside a rectangle of an airport's scene. */
+/** Returns the land of Taiwan within a rectangle of an airport's scene. */
 export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: Polyline[][] = [];
   for (const outline of readCoastOutlines(icao)) {
-    const ring = thin(outline, toleranceM);
+    const ring = simplifyAndRound(outline, toleranceM);
     if (!ring || Math.abs(signedArea(ring)) < toleranceM ** 2 * 40) continue;
     const box = boundsOf(ring);
     if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
@@ -42,39 +42,41 @@ export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportC
   return intersect(land, rectangle(bounds));
 }
 
-/** Ponds, rivers and streams inside a rectangle. */
+/** Returns ponds, rivers and streams within a rectangle of Taoyuan's scene. */
 export function readInlandWater(bounds: PlanBounds): PolygonSet {
   const waters: (readonly Polyline[])[] = [];
   for (const area of readCityWaterAreas(ICAO)) {
     if (area.kind === 'sea' || area.kind === 'harbour') continue;
-    const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
+    const [outline, ...islands] = ringsOf(area).map((ring) => simplifyAndRound(ring, 1));
     if (!outline || Math.abs(signedArea(outline)) < MIN_POND_M2) continue;
     waters.push([outline, ...islands.filter((ring) => ring !== null)]);
   }
   for (const { kind, level, points } of readCityWaterLines(ICAO)) {
     const width = STREAM_WIDTHS[kind];
-    if (width && level !== 'tunnel') waters.push(...widenLine(simplifyLine(points, 2), width));
+    if (width && level !== 'tunnel') waters.push(...bufferLine(simplifyLine(points, 2), width));
   }
-  // The bends of widened streams have more corners than anybody sees.
-  const united = unite(waters).map((rings) => rings.map((ring) => thin(ring, 1)).filter((ring) => ring !== null));
+  // Simplified, because widened streams have more points in their bends than are visible.
+  const united = unite(waters).map((rings) =>
+    rings.map((ring) => simplifyAndRound(ring, 1)).filter((ring) => ring !== null),
+  );
   return intersect(
     united.filter((rings) => rings.length > 0),
     rectangle(bounds),
   );
 }
 
-/** Woods, fields and parks, each kind as one surface. */
+/** Returns woods, fields and parks, with one surface for each kind. */
 export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; polygons: PolygonSet }[] {
   const kinds = new Map<string, PolygonSet>();
   for (const { use, rings, area } of patches) {
     const kind = LANDCOVER[use];
-    const [outline, ...holes] = rings.map((ring) => thin(ring, 1.5));
+    const [outline, ...holes] = rings.map((ring) => simplifyAndRound(ring, 1.5));
     if (!kind || !outline || area < MIN_PATCH_M2) continue;
     kinds.set(kind, [...(kinds.get(kind) ?? []), [outline, ...holes.filter((ring) => ring !== null)]]);
   }
   return [...kinds].map(([kind, polygons]) => ({ kind, polygons: unite(polygons) }));
 }
 
-function thin(ring: Polyline, toleranceM: number): Polyline | null {
+function simplifyAndRound(ring: Polyline, toleranceM: number): Polyline | null {
   return simplifyRing(withoutClosingPoint(ring), toleranceM)?.map(roundPoint) ?? null;
 }

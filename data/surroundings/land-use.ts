@@ -5,7 +5,7 @@ import { readNearLand } from '../lib/airport-map';
 import type { CityLand } from '../lib/city-map';
 import { ringsOf } from '../lib/packing';
 
-/** A piece of land with one use: the outline first, its holes after it. */
+/** An area with one use. `rings` are its outline and its holes. */
 export type LandPatch = { use: string; detail: string; rings: readonly Polyline[]; area: number };
 
 export function readLand(icao: AirportCode): LandPatch[] {
@@ -16,7 +16,7 @@ export function toLandPatch(land: CityLand): LandPatch {
   return { use: land.use, detail: land.detail ?? '', rings: ringsOf(land), area: Math.abs(signedArea(land.points)) };
 }
 
-/** Answers what the land at a place is used for: the smallest patch there, since patches lie on one another. */
+/** Returns a function for the land use at a point. Where areas overlap, the smallest one wins. */
 export function createLandLookup(patches: readonly LandPatch[]): (point: PlanPoint) => string {
   const index = indexRings(patches.map(({ rings }) => rings[0]));
   return (point) => {
@@ -30,7 +30,7 @@ export function createLandLookup(patches: readonly LandPatch[]): (point: PlanPoi
   };
 }
 
-/** Finds rings (or lines) by their bounding boxes. */
+/** Builds a spatial index of rings or lines by their bounding boxes. */
 export function indexRings(rings: readonly Polyline[]): Flatbush {
   const index = new Flatbush(Math.max(rings.length, 1));
   for (const ring of rings) {

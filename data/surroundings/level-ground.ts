@@ -5,9 +5,12 @@ import { rectangle } from './land-and-water';
 
 type TerrainSource = Parameters<typeof taoyuanTerrainPair>[0];
 
-const LEVEL_M = 0.05; // up to here the scene draws flat ground in place of its terrain
+const LEVEL_M = 0.05; // up to this height the scene draws flat ground instead of terrain
 
-/** Where the scene's ground is flat: only there can water lie in it. Ponds on the hills are draped on the terrain. */
+/**
+ * Returns the area where the scene's ground is flat. Only there can water be part of the ground. Ponds on hills are
+ * draped over the terrain.
+ */
 export function findLevelGround(surroundings: TerrainSource): PolygonSet {
   const { values } = taoyuanTerrainPair(surroundings).terrain;
   const { bounds, columns, rows, step } = surroundings.elevation;
@@ -27,8 +30,8 @@ export function findLevelGround(surroundings: TerrainSource): PolygonSet {
 }
 
 /**
- * The same surface in pieces of an even grid: the scene triangulates a few hundred corners at a time much faster than
- * a whole coast.
+ * Cuts a surface into tiles, because the scene triangulates a few hundred points at a time much faster than a whole
+ * coast.
  */
 export function cutIntoTiles(surface: PolygonSet, bounds: PlanBounds, halvings = 6): PolygonSet {
   if (halvings === 0 || surface.length === 0) return surface;

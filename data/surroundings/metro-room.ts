@@ -10,18 +10,20 @@ import type { MetroTrack } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 
 const STEP_M = 4;
-/** From a track's middle: its deck; a platform with its roof and stairs. */
-const ROOM_M = { line: 2.5, station: 9 };
+/**
+ * Space to keep free on each side of a track's centre: for the viaduct, and for a platform with its roof and stairs.
+ */
+const CLEARANCE_M = { line: 2.5, station: 9 };
 const STATION_HALF_LENGTH_M = 62;
 
-/** A place that keeps so many metres around it free. */
-type Probe = { point: PlanPoint; room: number };
+/** A point around which `clearance` metres must be free. */
+type Probe = { point: PlanPoint; clearance: number };
 
 /**
- * Whether an outline stands where the scene builds a metro's viaducts and stations. The map has each station
- * as a building, which would swallow the built one.
+ * Returns a function that tells whether an outline overlaps the metro's viaducts or stations. The map has the stations
+ * as buildings, which would enclose the modelled ones.
  */
-export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
+export function createMetroOverlapTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
   const probes = tracks.flatMap((track): Probe[] => {
     const path = createTrackPath(track);
     const stops = Object.values(track.stations).map(({ distance }) => distance);
@@ -30,20 +32,20 @@ export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Po
       .map((distance) => {
         const [x, , z] = path.sample(distance);
         const isAtStation = stops.some((stop) => Math.abs(stop - distance) < STATION_HALF_LENGTH_M);
-        return { point: [x, z], room: isAtStation ? ROOM_M.station : ROOM_M.line };
+        return { point: [x, z], clearance: isAtStation ? CLEARANCE_M.station : CLEARANCE_M.line };
       });
   });
-  return createRoomTest(probes);
+  return createOverlapTest(probes);
 }
 
-/** Whether an outline takes the room of any of these places. */
-export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) => boolean {
+/** Returns a function that tells whether an outline contains one of the points or is too close to it. */
+export function createOverlapTest(probes: readonly Probe[]): (outline: Polyline) => boolean {
   const index = new Flatbush(probes.length);
   for (const {
     point: [x, z],
-    room,
+    clearance,
   } of probes)
-    index.add(x - room, z - room, x + room, z + room);
+    index.add(x - clearance, z - clearance, x + clearance, z + clearance);
   index.finish();
 
   return (outline) => {
@@ -52,8 +54,9 @@ export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) =>
       .search(minX, minZ, maxX, maxZ)
       .map((found) => probes[found])
       .some(
-        ({ point, room }) =>
-          pointInPolygon(outline, ...point) || nearestPointOnPolyline([...outline, outline[0]], point).distance < room,
+        ({ point, clearance }) =>
+          pointInPolygon(outline, ...point) ||
+          nearestPointOnPolyline([...outline, outline[0]], point).distance < clearance,
       );
   };
 }

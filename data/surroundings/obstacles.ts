@@ -2,7 +2,7 @@ import type Flatbush from 'flatbush';
 import { offsetPoint, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 
-/** A rectangle in the plan: `along` is the unit direction of its width. */
+/** The rectangular site of a house. `along` is the unit vector of its width. */
 export type Lot = { center: PlanPoint; along: PlanPoint; width: number; depth: number };
 
 export function lotCorners({ center, along, width, depth }: Lot): Polyline {
@@ -15,21 +15,24 @@ export function lotCorners({ center, along, width, depth }: Lot): Polyline {
   ];
 }
 
-/** A line that keeps free land on both sides, or the outline of an area (`closed`) that also covers what it holds. */
+/**
+ * A line, or the outline of an area if `closed`. Lots stay outside the area, and at least `clearance` metres from the
+ * line.
+ */
 export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
-/** Some pieces of an obstacle's line and their borders: most of a long coast is far from any one lot. */
-type Stretch = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
-type Outline = Obstacle & { stretches: readonly Stretch[] };
+/** The bounding box of some consecutive segments of an obstacle. It saves testing a long coast segment by segment. */
+type SegmentGroup = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
+type SplitObstacle = Obstacle & { groups: readonly SegmentGroup[] };
 
-const STRETCH_PIECES = 16;
+const SEGMENTS_PER_GROUP = 16;
 
-function outlineOf(obstacle: Obstacle): Outline {
+function splitObstacle(obstacle: Obstacle): SplitObstacle {
   const { points, closed } = obstacle;
-  const stretches: Stretch[] = [];
+  const groups: SegmentGroup[] = [];
   const last = closed ? points.length : points.length - 1;
-  for (let first = 0; first < last; first += STRETCH_PIECES) {
-    const end = Math.min(first + STRETCH_PIECES, last);
+  for (let first = 0; first < last; first += SEGMENTS_PER_GROUP) {
+    const end = Math.min(first + SEGMENTS_PER_GROUP, last);
     const stretch = { first, end, minX: Infinity, minZ: Infinity, maxX: -Infinity, maxZ: -Infinity };
     for (let index = first; index <= end; index++) {
       const [x, z] = points[index % points.length];
@@ -38,13 +41,13 @@ function outlineOf(obstacle: Obstacle): Outline {
       stretch.maxX = Math.max(stretch.maxX, x);
       stretch.maxZ = Math.max(stretch.maxZ, z);
     }
-    stretches.push(stretch);
+    groups.push(stretch);
   }
-  return { ...obstacle, stretches };
+  return { ...obstacle, groups };
 }
 
 export function createObstacles(obstacles: readonly Obstacle[]) {
-  const outlines = obstacles.map(outlineOf);
+  const outlines = obstacles.map(splitObstacle);
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));
   const largestClearance = obstacles.reduce((max, { clearance }) => Math.max(max, clearance), 0);
   return {
@@ -58,11 +61,11 @@ export function createObstacles(obstacles: readonly Obstacle[]) {
   };
 }
 
-/** Lots that were given away, by squares of the plan. */
-export function createTakenLots(clearance: number) {
+/** Collects occupied lots in the cells of a grid. */
+export function createOccupiedLots(clearance: number) {
   const cell = 60;
-  const cells = new Map<string, Outline[]>();
-  function* around({ center: [x, z], width, depth }: Lot) {
+  const cells = new Map<string, SplitObstacle[]>();
+  function* cellsOf({ center: [x, z], width, depth }: Lot) {
     const reach = Math.hypot(width, depth) / 2 + clearance;
     for (let column = Math.floor((x - reach) / cell); column <= Math.floor((x + reach) / cell); column++) {
       for (let row = Math.floor((z - reach) / cell); row <= Math.floor((z + reach) / cell); row++)
@@ -71,14 +74,14 @@ export function createTakenLots(clearance: number) {
   }
   return {
     isFree(lot: Lot): boolean {
-      for (const key of around(lot)) {
-        if (cells.get(key)?.some((taken) => touches(lot, taken))) return false;
+      for (const key of cellsOf(lot)) {
+        if (cells.get(key)?.some((occupied) => touches(lot, occupied))) return false;
       }
       return true;
     },
-    take(lot: Lot): void {
-      const obstacle = outlineOf({ points: lotCorners(lot), clearance, closed: true });
-      for (const key of around(lot)) {
+    add(lot: Lot): void {
+      const obstacle = splitObstacle({ points: lotCorners(lot), clearance, closed: true });
+      for (const key of cellsOf(lot)) {
         const list = cells.get(key);
         if (list) list.push(obstacle);
         else cells.set(key, [obstacle]);
@@ -87,13 +90,13 @@ export function createTakenLots(clearance: number) {
   };
 }
 
-function touches(lot: Lot, { points, clearance, closed, stretches }: Outline): boolean {
+function touches(lot: Lot, { points, clearance, closed, groups }: SplitObstacle): boolean {
   const halfWidth = lot.width / 2 + clearance;
   const halfDepth = lot.depth / 2 + clearance;
   const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
   const [x, z] = lot.center;
   const [ux, uz] = lot.along;
-  for (const { first, end, minX, minZ, maxX, maxZ } of stretches) {
+  for (const { first, end, minX, minZ, maxX, maxZ } of groups) {
     if (minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach) continue;
     for (let index = first; index < end; index++) {
       const from = points[index];
@@ -110,20 +113,20 @@ function touches(lot: Lot, { points, clearance, closed, stretches }: Outline): b
 
 const ROUNDING_M = 1e-3;
 
-/** Whether the piece of a line from (x, z) by (dx, dz) meets the box around the origin. */
+/** Whether the segment from (x, z) to (x + dx, z + dz) crosses a box around the origin. */
 function crossesBox(x: number, z: number, dx: number, dz: number, halfWidth: number, halfDepth: number): boolean {
-  const isBeside = Math.abs(dx) < 1e-9;
-  const isBefore = Math.abs(dz) < 1e-9;
-  if ((isBeside && Math.abs(x) > halfWidth) || (isBefore && Math.abs(z) > halfDepth)) return false;
+  const isParallelToZ = Math.abs(dx) < 1e-9;
+  const isParallelToX = Math.abs(dz) < 1e-9;
+  if ((isParallelToZ && Math.abs(x) > halfWidth) || (isParallelToX && Math.abs(z) > halfDepth)) return false;
   let enter = 0;
   let leave = 1;
-  if (!isBeside) {
+  if (!isParallelToZ) {
     const one = (-halfWidth - x) / dx;
     const other = (halfWidth - x) / dx;
     enter = Math.max(enter, Math.min(one, other));
     leave = Math.min(leave, Math.max(one, other));
   }
-  if (!isBefore) {
+  if (!isParallelToX) {
     const one = (-halfDepth - z) / dz;
     const other = (halfDepth - z) / dz;
     enter = Math.max(enter, Math.min(one, other));

@@ -4,7 +4,7 @@ import { projectorOf } from '../frames';
 import { isWithin } from '../lib/core-bounds';
 import { readTowns } from '../lib/island-map';
 import { roundPoint } from '../lib/plan';
-import { typeByName } from './context-buildings';
+import { guessTypeByName } from './context-buildings';
 
 export type SurroundingPlace = {
   kind: 'place';
@@ -16,8 +16,9 @@ export type SurroundingPlace = {
   accuracy?: string;
 };
 
-// What people look for by name, from which footprint on; a shrine at every corner would only fill the search.
-const SOUGHT: Record<string, number> = {
+// Building types that users search for, with the minimum footprint in square metres: without it, the shrines at every
+// corner would fill the results.
+const MIN_AREA_M2: Record<string, number> = {
   school: 400,
   hospital: 200,
   hotel: 300,
@@ -31,7 +32,7 @@ const SOUGHT: Record<string, number> = {
   warehouse: 4000,
 };
 
-// Known by hand, beyond the mapped buildings.
+// Places that are not in the mapped buildings.
 const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'center' | 'accuracy'>[] = [
   {
     id: 'PLACE-STADIUM',
@@ -43,7 +44,7 @@ const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'ce
   { id: 'PLACE-SPORTS-PARK', name: '青埔運動公園', aliases: [], center: [-7785, 4760] },
 ];
 
-/** Districts, landmarks and the larger named buildings. */
+/** Lists districts, landmarks and the larger named buildings for the search. */
 export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanBounds): SurroundingPlace[] {
   const project = projectorOf('RCTP');
   const districts = readTowns().flatMap(({ name, position }) => {
@@ -54,8 +55,8 @@ export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanBou
     toPlace(id, name, center, { ...words, label_visible: id === 'PLACE-STADIUM' }),
   );
   const named = buildings.flatMap((building) => {
-    const smallest = SOUGHT[typeByName(building.name) ?? ''];
-    return smallest && building.area >= smallest
+    const minArea = MIN_AREA_M2[guessTypeByName(building.name) ?? ''];
+    return minArea && building.area >= minArea
       ? [toPlace(placeIdOf(building), building.name, building.center, { label_visible: false })]
       : [];
   });

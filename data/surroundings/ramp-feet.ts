@@ -3,12 +3,12 @@ import { measureFromBridges, type RampRule, rampLength } from '../../app/src/sce
 import { applyRoadPatch, type RoadPatch, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
 
-const APART_M = 1; // from the points that a road has already
+const MIN_SPACING_M = 1; // minimum distance from the existing points of a road
 
 /**
- * The scene knows the height of a road at its points and draws it straight between them. Straight roads have few, so
- * each gets a point at the foot of its ramp, and one where two ramps meet; else it would hang in the air for hundreds
- * of metres. The scene applies the patch.
+ * Adds a point at the foot of each ramp, and where two ramps meet. The scene calculates heights only at a road's points
+ * and interpolates between them, so a ramp on a straight road would otherwise be hundreds of metres long. `patch` is
+ * the road patch that the scene applies.
  */
 export function addRampFeet<Road extends RoadSegment>(
   roads: readonly Road[],
@@ -24,7 +24,7 @@ export function addRampFeet<Road extends RoadSegment>(
       if (index === 0) return [to];
       const from = road.points[index - 1];
       const length = distance(from, to);
-      const feet = feetBetween(distanceAt(from), distanceAt(to), length, rampM);
+      const feet = findSlopeChanges(distanceAt(from), distanceAt(to), length, rampM);
       const added = feet.map((along) => roundPoint(lerpPlanPoint(from, to, along / length)));
       return [...added, to];
     });
@@ -33,13 +33,13 @@ export function addRampFeet<Road extends RoadSegment>(
 }
 
 /**
- * Metres from the start of a stretch at which its slope changes. `start` and `end` are how far the next bridges are. If
- * both are one ramp apart or less, the road stays up between them.
+ * Returns where the slope changes on a segment, in metres from its start. `start` and `end` are the distances from its
+ * ends to the next bridges. If the bridges are less than one ramp apart, the road stays up between them.
  */
-function feetBetween(start: number, end: number, length: number, rampM: number): number[] {
+function findSlopeChanges(start: number, end: number, length: number, rampM: number): number[] {
   if (start + length + end < rampM) return [];
   const fromStart = rampM - start;
   const fromEnd = length - (rampM - end);
   const feet = fromStart > fromEnd ? [(length + end - start) / 2] : [fromStart, fromEnd];
-  return feet.filter((along) => along > APART_M && along < length - APART_M);
+  return feet.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
 }

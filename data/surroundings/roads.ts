@@ -3,48 +3,48 @@ import { type PlanBounds, type PlanPoint, type Polyline, polylineLength } from '
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
-import { splitLine } from '../lib/core-bounds';
+import { splitLineAtBounds } from '../lib/core-bounds';
 import { simplifyLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 
-const EXACT_M = 0.4;
+const TOLERANCE_M = 0.4;
 const MIN_LENGTH_M = 2;
 
-export type MappedLine = {
+export type MappedRoadLine = {
   road: Omit<CityRoad, 'points'>;
   kind: string;
   width: number;
-  number: number;
+  wayNumber: number;
   points: Polyline;
 };
 
-/** The roads of an airport's own map, whole and exact, in its scene. They have no numbers. */
-export function readRoadLines(icao: AirportCode): MappedLine[] {
+/** Returns the roads of an airport's own map, neither cut nor simplified. They have no OpenStreetMap numbers. */
+export function readRoadLines(icao: AirportCode): MappedRoadLine[] {
   return readNearRoads(icao).map((road) => toMappedLine(road, 0));
 }
 
-/** The roads of the whole city, with the map's way numbers. */
-export function readCityRoadLines(icao: AirportCode): MappedLine[] {
+/** Returns the roads of the whole city, with their way numbers in OpenStreetMap. */
+export function readCityRoadLines(icao: AirportCode): MappedRoadLine[] {
   return readCityRoads(icao).map((road) => toMappedLine(road, Number(road.id!.slice(1))));
 }
 
-function toMappedLine({ points, ...road }: CityRoad, number: number): MappedLine {
+function toMappedLine({ points, ...road }: CityRoad, wayNumber: number): MappedRoadLine {
   const { kind, width } = classifyRoad(road)!;
-  return { road, kind, width, number, points };
+  return { road, kind, width, wayNumber, points };
 }
 
-/** The roads between the airport's own ground and the edge of the map; tunnels stay unseen. */
-export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds: PlanBounds): RoadSegment[] {
+/** Returns the roads between the airport's core area and the edge of the map. Tunnels are left out. */
+export function clipRoads(lines: readonly MappedRoadLine[], core: PlanBounds, bounds: PlanBounds): RoadSegment[] {
   const visible = lines.filter(({ road }) => road.level !== 'tunnel');
   const isJunction = createJunctionTest(visible);
-  return visible.flatMap(({ road, kind, width, number, points }) => {
-    const pieces = splitLine(points, bounds)
-      .inside.flatMap((piece) => splitLine(piece, core).outside)
-      .map((piece) => thinBetween(piece, isJunction))
+  return visible.flatMap(({ road, kind, width, wayNumber, points }) => {
+    const pieces = splitLineAtBounds(points, bounds)
+      .inside.flatMap((piece) => splitLineAtBounds(piece, core).outside)
+      .map((piece) => simplifyBetween(piece, isJunction))
       .filter((piece) => polylineLength(piece) > MIN_LENGTH_M);
     return pieces.map((piece, index) => ({
-      id: `${number}:${index}`,
-      source_way: number,
+      id: `${wayNumber}:${index}`,
+      source_way: wayNumber,
       points: piece,
       width,
       kind,
@@ -57,22 +57,29 @@ export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds:
   });
 }
 
-/** Ramps find their bridges through the points that roads share, so those must survive the thinning. */
+/**
+ * Returns a function that tells whether several lines share a point. Such points must not be simplified away, because
+ * ramps find their bridges through them.
+ */
 export function createJunctionTest(lines: readonly { points: Polyline }[]): (point: PlanPoint) => boolean {
-  const seen = new Map<string, number>();
+  const useCounts = new Map<string, number>();
   for (const { points } of lines) {
-    for (const point of points) seen.set(String(point), (seen.get(String(point)) ?? 0) + 1);
+    for (const point of points) useCounts.set(String(point), (useCounts.get(String(point)) ?? 0) + 1);
   }
-  return (point) => (seen.get(String(point)) ?? 0) > 1;
+  return (point) => (useCounts.get(String(point)) ?? 0) > 1;
 }
 
-export function thinBetween(line: Polyline, isKept: (point: PlanPoint) => boolean, toleranceM = EXACT_M): Polyline {
-  const thinned: PlanPoint[] = [line[0]];
+export function simplifyBetween(
+  line: Polyline,
+  isKept: (point: PlanPoint) => boolean,
+  toleranceM = TOLERANCE_M,
+): Polyline {
+  const simplified: PlanPoint[] = [line[0]];
   let start = 0;
   for (let index = 1; index < line.length; index++) {
     if (index < line.length - 1 && !isKept(line[index])) continue;
-    thinned.push(...simplifyLine(line.slice(start, index + 1), toleranceM).slice(1));
+    simplified.push(...simplifyLine(line.slice(start, index + 1), toleranceM).slice(1));
     start = index;
   }
-  return thinned;
+  return simplified;
 }

@@ -14,188 +14,206 @@ import {
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
 import { indexRings } from './land-use';
-import { createJunctionTest, thinBetween } from './roads';
+import { createJunctionTest, simplifyBetween } from './roads';
 import { minHalfWidth } from './street-room';
 
-/** A straight piece of what stands on a median: a row of columns, or a station. */
+/** A straight part of the metro on a median: a row of columns, or a station. `halfWidth` is half its width. */
 export type MetroBody = {
   from: PlanPoint;
   to: PlanPoint;
-  half: number;
-  /** It reaches so far to its right alone, where cars drive along it. */
+  halfWidth: number;
+  /**
+   * It extends only to the right of the line from `from` to `to`, so that only carriageways in this direction move
+   * aside.
+   */
   isOneSided?: boolean;
 };
 
-/** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
+/** Half the minimum width of a carriageway beside the metro: two narrow lanes and a kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
-/** What lies farther to the right than the middle of a street has it on its other side. */
+/**
+ * If the metro is farther than this to the right of a carriageway, that belongs to the other side of the street and
+ * stays there.
+ */
 const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
 const PARALLEL_COS = 0.94;
 const WALL_STEP_M = 1.5;
 const SPARE_M = 0.3;
 const SAMPLE_M = 8;
-const EASED = 0.1; // metres aside on each metre ahead
-const STEEPEST = 0.25; // where houses leave no room for that
-const MIN_M = 0.2;
+const MAX_SHIFT_CHANGE = 0.1; // maximum shift for each metre along a street
+const MAX_CHANGE_AT_HOUSES = 0.25; // the same where houses leave no room for that
+const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
-const PASSED_M = 3; // nearer to a junction a point would only bend its street
-const PASSES = 3; // pieces of a street that hand on how far they move
-
-/** Metres to the right; between `min` and `max` houses and the metro leave the street its room. */
-type Sample = { point: PlanPoint; direction: PlanPoint; min: number; max: number; aside: number };
+const MIN_SPACING_M = 3; // points closer than this to a moved junction are removed, because they would only bend the street
+const PASSES = 3; // how often connected streets pass their shifts on to each other
 
 /**
- * Moves the middle of a street aside where the map has it too near to a house for even half the street, and beside the
- * metro, whose columns and stations stand on medians that the map draws narrower. Streets that meet it follow, and what
- * `isHeld` says of a point of the map holds it there.
+ * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to `min`
+ * and `max`.
+ */
+type Sample = { point: PlanPoint; direction: PlanPoint; min: number; max: number; shift: number };
+
+/**
+ * Moves streets sideways in two cases: where the map has a house too close for even half the street's width, and beside
+ * the metro, whose columns and stations stand on medians that the map draws too narrow. Connected streets follow.
+ * Points for which `isFixed` returns true do not move.
  */
 export function bendStreets(
   streets: readonly RoadSegment[],
   houses: readonly { points: Polyline }[],
   metro: readonly MetroBody[],
-  isHeld: (point: PlanPoint) => boolean = () => false,
+  isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const [needOf, stairsNeedOf] = [false, true].map((isOneSided) =>
-    createMetroNeed(metro.filter((body) => (body.isOneSided ?? false) === isOneSided)),
+  const [metroShiftOf, stairsShiftOf] = [false, true].map((isOneSided) =>
+    createMetroShift(metro.filter((body) => (body.isOneSided ?? false) === isOneSided)),
   );
-  const limit = createHouseLimits(houses);
+  const limitShift = createHouseLimits(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
     if (street.bridge || street.tunnel) continue;
-    const half = minHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
-    const samples = samplesOf(street.points);
+    const halfWidth = minHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
+    const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      const [beside, stairs] = street.oneway ? [needOf(sample), stairsNeedOf(sample)] : [0, 0];
-      limit(sample, half, Math.max(beside, stairs));
-      if (beside > 0) sample.min = Math.max(sample.min, beside);
-      if (stairs > 0) sample.min = Math.max(sample.min, Math.min(stairs, sample.max)); // rather into them than into a house
-      sample.aside = within(sample, 0);
-      if (onBridges.has(String(sample.point)) || isHeld(sample.point)) sample.min = sample.max = sample.aside = 0;
+      const [metroShift, stairsShift] = street.oneway ? [metroShiftOf(sample), stairsShiftOf(sample)] : [0, 0];
+      limitShift(sample, halfWidth, Math.max(metroShift, stairsShift));
+      if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
+      // an overlap with the stairs is better than one with a house
+      if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
+      sample.shift = clampShift(sample, 0);
+      if (onBridges.has(String(sample.point)) || isFixed(sample.point)) sample.min = sample.max = sample.shift = 0;
     }
     bent.set(street, samples);
   }
-  for (let pass = 0; pass < PASSES; pass++) handOn([...bent.values()]);
+  for (let pass = 0; pass < PASSES; pass++) propagateShifts([...bent.values()]);
 
   const moved = new Map<string, PlanPoint>();
   for (const [street, samples] of bent) {
-    for (const sample of samples) sample.aside = within(sample, sample.aside);
-    ease(samples, (own, next, metres) => Math.min(own, next + STEEPEST * metres));
-    if (samples.every(({ aside }) => Math.abs(aside) < MIN_M)) bent.delete(street);
-    for (const { point, direction, aside } of samples) {
-      // Of streets that meet the one counts that moves farthest: those across it hardly do.
-      const known = distance(point, moved.get(String(point)) ?? point);
-      if (Math.abs(aside) >= Math.max(MIN_M, known + 0.01))
-        moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, aside)));
+    for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
+    limitChanges(samples, (own, next, metres) => Math.min(own, next + MAX_CHANGE_AT_HOUSES * metres));
+    if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
+    for (const { point, direction, shift } of samples) {
+      // Where streets meet, the largest shift wins, because the streets that cross hardly move.
+      const largestShift = distance(point, moved.get(String(point)) ?? point);
+      if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
+        moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
     }
   }
-  const isMet = createJunctionTest(streets);
-  const laid = streets.map((street) => {
+  const isShared = createJunctionTest(streets);
+  const shifted = streets.map((street) => {
     const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
-    return street.bridge ? street : { ...street, points: followMoved(points, moved, isMet) };
+    return street.bridge ? street : { ...street, points: replaceMovedPoints(points, moved, isShared) };
   });
-  const isJunction = createJunctionTest(laid);
-  return laid.map((street, i) =>
-    bent.has(streets[i]) ? { ...street, points: thinBetween(street.points, isJunction, TOLERANCE_M) } : street,
+  const isJunction = createJunctionTest(shifted);
+  return shifted.map((street, i) =>
+    bent.has(streets[i]) ? { ...street, points: simplifyBetween(street.points, isJunction, TOLERANCE_M) } : street,
   );
 }
 
-/** A junction that moves along a street takes the place of the points that it passes there. */
-function followMoved(
+/** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
+function replaceMovedPoints(
   line: Polyline,
   moved: ReadonlyMap<string, PlanPoint>,
-  isMet: (point: PlanPoint) => boolean,
+  isShared: (point: PlanPoint) => boolean,
 ): PlanPoint[] {
-  const places = line.map((point) => moved.get(String(point)) ?? point);
-  return places.filter((place, i) => {
-    if (i === 0 || i === line.length - 1 || place !== line[i] || isMet(place)) return true;
+  const points = line.map((point) => moved.get(String(point)) ?? point);
+  return points.filter((point, i) => {
+    if (i === 0 || i === line.length - 1 || point !== line[i] || isShared(point)) return true;
     return [i - 1, i + 1].every((next) => {
-      if (places[next] === line[next]) return true;
-      const { ux, uz } = planLine(place, line[next]);
-      return (places[next][0] - place[0]) * ux + (places[next][1] - place[1]) * uz > PASSED_M;
+      if (points[next] === line[next]) return true;
+      const { ux, uz } = planLine(point, line[next]);
+      return (points[next][0] - point[0]) * ux + (points[next][1] - point[1]) * uz > MIN_SPACING_M;
     });
   });
 }
 
-function samplesOf(line: Polyline): Sample[] {
+function sampleStreet(line: Polyline): Sample[] {
   const points = resample(line, SAMPLE_M).map(roundPoint);
   return points.map((point, i) => {
     const { ux, uz } = planLine(points[Math.max(0, i - 1)], points[Math.min(points.length - 1, i + 1)]);
-    return { point, direction: [ux, uz], min: -Infinity, max: Infinity, aside: 0 };
+    return { point, direction: [ux, uz], min: -Infinity, max: Infinity, shift: 0 };
   });
 }
 
-/** Where there is no room for all, the street lies in the middle of what there is. */
-const within = ({ min, max }: Sample, aside: number): number =>
-  min > max ? (min + max) / 2 : Math.min(max, Math.max(min, aside));
+/** Limits a shift to the sample's range. If there is not enough room, the street lies in the middle. */
+const clampShift = ({ min, max }: Sample, shift: number): number =>
+  min > max ? (min + max) / 2 : Math.min(max, Math.max(min, shift));
 
-/** How far a carriageway has to move to its right, until the metro stands on its left. */
-function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => number {
+/** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
+function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => number {
   const bodies = metro.map((body) => ({ ...body, line: planLine(body.from, body.to) }));
-  const near = indexRings(bodies.map(({ from, to, half }) => boundsRing(boundsOf([from, to], half + METRO_REACH_M))));
-  function asideOf({ point, direction }: Sample, { line, half, isOneSided }: MetroBody & { line: PlanLine }): number {
+  const bodyIndex = indexRings(
+    bodies.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
+  );
+  function shiftBeside(
+    { point, direction }: Sample,
+    { line, halfWidth, isOneSided }: MetroBody & { line: PlanLine },
+  ): number {
     const cos = direction[0] * line.ux + direction[1] * line.uz;
     const [along, across] = line.toLocal(point);
     if (isOneSided && cos < 0) return 0;
     if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
     const toRight = -Math.sign(cos) * across;
-    return toRight > MAX_RIGHT_M ? 0 : toRight + half + HALF_CARRIAGEWAY_M;
+    return toRight > MAX_RIGHT_M ? 0 : toRight + halfWidth + HALF_CARRIAGEWAY_M;
   }
   return (sample) =>
-    near
+    bodyIndex
       .search(...sample.point, ...sample.point)
-      .reduce((max, found) => Math.max(max, asideOf(sample, bodies[found])), 0);
+      .reduce((max, found) => Math.max(max, shiftBeside(sample, bodies[found])), 0);
 }
 
-/** Sets how far a street may move between the walls on its left and on its right. */
+/** Returns a function that limits how far a sample can move by the walls on its left and right. */
 function createHouseLimits(houses: readonly { points: Polyline }[]) {
   const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
   if (walls.length === 0) return () => {};
   const index = new Flatbush(walls.length);
   for (const [x, z] of walls) index.add(x, z);
   index.finish();
-  return (sample: Sample, half: number, beside: number): void => {
+  return (sample: Sample, halfWidth: number, metroShift: number): void => {
     const { point, direction } = sample;
-    const reach = half + beside + SAMPLE_M / 2;
+    const reach = halfWidth + metroShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
       const [dx, dz] = [walls[found][0] - x, walls[found][1] - z];
       const right = dz * direction[0] - dx * direction[1];
       if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
-      if (right > 0) sample.max = Math.min(sample.max, right - half);
-      else sample.min = Math.max(sample.min, right + half);
+      if (right > 0) sample.max = Math.min(sample.max, right - halfWidth);
+      else sample.min = Math.max(sample.min, right + halfWidth);
     }
   };
 }
 
-/** Nowhere does a street move aside faster than cars could follow, nor where one piece of it goes on as the next. */
-function handOn(streets: readonly Sample[][]): void {
-  const ends = new Map<string, PlanPoint>();
+/**
+ * Limits how fast the shift changes along each street, so that cars could follow, and passes it on to connected
+ * streets.
+ */
+function propagateShifts(streets: readonly Sample[][]): void {
+  const endShifts = new Map<string, PlanPoint>();
   for (const samples of streets) {
-    ease(samples, (own, next, metres) => Math.max(own, next - EASED * metres));
-    for (const { point, direction, aside } of [samples[0], samples.at(-1)!]) {
-      const known = ends.get(String(point));
-      if (!known || Math.hypot(...known) < Math.abs(aside))
-        ends.set(String(point), offsetPoint([0, 0], direction, 0, aside));
+    limitChanges(samples, (own, next, metres) => Math.max(own, next - MAX_SHIFT_CHANGE * metres));
+    for (const { point, direction, shift } of [samples[0], samples.at(-1)!]) {
+      const previous = endShifts.get(String(point));
+      if (!previous || Math.hypot(...previous) < Math.abs(shift))
+        endShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
     }
   }
   for (const samples of streets) {
     for (const end of [samples[0], samples.at(-1)!]) {
-      const [dx, dz] = ends.get(String(end.point))!;
-      const handed = dz * end.direction[0] - dx * end.direction[1];
-      if (Math.abs(handed) > Math.abs(end.aside)) end.aside = handed;
+      const [dx, dz] = endShifts.get(String(end.point))!;
+      const propagated = dz * end.direction[0] - dx * end.direction[1];
+      if (Math.abs(propagated) > Math.abs(end.shift)) end.shift = propagated;
     }
   }
 }
 
-/** To the right and to the left each for itself. */
-function ease(samples: Sample[], limit: (own: number, next: number, metres: number) => number): void {
-  const sides = [1, -1].map((side) => samples.map(({ aside }) => Math.max(0, side * aside)));
+/** Applies `limitShift` to each pair of neighbouring samples, separately for shifts to the right and to the left. */
+function limitChanges(samples: Sample[], limitShift: (own: number, next: number, metres: number) => number): void {
+  const sides = [1, -1].map((side) => samples.map(({ shift }) => Math.max(0, side * shift)));
   const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
-  for (const asides of sides) {
-    for (let i = 1; i < asides.length; i++) asides[i] = limit(asides[i], asides[i - 1], metres[i - 1]);
-    for (let i = asides.length - 2; i >= 0; i--) asides[i] = limit(asides[i], asides[i + 1], metres[i]);
+  for (const shifts of sides) {
+    for (let i = 1; i < shifts.length; i++) shifts[i] = limitShift(shifts[i], shifts[i - 1], metres[i - 1]);
+    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = limitShift(shifts[i], shifts[i + 1], metres[i]);
   }
-  for (const [i, sample] of samples.entries()) sample.aside = sides[0][i] - sides[1][i];
+  for (const [i, sample] of samples.entries()) sample.shift = sides[0][i] - sides[1][i];
 }

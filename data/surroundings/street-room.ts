@@ -11,25 +11,26 @@ import {
   segmentsOf,
 } from '../../app/src/core/plan';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { piecesOutside } from '../lib/lines';
+import { uncoveredPieces } from '../lib/lines';
 
 const STEP_M = 1.5;
-const GUTTER_M = 0.8; // what may stand over the edge of a road, as the map is no more exact than that
+const GUTTER_M = 0.8; // houses may overlap a road's edge by this much, because the map is no more precise
 const LANE_M = 4;
-const KEPT_SHARE = 0.5; // a house that takes more of a street is wrong itself
-const ALLEY_M = 8; // up to this width a street ends where houses leave no lane
+const MIN_WIDTH_SHARE = 0.5; // a house that would take more of a street's width is itself mapped wrongly
+const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
 const NO_LANE_M = 1.2;
-const MIN_REST_M = 12;
+const MIN_PIECE_M = 12;
 
-const minWidth = (width: number): number => Math.max(LANE_M, KEPT_SHARE * width);
-/** What a street has to have on each side of its middle, so that it need not reach into a house. */
+const minWidth = (width: number): number => Math.max(LANE_M, MIN_WIDTH_SHARE * width);
+/** Returns the minimum space on each side of a street's middle, so that the street does not overlap a house. */
 export const minHalfWidth = (width: number): number => minWidth(width) / 2 - GUTTER_M;
 
 /**
- * Narrows each street to what the houses beside it leave, in whole metres, so that pieces that meet stay of one width.
- * An alley ends where they leave no lane. Roads on bridges pass over houses. What stands on a street under a viaduct narrows it, too.
+ * Narrows each street to the space between the houses beside it. Widths are whole metres, so that connected pieces have
+ * the same one. Alleys end where houses leave no lane. Roads on bridges pass above the houses. `underViaducts` are
+ * piers and the like: they narrow a street, but do not end it.
  */
-export function leaveRoomForHouses<Road extends RoadSegment>(
+export function fitStreetsBetweenHouses<Road extends RoadSegment>(
   roads: readonly Road[],
   houses: readonly { points: Polyline }[],
   underViaducts: readonly { points: Polyline }[] = [],
@@ -49,10 +50,10 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
   index.finish();
   for (const { points } of [...houses, ...underViaducts]) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
-    const near = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
-    if (!near.length) continue;
+    const nearbySegments = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
+    if (!nearbySegments.length) continue;
     for (const corner of edgesOf(points).flatMap((edge) => resample(edge, STEP_M).slice(1))) {
-      for (const { street, line } of near) {
+      for (const { street, line } of nearbySegments) {
         const [along, across] = line.toLocal(corner);
         const room = 2 * (Math.abs(across) + GUTTER_M);
         if (along > 0 && along < line.length && room >= minWidth(street.road.width ?? DEFAULT_ROAD_WIDTH_M)) {
@@ -61,20 +62,20 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
       }
     }
   }
-  const isBuiltOver = createHouseTest(houses);
+  const isBlocked = createBlockedTest(houses);
   return streets.flatMap(({ road, width }) => {
     const usualWidth = road.width ?? DEFAULT_ROAD_WIDTH_M;
     const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
-    if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
-    const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
+    if (road.bridge || road.tunnel || width > MAX_ALLEY_M) return [fitted];
+    const pieces = uncoveredPieces(road.points, (point) => isBlocked(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
-      .filter((points) => polylineLength(points) > MIN_REST_M)
+      .filter((points) => polylineLength(points) > MIN_PIECE_M)
       .map((points, i) => ({ ...fitted, points, ...(i && { id: `${road.id}+${i}` }) }));
   });
 }
 
-function createHouseTest(houses: readonly { points: Polyline }[]) {
+function createBlockedTest(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(houses.length);
   for (const { points } of houses) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points, NO_LANE_M);

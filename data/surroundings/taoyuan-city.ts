@@ -17,13 +17,13 @@ import { once } from '../lib/once';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { findBuiltOver, isThroughRoad } from './built-over';
 import { describeBuildings } from './context-buildings';
-import { housesAtDoors } from './houses';
+import { planHouses } from './houses';
 import { createLandLookup, toLandPatch } from './land-use';
-import { createMetroRoomTest } from './metro-room';
+import { createMetroOverlapTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
 
-/** How far the surroundings of Taoyuan airport are mapped. */
+/** The area of Taoyuan's surroundings. */
 export const TAOYUAN_BOUNDS: PlanBounds = [-9000, 9000, -6000, 8500];
 
 const ICAO = 'RCTP';
@@ -32,20 +32,23 @@ const RAIL_CLEARANCE_M = 7;
 
 export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuilding[] };
 
-/** Everything built outside the airport's grounds: what the map knows, and houses where only their numbers are known. */
+/**
+ * Returns all buildings outside the airport's boundary: the mapped ones, and estimated houses where the map has only
+ * house numbers.
+ */
 export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
-  const isOnMetro = createMetroRoomTest(taoyuanMetroNetwork().tracks);
+  const isOnMetro = createMetroOverlapTest(taoyuanMetroNetwork().tracks);
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
-  const known = readTaoyuanBuildings();
+  const allMapped = readTaoyuanBuildings();
   const throughRoads = roads.filter(({ road, kind }) => !road.level && isThroughRoad(kind));
-  const builtOver = findBuiltOver(known, throughRoads);
-  const mapped = known.filter(
+  const builtOver = findBuiltOver(allMapped, throughRoads);
+  const mapped = allMapped.filter(
     (building) =>
       !pointInPolygon(grounds, ...building.center) && !isOnMetro(building.points) && !builtOver.has(building),
   );
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
-  const houses = housesAtDoors({
+  const houses = planHouses({
     doors: readDoors(ICAO).filter(({ point }) => isWithin(point, TAOYUAN_BOUNDS)),
     streets: roads.filter(({ road }) => !road.level && road.kind !== 'motorway').map(({ points }) => points),
     obstacles: [
@@ -64,7 +67,7 @@ export const buildCity = once((): City => {
   return { mapped, buildings: [...describeBuildings(ICAO, mapped, landAt), ...inBounds] };
 });
 
-/** The mapped buildings within the surroundings, under the map's numbers. */
+/** Returns the mapped buildings within the surroundings, with their OpenStreetMap ids. */
 export function readTaoyuanBuildings(): MappedBuilding[] {
   const pieces = new Map<string, number>();
   const shapes = readCityBuildings(ICAO).flatMap(({ id, name, points, height, levels = 0, floors = 0 }) => {
@@ -77,7 +80,7 @@ export function readTaoyuanBuildings(): MappedBuilding[] {
   return measureBuildings(shapes).filter(({ center }) => isWithin(center, TAOYUAN_BOUNDS));
 }
 
-/** The buildings that the airport's own data brings along: those on its ground rectangle, outside the fence. */
+/** Returns the context buildings in the airport's own data: those within its core area, but outside its boundary. */
 export function taoyuanContext(): ContextBuilding[] {
   return buildCity().buildings.filter(({ center }) => isWithin(center, TAOYUAN_CORE));
 }
@@ -95,7 +98,7 @@ function readWaters(): Obstacle[] {
   const streams = readCityWaterLines(ICAO)
     .filter(({ level }) => !level)
     .map(({ kind, points }) => ({ points, clearance: kind === 'river' ? 10 : 4, closed: false }));
-  // The whole island is one outline: only its stretches near the airport can stand in the way.
+  // The coast is a single ring around the whole island, so only its edges near the airport are used.
   const coast = readCoastOutlines(ICAO).flatMap((ring) =>
     ring.flatMap((point, index) => {
       const points = [ring.at(index - 1)!, point];

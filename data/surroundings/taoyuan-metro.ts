@@ -5,19 +5,19 @@ import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import type { MetroBody } from './street-courses';
 
 const ELEVATED_FROM_M = 2;
-export const COLUMN_M = 1.1; // half of one
-const SIDING_M = 2.2; // to where the columns of the platform's outer edge end
+export const HALF_COLUMN_M = 1.1; // half the width of a column
+const SIDING_M = 2.2; // from the centre of a siding to the far side of the columns below the platform's outer edge
 
-/** The rows in which the airport metro's columns stand, beside which carriageways run. */
+/** Returns the rows of columns of the airport metro. Carriageways run beside them. */
 export const taoyuanMetroRows = once((): MetroBody[] => {
   const { tracks, stations } = taoyuanMetroNetwork();
-  const rowsUnder = (points: readonly TrackPoint[], half: number) =>
+  const createRows = (points: readonly TrackPoint[], halfWidth: number) =>
     segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
-      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], half }));
+      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth }));
   const sidings = stations.flatMap(({ auxiliary_tracks = [] }) => auxiliary_tracks);
   return [
-    ...tracks.flatMap(({ points }) => rowsUnder(points, COLUMN_M)),
-    ...sidings.flatMap(({ points }) => rowsUnder(points, SIDING_M)),
+    ...tracks.flatMap(({ points }) => createRows(points, HALF_COLUMN_M)),
+    ...sidings.flatMap(({ points }) => createRows(points, SIDING_M)),
   ];
 });

@@ -7,12 +7,15 @@ import { once } from '../lib/once';
 import { createPierPlan, placeMetroPiers } from '../rail/scene/pier-places';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { HALF_CARRIAGEWAY_M } from './street-courses';
-import { COLUMN_M } from './taoyuan-metro';
+import { HALF_COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-const ON_STREET_M = 1.5; // higher than the foot of a column, lower than its cap
+const ON_STREET_M = 1.5; // above the foot of a column, and below its cap
 
-/** The airport metro with its piers, for which the roads have made way: they stand by the roads as these are drawn. */
+/**
+ * Returns the airport metro with the positions of its piers. These are chosen after the roads have been moved aside for
+ * the metro, so that they stand beside the roads as drawn.
+ */
 export const taoyuanMetroOnPiers = once(() => {
   const network = taoyuanMetroNetwork();
   const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
@@ -29,12 +32,12 @@ export const taoyuanMetroOnPiers = once(() => {
   };
 });
 
-/** Where they stand on the ground. */
+/** Returns the outlines of the piers at street level. */
 export const taoyuanPierFeet = (): { points: Polyline }[] =>
   taoyuanMetroOnPiers()
     .tracks.flatMap((track) => buildViaduct(createTrackPath(track), () => 0).supports)
     .filter(({ size: [, height], position: [, y] }) => y - height / 2 < ON_STREET_M)
     .map(({ position: [x, , z] }) => {
       const foot: PlanPoint = [x, z];
-      return { points: boundsRing(boundsOf([foot], COLUMN_M)) };
+      return { points: boundsRing(boundsOf([foot], HALF_COLUMN_M)) };
     });

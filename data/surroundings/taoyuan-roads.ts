@@ -1,42 +1,47 @@
 import { facts } from '../../app/src/airports/taoyuan/facts';
 import { measureFromBridges, rampLength } from '../../app/src/scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { isOnCoreBorder, outsideCore, TAOYUAN_CORE } from '../lib/core-bounds';
+import { distanceOutsideCore, isOnCoreBorder, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readFarRoads } from './far-roads';
 import { addRampFeet } from './ramp-feet';
-import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
+import { clipRoads, type MappedRoadLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroRows } from './taoyuan-metro';
 
-/** Viaducts that the map takes for ordinary roads; the scene's patch makes them bridges. The last two are newer than the map. */
+/**
+ * Viaducts that the map has as ordinary roads. The scene's road patch turns them into bridges. The last two are newer
+ * than the map.
+ */
 export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
 const RAMP_M = rampLength(facts.roads);
-const STREETS_WITHIN_M = 7500; // further out the haze hides all but the main roads, and each tile of them is a draw
+// farther away, haze hides all but the main roads, while every tile with streets costs a draw call
+const STREETS_WITHIN_M = 7500;
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
-/** The roads round Taoyuan's own ground, with the points that their ramps need. */
+/** Returns the roads around Taoyuan's core area, with the points that their ramps need. */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
-  const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
-  const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
+  const mapped = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
+  const roads = clipRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   const bent = bendStreets(levelBorderBridges(roads), buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
   return addRampFeet(bent, { promote: PROMOTED_BRIDGES, add: [] }, facts.roads);
 }
 
-function isSeenFromAfar({ road, kind, points }: MappedLine): boolean {
+function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {
   if (YARD_ROADS.has(road.service ?? '')) return false;
   return /^(motorway|trunk|primary)/.test(kind) || points.some((point) => Math.hypot(...point) < STREETS_WITHIN_M);
 }
 
 /**
- * The scene lifts every bridge, the airport's own data only those that lead over roads. A brook's bridge whose ramp
- * would end in the air at the airport's border lies level with the ground, as its neighbours beyond the border do.
+ * Turns some bridges near the border of the core area into level roads. The scene raises all bridges of the
+ * surroundings, but the airport's own data raises only those above other roads. So a ramp that reaches the border, for
+ * example that of a bridge over a brook, would end there in mid-air.
  */
 function levelBorderBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const ground = roads.filter(({ bridge }) => !bridge);
   const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
   return roads.map((road) => {
-    if (!road.bridge || !road.points.some((point) => outsideCore(point) < RAMP_M)) return road;
+    if (!road.bridge || !road.points.some((point) => distanceOutsideCore(point) < RAMP_M)) return road;
     const distanceAt = measureFromBridges([...ground, road]);
     return atBorder.some((point) => distanceAt(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
   });

@@ -3,7 +3,7 @@ import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
 import { distance, type PlanPoint, type PolygonSet, signedArea } from '../../app/src/core/plan';
 import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
-import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
+import { outlineTaoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { createObstacles } from './obstacles';
 import { planPerimeter } from './perimeter';
@@ -15,16 +15,16 @@ beforeAll(() => {
   data = buildTaoyuanSurroundings();
 });
 
-test('land, water and the airport cover the ground once, without a gap', () => {
+test('land, water and the airport together cover the ground exactly once', () => {
   const [minX, maxX, minZ, maxZ] = data.meta.bounds;
-  const cuttings = areaOf(taoyuanCuttings(taoyuanRoads()));
+  const cuttings = areaOf(outlineTaoyuanCuttings(taoyuanRoads()));
   const covered = areaOf(data.landSurface) + areaOf(data.waterSurface) + areaOf(data.coreSurface) + cuttings;
   const whole = (maxX - minX) * (maxZ - minZ);
   expect(Math.abs(covered - whole) / whole).toBeLessThan(1e-4);
   expect(areaOf(data.horizon.landSurface) + areaOf(data.horizon.waterSurface) + whole).toBeCloseTo(200_000 ** 2, -6);
 });
 
-test('the hills rise inland, the sea and the airfield stay level', () => {
+test('the hills rise inland, and the sea and the airfield are level', () => {
   const { bounds, columns, rows, step, heights, airport_elevation } = data.elevation;
   expect(heights).toHaveLength(columns * rows);
   const heightAt = (x: number, z: number) => heights[((z - bounds[2]) / step) * columns + (x - bounds[0]) / step];
@@ -33,7 +33,7 @@ test('the hills rise inland, the sea and the airfield stay level', () => {
   expect(heightAt(8000, 6000)).toBeGreaterThan(150);
 });
 
-test('roads and buildings begin where the airport ends, and every bridge has its railings', () => {
+test("roads and buildings start at the airport's border, and every bridge has railings", () => {
   const ids = [...data.roads, ...data.buildings, ...data.places].map(({ id }) => id);
   expect(new Set(ids).size).toBe(ids.length);
   expect(data.buildings.some(({ center }) => isWithin(center, TAOYUAN_CORE))).toBe(false);
@@ -46,7 +46,7 @@ test('roads and buildings begin where the airport ends, and every bridge has its
   for (const { selection_id } of data.buildings) if (selection_id) expect(places).toContain(selection_id);
 });
 
-test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s leaves every road open', (icao) => {
+test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s has an opening at every road', (icao) => {
   const { lines } = planPerimeter(icao, []);
   expect(lines.length).toBeGreaterThan(5);
   const lengths = lines.flatMap((line) => line.slice(1).map((point, index) => distance(line[index], point)));

@@ -16,66 +16,69 @@ import { roundPoint, simplifyLine } from '../lib/plan';
 type Strip = { points: Polyline; width: number };
 
 const STEP_M = 1;
-const BESIDE_M = 0.6; // from the kerb to a wall that runs along it
-const GATE_POST_M = 3; // from the kerb to the end of a wall that a road crosses
+const WALL_OFFSET_M = 0.6; // from the kerb of a road to a wall along it
+const OPENING_MARGIN_M = 3; // from the kerb of a road that crosses the wall to the end of the wall
 const MIN_WALL_M = 30;
-const ALONG = 0.9; // the cosine of the angle up to which a road runs along the wall and doesn't cross it
-const EXACT_M = 0.15;
+const PARALLEL_COS = 0.9; // cosine of the maximum angle at which a road counts as running along the wall
+const TOLERANCE_M = 0.15;
 
 /**
- * The one rule for where a wall stands on its line: it keeps beside a road that runs along it, and is open where a road
- * crosses. `clearings` are strips over which it never stands, such as the lines of runways.
+ * Decides where a wall stands along its line. It runs beside roads that are parallel to it, and has openings where
+ * roads cross. It never enters the strips in `clearings`, such as the extended centrelines of runways.
  */
-export function wallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
+export function planWallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
   const roadsNear = createStripSearch(roads);
-  const places = segmentsOf(line).flatMap(([from, to]) => {
+  const samples = segmentsOf(line).flatMap(([from, to]) => {
     const steps = Math.ceil(distance(from, to) / STEP_M);
     const { ux, uz } = planLine(from, to);
     return Array.from({ length: steps }, (_, i) => ({ point: lerpPlanPoint(from, to, i / steps), ux, uz }));
   });
-  places.push({ ...places.at(-1)!, point: line.at(-1)! });
+  samples.push({ ...samples.at(-1)!, point: line.at(-1)! });
 
-  // Beside a road the wall stays on one side, the one on which most of the line lies.
-  const runs: { strip: Strip; places: { at: number; across: number }[] }[] = [];
-  places.forEach(({ point, ux, uz }, at) => {
-    const [beside] = roadsNear(point, BESIDE_M)
-      .filter((road) => Math.abs(road.ux * ux + road.uz * uz) > ALONG)
+  // Along a road the wall stays on one side: the one with most of its line.
+  const runs: { strip: Strip; samples: { index: number; across: number }[] }[] = [];
+  samples.forEach(({ point, ux, uz }, index) => {
+    const [road] = roadsNear(point, WALL_OFFSET_M)
+      .filter((road) => Math.abs(road.ux * ux + road.uz * uz) > PARALLEL_COS)
       .sort((a, b) => b.strip.width - a.strip.width);
-    if (!beside) return;
-    const known = runs.at(-1);
-    const run = known?.strip === beside.strip ? known : { strip: beside.strip, places: [] };
-    if (run !== known) runs.push(run);
-    run.places.push({ at, across: beside.across });
+    if (!road) return;
+    const previous = runs.at(-1);
+    const run = previous?.strip === road.strip ? previous : { strip: road.strip, samples: [] };
+    if (run !== previous) runs.push(run);
+    run.samples.push({ index, across: road.across });
   });
-  const moved = places.map(({ point }) => point);
-  for (const { strip, places: beside } of runs) {
-    const side = Math.sign(beside.reduce((sum, { across }) => sum + across, 0)) || 1;
-    for (const { at, across } of beside) {
-      const road = roadsNear(moved[at], BESIDE_M).find((one) => one.strip === strip);
+  const moved = samples.map(({ point }) => point);
+  for (const { strip, samples: runSamples } of runs) {
+    const side = Math.sign(runSamples.reduce((sum, { across }) => sum + across, 0)) || 1;
+    for (const { index, across } of runSamples) {
+      const road = roadsNear(moved[index], WALL_OFFSET_M).find((one) => one.strip === strip);
       if (!road) continue;
-      const aside = side * (strip.width / 2 + BESIDE_M) - across;
-      moved[at] = [moved[at][0] - road.uz * aside, moved[at][1] + road.ux * aside];
+      const aside = side * (strip.width / 2 + WALL_OFFSET_M) - across;
+      moved[index] = [moved[index][0] - road.uz * aside, moved[index][1] + road.ux * aside];
     }
   }
 
   const clearingsNear = createStripSearch(clearings);
-  const isOnRoad = (point: PlanPoint) => roadsNear(point, BESIDE_M / 2).length > 0;
-  const isOpen = moved.map((point, at) => {
-    const changesSide = at > 0 && isOnRoad(midpoint(moved[at - 1], point));
+  const isOnRoad = (point: PlanPoint) => roadsNear(point, WALL_OFFSET_M / 2).length > 0;
+  const openings = moved.map((point, index) => {
+    const changesSide = index > 0 && isOnRoad(midpoint(moved[index - 1], point));
     return isOnRoad(point) || changesSide || clearingsNear(point, 0).length > 0;
   });
-  const reach = GATE_POST_M / STEP_M;
+  const marginSteps = OPENING_MARGIN_M / STEP_M;
   const walls: PlanPoint[][] = [[]];
-  moved.forEach((point, at) => {
-    if (isOpen.slice(Math.max(0, at - reach), at + reach + 1).includes(true)) walls.push([]);
+  moved.forEach((point, index) => {
+    if (openings.slice(Math.max(0, index - marginSteps), index + marginSteps + 1).includes(true)) walls.push([]);
     else walls.at(-1)!.push(point);
   });
   return walls
     .filter((wall) => polylineLength(wall) >= MIN_WALL_M)
-    .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
+    .map((wall) => simplifyLine(wall, TOLERANCE_M).map(roundPoint));
 }
 
-/** Finds the pieces of strips that a place lies on or `margin` beside, with how far it is to their right. */
+/**
+ * Returns a function for the segments of strips that contain a point or are within `margin` of it. `across` is how far
+ * the point is to their right.
+ */
 function createStripSearch(strips: readonly Strip[]) {
   const pieces = strips.flatMap((strip) => segmentsOf(strip.points).map(([from, to]) => ({ strip, from, to })));
   if (!pieces.length) return () => [];
@@ -89,8 +92,8 @@ function createStripSearch(strips: readonly Strip[]) {
     const [x, z] = point;
     return index.search(x - margin, z - margin, x + margin, z + margin).flatMap((found) => {
       const { strip, from, to } = pieces[found];
-      const away = distance(point, lerpPlanPoint(from, to, projectOntoSegment(from, to, x, z)));
-      if (away >= strip.width / 2 + margin) return [];
+      const distanceToStrip = distance(point, lerpPlanPoint(from, to, projectOntoSegment(from, to, x, z)));
+      if (distanceToStrip >= strip.width / 2 + margin) return [];
       const { ux, uz, toLocal } = planLine(from, to);
       return [{ strip, ux, uz, across: toLocal(point)[1] }];
     });

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 import { PROMOTED_BRIDGES, taoyuanSurroundingRoads } from './taoyuan-roads';
 
-// npx tsx data/surroundings/write-road-patch.ts: renews the table of bridges that the Taoyuan scene carries. Needed
-// when the road extract changes.
+// npx tsx data/surroundings/write-road-patch.ts: regenerates the table of bridges in the code of the Taoyuan scene. Run
+// it after the map's roads have changed.
 const FILE = 'app/src/airports/taoyuan/roads/patch.ts';
 
 const bridges = new Set(
@@ -19,7 +19,7 @@ writeFileSync(
   join(REPOSITORY, FILE),
   `import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';
 
-/** What the mapped roads round Taoyuan airport lack; written by data/surroundings/write-road-patch.ts. */
+/** Corrections to the mapped roads around Taoyuan airport. data/surroundings/write-road-patch.ts writes them. */
 export const taoyuanRoadPatch: RoadPatch = {
   add: [],
   promote: [${PROMOTED_BRIDGES.join(', ')}],

@@ -13,17 +13,17 @@ import {
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
-import { withoutHoles } from '../airports/pavements';
+import { splitAtHoles } from '../airports/pavements';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
-import { grow, ribbons, without } from '../lib/offset';
+import { bufferLines, offsetPolygons, subtractPolygons } from '../lib/offset';
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { describeBuildings } from '../surroundings/context-buildings';
-import { chance } from '../surroundings/hash';
+import { seededRandom } from '../surroundings/hash';
 import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
-import { createMetroRoomTest } from '../surroundings/metro-room';
+import { createMetroOverlapTest } from '../surroundings/metro-room';
 import { taipeiLandmarkSites } from './landmark-sites';
 import { bareNumber, CITY_BOUNDS, fromAirport, outlinesOf } from './outlines';
 import { grandHotelOutline } from './skyline';
@@ -89,13 +89,13 @@ export function taipeiBuildings(keptFree: PolygonSet, streets: readonly RoadSegm
   const skyline = SKYLINE_SITES.flatMap(outlinesOf).map(({ points }) => points);
   const hotel = grandHotelOutline();
   const modelled = [...sites.flatMap(({ rings }) => rings), ...skyline, hotel, ...BACKDROP_PLOTS];
-  const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => grow([[ring]], -TOUCHING_M))]);
+  const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => offsetPolygons([[ring]], -TOUCHING_M))]);
   const standing = [...mapped, ...unmapped].filter(
     (building) => replaced.has(building.id) || !(taken.meets(building) || LEFT_OUT.has(building.id)),
   );
 
   const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
-  const isOnMetro = createMetroRoomTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
+  const isOnMetro = createMetroOverlapTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
   const blocks = describeBuildings('RCSS', standing, landAt)
     .filter((block, index) => isDrawn(block, standing[index].area))
     .map(thinOutline)
@@ -114,8 +114,8 @@ function besideStreets(boxes: readonly MappedBuilding[], streets: readonly RoadS
     boxes.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
       const near = new Set(index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found].street));
-      return withoutHoles(without([[points]], ribbons([...near])))
-        .filter((ring) => grow([[ring]], -NARROWEST_M / 2).length > 0)
+      return splitAtHoles(subtractPolygons([[points]], bufferLines([...near])))
+        .filter((ring) => offsetPolygons([[ring]], -NARROWEST_M / 2).length > 0)
         .map((ring, piece) => ({ id: piece ? `${id}-${piece}` : id, points: ring, ...(height && { height }) }));
     }),
   );
@@ -131,7 +131,7 @@ function isDrawn({ id, center, height = 0 }: ContextBuilding, area: number): boo
   const beyondKm = Math.max(0, fromAirport(center) - THINNING.wholeM) / 1000;
   const atEdge = 1 + THINNING.edgeFactor * Math.max(0, 1 - toEdge / THINNING.edgeM) ** 2;
   const min = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
-  return area * Math.sqrt(height) > min * (0.5 + chance(String(id)));
+  return area * Math.sqrt(height) > min * (0.5 + seededRandom(String(id)));
 }
 
 function thinOutline(building: ContextBuilding): ContextBuilding {

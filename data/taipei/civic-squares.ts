@@ -1,9 +1,9 @@
 import type { CivicSquare } from '../../app/src/airports/songshan/city/tables';
 import { type PlanBounds, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
-import { withoutHoles } from '../airports/pavements';
+import { splitAtHoles } from '../airports/pavements';
 import { readCityLand, readCityPaths, readCityWaterAreas } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
-import { common, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
 import { rectangle } from '../surroundings/land-and-water';
 import { outlinesOf, tidyRing } from './outlines';
@@ -35,17 +35,21 @@ const MIN_AREA_M2 = 8;
 export function civicSquareTable(): CivicSquare[] {
   const [land, walks, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
   return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
-    const area = grounds ? common(rectangle(extent), [[outlinesOf(grounds)[0].points]]) : rectangle(extent);
+    const area = grounds ? intersectPolygons(rectangle(extent), [[outlinesOf(grounds)[0].points]]) : rectangle(extent);
     const touching = <Mapped extends Shape>(shapes: readonly Mapped[]) =>
       shapes.filter(({ points }) => points.some((point) => isWithin(point, extent)));
-    const surfaceOf = (shapes: readonly Shape[]) => (grounds ? common(merge(touching(shapes).map(ringsOf)), area) : []);
+    const surfaceOf = (shapes: readonly Shape[]) =>
+      grounds ? intersectPolygons(unionPolygons(touching(shapes).map(ringsOf)), area) : [];
 
-    const paving = merge(surfaceOf(land.filter(({ use }) => use === 'square')), paved ? rectangle(paved) : []);
+    const paving = unionPolygons(surfaceOf(land.filter(({ use }) => use === 'square')), paved ? rectangle(paved) : []);
     const lines = touching(walks).filter(({ level }) => !level);
-    const paths = without(common(ribbons(lines.map(({ points }) => ({ points, width: PATH_M }))), area), paving);
+    const paths = subtractPolygons(
+      intersectPolygons(bufferLines(lines.map(({ points }) => ({ points, width: PATH_M }))), area),
+      paving,
+    );
     const pools = hasPools ? surfaceOf(waters) : [];
     const lawns = surfaceOf(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
-    const gardens = withoutHoles(without(lawns, paths, pools)).map((ring) => [ring]);
+    const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
     return { name, paving: closed(paving), paths: closed(paths), gardens: closed(gardens), pools: closed(pools) };
   });
 }

@@ -14,17 +14,17 @@ import {
 } from '../../app/src/airports/songshan/landmarks/kit';
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { merge, without } from '../lib/offset';
+import { subtractPolygons, unionPolygons } from '../lib/offset';
 import { largestOutline } from './outlines';
 
 /** Takes and gives the rings of a site, all in the frame of its first mapped one. */
 type Fit = (rings: Ring[], frame: FootprintFrame) => Ring[];
 
 const copy = (ring: Ring): Polyline => ring.map(([x, z]) => [x, z]);
-const joined = (...rings: Ring[]): Ring => largestOutline(merge(rings.map((ring) => [copy(ring)])));
+const joined = (...rings: Ring[]): Ring => largestOutline(unionPolygons(rings.map((ring) => [copy(ring)])));
 /** Cuts the front back to `z` over so wide a stretch. */
 const recessed = (ring: Ring, width: number, z: number, x = 0): Ring =>
-  largestOutline(without([[copy(ring)]], [[copy(rectRing(width, 200, x, z + 100))]]));
+  largestOutline(subtractPolygons([[copy(ring)]], [[copy(rectRing(width, 200, x, z + 100))]]));
 /** Squares a ring off, and cuts its front back by shares of its size. */
 function withDoorway(ring: Ring, width: number, z: number, x = 0): Ring {
   const own = fitFootprintFrame(ring);

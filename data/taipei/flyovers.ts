@@ -10,7 +10,7 @@ import {
   resample,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { cutLine } from '../lib/lines';
+import { cutLineAt } from '../lib/lines';
 import { indexRings } from '../surroundings/land-use';
 
 // The scene lifts every bridge to one deck height, and every street that touches its ends climbs to it over this length.
@@ -79,7 +79,7 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
     for (const isStart of [true, false]) {
       if (points.length === 0 || !lands(street, endsOf(street)[isStart ? 0 : 1])) continue;
       const inOrder = (line: Polyline) => (isStart ? line : [...line].reverse());
-      const [ramp, rest] = cutLine(inOrder(points), RAMP_M);
+      const [ramp, rest] = cutLineAt(inOrder(points), RAMP_M);
       if (isOnDeck(ramp.at(-1)!)) continue;
       pieces.push(onGround({ ...street, points: inOrder(ramp) }));
       points = inOrder(rest);

@@ -1,7 +1,7 @@
 import { MODELLED_LANDMARKS, type ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
 import { boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import { grow, merge } from '../lib/offset';
+import { offsetPolygons, unionPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
 import { fittedOutlines } from './fitted-outlines';
@@ -66,7 +66,12 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
     facing: SOUTH,
     // its halls with the yards between them
     divide: (halls) => [
-      tidyRing(largestOutline(grow(grow(merge(halls.map((hall) => [hall])), TEMPLE_YARD_M), -TEMPLE_YARD_M)), 2),
+      tidyRing(
+        largestOutline(
+          offsetPolygons(offsetPolygons(unionPolygons(halls.map((hall) => [hall])), TEMPLE_YARD_M), -TEMPLE_YARD_M),
+        ),
+        2,
+      ),
     ],
   },
   astronomy: { facing: WEST },

@@ -39,7 +39,7 @@ export function metroBodies(): MetroBody[] {
   const rows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
-      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], half: COLUMN_M })),
+      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: COLUMN_M })),
   );
   const { pair, stations } = raisedStations();
   const halls = stations.map((record): MetroBody => {
@@ -47,18 +47,18 @@ export function metroBodies(): MetroBody[] {
     const [x, , z] = station.position;
     const ahead: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
     const end = (side: number) => offsetPoint([x, z], ahead, (side * length) / 2);
-    return { from: end(-1), to: end(1), half: layout.width / 2 + WALL_M };
+    return { from: end(-1), to: end(1), halfWidth: layout.width / 2 + WALL_M };
   });
   return [...rows, ...halls, ...halls.flatMap((hall, i) => stairsBeside(hall, stationEdges()[i]))];
 }
 
 /** What of a station comes down beside its hall, on either side. */
-function stairsBeside({ from, to, half }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
+function stairsBeside({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
   return [planLine(from, to), planLine(to, from)].flatMap((line) => {
-    const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > half);
+    const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > halfWidth);
     if (feet.length === 0) return [];
     const [first, last, , max] = boundsOf(feet);
-    return [{ from: line.toWorld(first), to: line.toWorld(last), half: max + WALL_M, isOneSided: true }];
+    return [{ from: line.toWorld(first), to: line.toWorld(last), halfWidth: max + WALL_M, isOneSided: true }];
   });
 }
 

@@ -7,7 +7,7 @@ import {
   signedArea,
 } from '../../app/src/core/plan';
 import { type Landmark, readLandmarks } from '../lib/city-map';
-import { common, grow } from '../lib/offset';
+import { intersectPolygons, offsetPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
@@ -48,7 +48,7 @@ export function largestOutline(polygons: PolygonSet): Polyline {
 }
 
 export const partInside = (ring: Polyline, box: PlanBounds): Polyline =>
-  largestOutline(common([[ring]], rectangle(box)));
+  largestOutline(intersectPolygons([[ring]], rectangle(box)));
 
 export const setBack = (ring: Polyline, metres: number): Polyline =>
-  tidyRing(metres > 0 ? largestOutline(grow([[ring]], -metres)) : ring, metres > 0 ? 0.7 : undefined);
+  tidyRing(metres > 0 ? largestOutline(offsetPolygons([[ring]], -metres)) : ring, metres > 0 ? 0.7 : undefined);

@@ -10,7 +10,7 @@ import {
   polylineLength,
 } from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
-import { cutLine, piecesOutside } from '../lib/lines';
+import { cutLineAt, uncoveredPieces } from '../lib/lines';
 import { roundPoint, simplifyLine } from '../lib/plan';
 import { isOnRiver } from './rivers';
 
@@ -83,14 +83,14 @@ export function riverBridgeTable(): RiverBridge[] {
 }
 
 function banksOf(line: Polyline): Course['water'] {
-  const dry = piecesOutside(line, isOnRiver);
+  const dry = uncoveredPieces(line, isOnRiver);
   return [dry[0].at(-1)!, dry.at(-1)![0]];
 }
 
 /** The mapped line is one carriageway; the middle lies between it and the farthest one beside it. */
 function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly CityRoad[], width: number): number {
   const { point: middle, along } = nearestPointOnPolyline(line, midpoint(banks[0], banks[1]));
-  const ahead = cutLine(line, along + 10)[0].at(-1)!;
+  const ahead = cutLineAt(line, along + 10)[0].at(-1)!;
   const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
   const offsets = carriageways
     .map(({ points }) => nearestPointOnPolyline(points, middle))
@@ -103,7 +103,7 @@ function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly 
 function fitEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
   const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
   const missing = bank + minM - polylineLength(line);
-  if (missing < 1) return cutLine(line, bank + maxM)[0];
+  if (missing < 1) return cutLineAt(line, bank + maxM)[0];
   const [before, last] = line.slice(-2);
   return [...line, roundPoint(lerpPlanPoint(before, last, 1 + missing / distance(before, last)))];
 }

@@ -10,7 +10,7 @@ import {
 } from '../../app/src/core/plan';
 import { readCityPaths, readCityWaterAreas } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
-import { common, grow, merge } from '../lib/offset';
+import { intersectPolygons, offsetPolygons, unionPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { ringsOf } from '../lib/packing';
 import { simplifyLine } from '../lib/plan';
@@ -22,7 +22,7 @@ const MIN_AREA_M2 = 2000;
 
 /** All rivers of the basin as one surface. */
 const mappedRivers = once(() =>
-  merge(
+  unionPolygons(
     readCityWaterAreas('RCSS')
       .filter(({ kind }) => kind === 'river')
       .map(ringsOf),
@@ -33,7 +33,7 @@ export const isOnRiver = (point: PlanPoint): boolean => pointInPolygonSet(mapped
 
 export function cityRivers(): PolygonSet {
   const isLarge = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
-  return common(mappedRivers(), rectangle(CITY_BOUNDS))
+  return intersectPolygons(mappedRivers(), rectangle(CITY_BOUNDS))
     .filter(([outline]) => isLarge(outline))
     .map((rings) => rings.filter(isLarge).map((ring) => tidyRing(ring, BANK_TOLERANCE_M)));
 }
@@ -48,7 +48,7 @@ const REACH_MOUTH = {
 
 /** The Keelung river east of the city's bounds, clockwise. */
 export function eastRiverReach(): PolygonSet {
-  const ring = tidyRing(largestOutline(common(mappedRivers(), rectangle(REACH)))).toReversed();
+  const ring = tidyRing(largestOutline(intersectPolygons(mappedRivers(), rectangle(REACH)))).toReversed();
   const start = ring.findIndex((point) => distance(point, REACH_MOUTH.first[2]) < 3);
   if (start < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
   const onward = [...ring.slice(start), ...ring.slice(0, start)];
@@ -62,7 +62,7 @@ const WALK_WIDTHS_M: Record<string, number | undefined> = { cycleway: 4, pedestr
 
 /** The walks on the Tamsui's eastern bank. */
 export function dadaochengWalks(): WaterfrontPath[] {
-  const shore = grow(common(mappedRivers(), rectangle(DADAOCHENG)), WATERFRONT_M);
+  const shore = offsetPolygons(intersectPolygons(mappedRivers(), rectangle(DADAOCHENG)), WATERFRONT_M);
   const isAtWater = (point: PlanPoint) => isWithin(point, DADAOCHENG) && pointInPolygonSet(shore, ...point);
   return readCityPaths('RCSS').flatMap(({ kind, level, points }) => {
     const width = WALK_WIDTHS_M[kind];

@@ -3,7 +3,7 @@ import { fitFootprintFrame, pointToWorld } from '../../app/src/airports/songshan
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
 import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
 import { boundsCentre, boundsOf, centroid, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
-import { merge } from '../lib/offset';
+import { unionPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { largestOutline, numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
 import { stationOutline } from './station-plazas';
@@ -109,7 +109,7 @@ export function shinkongSlabTable(): ShinkongSlabs {
   const [minX, maxX, north] = boundsOf(mapped);
   const middle: PlanPoint = [(minX + maxX) / 2, north + SHAFT_DEPTH_M / 2];
   const half = partInside(mapped, [minX, maxX, north, middle[1] + 0.5]);
-  const shaft = largestOutline(merge([[half]], [[half.map(([x, z]) => [x, 2 * middle[1] - z])]]));
+  const shaft = largestOutline(unionPolygons([[half]], [[half.map(([x, z]) => [x, 2 * middle[1] - z])]]));
   const parts = SLABS.map(([top, width, depth], index) => {
     const isShaft = depth <= SHAFT_DEPTH_M;
     const shape = isShaft ? shaft : partInside(mapped, [minX, maxX, north, north + depth]);

@@ -11,7 +11,7 @@ import {
 } from '../../app/src/core/plan';
 import { MAP_STATE } from '../airports/sources';
 import { readCityBuildings, readCityLand, readCityRoads } from '../lib/city-map';
-import { common, merge, ribbons, without } from '../lib/offset';
+import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { round2, roundPoint } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
 import { tidyRing } from './outlines';
@@ -72,12 +72,12 @@ export function stationPlazaTable(): StationPlazas {
   const streets = readCityRoads('RCSS')
     .filter((road) => !road.level && road.kind !== 'service' && isNear(road))
     .map((road) => ({ points: road.points.map(toFrame), width: streetWidth(road) + 2 * ROAD_CLEARANCE_M }));
-  const paved = merge(
+  const paved = unionPolygons(
     squares.map(({ points }) => [points.map(toFrame)]),
     rectangle(SOUTHERN_PAVING),
   );
   const hall = rectangle([-FRAME.width / 2, FRAME.width / 2, -FRAME.depth / 2, FRAME.depth / 2]);
-  const paving = without(common(paved, rectangle(EXTENT)), hall, ribbons(streets))
+  const paving = subtractPolygons(intersectPolygons(paved, rectangle(EXTENT)), hall, bufferLines(streets))
     .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_AREA_M2)
     .map(([ring]) => [tidyRing(ring)]);
 
@@ -116,7 +116,7 @@ function checkerOn(paving: PolygonSet): PolygonSet {
       .filter((row) => (column + row) % 2 === 0)
       .flatMap((row) => {
         const [x, z] = [column * CHECKER_M, row * CHECKER_M];
-        return common(paving, rectangle([x, x + CHECKER_M, z, z + CHECKER_M]));
+        return intersectPolygons(paving, rectangle([x, x + CHECKER_M, z, z + CHECKER_M]));
       }),
   );
 }

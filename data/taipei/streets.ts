@@ -12,13 +12,13 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
-import { isWithin, splitLine } from '../lib/core-bounds';
-import { cutLine, piecesOutside } from '../lib/lines';
-import { grow, ribbons } from '../lib/offset';
+import { isWithin, splitLineAtBounds } from '../lib/core-bounds';
+import { cutLineAt, uncoveredPieces } from '../lib/lines';
+import { bufferLines, offsetPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
-import { createJunctionTest, thinBetween } from '../surroundings/roads';
+import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 import { groundShortBridges, landFlyovers } from './flyovers';
 import { bareNumber, CITY_BOUNDS, fromAirport } from './outlines';
 import { streetWidth } from './street-widths';
@@ -53,7 +53,7 @@ export function taipeiStreets(keptFree: PolygonSet): RoadSegment[] {
     const tolerance = fromAirport(street.points[0]) < BENDS.nearM ? BENDS.nearToleranceM : BENDS.farToleranceM;
     return {
       ...street,
-      points: thinBetween(street.points, isJunction, street.bridge ? BENDS.nearToleranceM : tolerance),
+      points: simplifyBetween(street.points, isJunction, street.bridge ? BENDS.nearToleranceM : tolerance),
     };
   });
 }
@@ -72,7 +72,7 @@ function toSegments(road: CityRoad): RoadSegment[] {
   // The map forgets that some viaducts are bridges.
   const bridge = level === 'bridge' || (!road.ramp && /高架/.test(name ?? ''));
   return areas
-    .flatMap((area) => splitLine(points, area).inside)
+    .flatMap((area) => splitLineAtBounds(points, area).inside)
     .map((piece) => ({
       id: bareNumber(id),
       points: piece,
@@ -94,7 +94,7 @@ function widenDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
   const middle: PlanPoint[] = [];
   for (let z = DUNHUA.fromZ; z <= DUNHUA.toZ; z += DUNHUA.stepM) {
     const xs = mapped.flatMap(({ points }) =>
-      piecesOutside(points, (point) => Math.abs(point[1] - z) > 1).map(([[x]]) => x),
+      uncoveredPieces(points, (point) => Math.abs(point[1] - z) > 1).map(([[x]]) => x),
     );
     if (xs.length > 1) middle.push([(Math.min(...xs) + Math.max(...xs)) / 2, z]);
   }
@@ -112,7 +112,7 @@ function widenDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     return distance(nearest, point) < DUNHUA.apartM / 2 ? nearest : point;
   };
   const rest = mapped.flatMap((street) =>
-    piecesOutside(street.points, isRedrawn).map((points) => ({
+    uncoveredPieces(street.points, isRedrawn).map((points) => ({
       ...street,
       points: [joined(points[0]), ...points.slice(1, -1), joined(points.at(-1)!)],
     })),
@@ -131,8 +131,8 @@ function besidePylon(street: RoadSegment): RoadSegment {
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
   const isAlong = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
   const ahead = isAlong ? pylonBridge.points : pylonBridge.points.toReversed();
-  const [, rest] = cutLine(ahead, PYLON_BRIDGE.leadInM);
-  const [beside] = cutLine(offsetPolyline(rest, PYLON_BRIDGE.apartM / 2), length - 2 * PYLON_BRIDGE.leadInM);
+  const [, rest] = cutLineAt(ahead, PYLON_BRIDGE.leadInM);
+  const [beside] = cutLineAt(offsetPolyline(rest, PYLON_BRIDGE.apartM / 2), length - 2 * PYLON_BRIDGE.leadInM);
   return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...beside.map(roundPoint), points.at(-1)!] };
 }
 
@@ -142,7 +142,7 @@ function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: 
     const [minX, maxX, minZ, maxZ] = boundsOf(street.points);
     const near = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
     if (near.length === 0 || !isCut(street)) return [street];
-    const pieces = piecesOutside(street.points, (point) => pointInPolygonSet(near, ...point));
+    const pieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(near, ...point));
     const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
     return pieces
       .filter((points) => isWhole || polylineLength(points) > MIN_REMNANT_M)
@@ -152,11 +152,11 @@ function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: 
 
 /** Takes away the mapped carriageways of a bridge whose deck the scene lays itself; streets that cross it stay. */
 function makeRoomForDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
-  const corridor = ribbons([{ points, width: 2 * width }]);
-  const area = boundsOf(grow(corridor, 300)[0][0]);
+  const corridor = bufferLines([{ points, width: 2 * width }]);
+  const area = boundsOf(offsetPolygons(corridor, 300)[0][0]);
   const runsAlong = (street: RoadSegment) => {
     if (!street.points.some((point) => isWithin(point, area)) && !street.bridge) return false;
-    const inside = piecesOutside(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
+    const inside = uncoveredPieces(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
     const alongs = inside.flat().map((point) => nearestPointOnPolyline(points, point).along);
     const covered = Math.max(...alongs) - Math.min(...alongs);
     const length = inside.reduce((sum, piece) => sum + polylineLength(piece), 0);

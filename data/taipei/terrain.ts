@@ -19,7 +19,7 @@ import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { readCityLand, readCityRoads } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { round2, simplifyLine } from '../lib/plan';
-import { createGroundHeights } from '../lib/terrain';
+import { createHeightLookup } from '../lib/terrain';
 import { fuzhouPortal, wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { sampleGrid } from '../surroundings/elevation';
@@ -38,7 +38,7 @@ const OVER_MOUTH = { reliefM: 39, besideM: 130, behindM: 250 };
 
 /** Heights above the sea of the Taipei basin and the hills round it. */
 export function taipeiTerrain(): BasinElevation {
-  const measured = createGroundHeights('RCSS');
+  const measured = createHeightLookup('RCSS');
   const airport_elevation = round2(measured([0, 0]));
   const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
   const terraces = landmarkTerraces(measured).filter(({ height }) => isHill(height));

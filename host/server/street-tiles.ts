@@ -3,7 +3,7 @@ import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities
 import { unprojectorOf } from '../../data/frames';
 import { readCityRoads } from '../../data/lib/city-map';
 import { readIslands, readMainRoads } from '../../data/lib/island-map';
-import { once, oncePer } from '../../data/lib/once';
+import { memoize, once } from '../../data/lib/once';
 
 /** Plain street tiles from the project's own map records, for checks and pictures that must not reach the internet. */
 
@@ -33,7 +33,7 @@ function figureOf(positions: readonly (readonly number[])[], kind = ''): Figure 
 
 const islands = once(() => readIslands().map(({ points }) => figureOf(points)));
 const mainRoads = once(() => readMainRoads().map(({ points, kind }) => figureOf(points, kind)));
-const streetsAt = oncePer((icao: AirportCode) => {
+const streetsAt = memoize((icao: AirportCode) => {
   const unproject = unprojectorOf(icao);
   return readCityRoads(icao).map(({ points }) => figureOf(points.map(unproject)));
 });

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as letOthersIn } from 'node:timers/promises';
 import type { StreamChoice } from '../../app/src/audio/pov/stream';
 import { mixIn } from '../../data/art/sounds/samples';
-import { oncePer } from '../../data/lib/once';
+import { memoize } from '../../data/lib/once';
 import { REPOSITORY } from '../../data/lib/sources';
 import { HOST_FILES } from '../../data/lib/steps';
 import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '../../data/sounds/stream-parts';
@@ -17,7 +17,7 @@ const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** A train comes in at every place so often, each at a moment of its own. */
 const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
 
-const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm));
+const part = memoize((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm));
 
 /**
  * What is heard at a place from sample `first` on, counted from 1970. Every part has its fixed place in time, so

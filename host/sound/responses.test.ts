@@ -5,7 +5,7 @@ import { parseAirportMusicCatalog } from '../../app/src/audio/music/catalog';
 import { type AnnouncementPlan, assembleAnnouncementWav } from '../../app/src/audio/speech/assembly';
 import { readSpeechPcm } from '../../app/src/audio/speech/wav';
 import { fromPcm, measure } from '../../data/art/sounds/samples';
-import { readMade } from '../../data/lib/made-files';
+import { readGeneratedFile } from '../../data/lib/made-files';
 import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createApi } from '../server/api';
@@ -67,7 +67,7 @@ test.each([
       new RegExp(`^${chinese}.*EVA Airflight851toHong Kong${delay}Please proceed to(gate|the waiting area)`),
     );
 
-    const { files } = JSON.parse(readMade(`build/packages/${plan.airport}/manifest.json`).toString());
+    const { files } = JSON.parse(readGeneratedFile(`build/packages/${plan.airport}/manifest.json`).toString());
     const catalog = { ...plan, files: files.map((file: { audio?: object }) => ({ ...file, ...file.audio })) };
     expect(JSON.stringify(files)).not.toContain('hsr-departure');
     const wav = await assembleAnnouncementWav(plan, catalog, ({ id }) => readFile(`${SPEECH_FOLDER}/${id}.wav`));

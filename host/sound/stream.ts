@@ -1,5 +1,5 @@
 import { type StreamChoice, streamPath } from '../../app/src/audio/pov/stream';
-import { oncePer } from '../../data/lib/once';
+import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
 import { Refusal } from '../world/responses/asked';
 import { CALLING_AIRPORTS } from './call-words';
@@ -30,7 +30,7 @@ export function readStreamChoice(query: URLSearchParams): StreamChoice {
 
 /** The live sound of the simulated day, as HLS. `now` is the host's time in Unix seconds. */
 export function createLiveStream() {
-  const callOrder = oncePer(createCallOrder);
+  const callOrder = memoize(createCallOrder);
   const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
 
   function playlist(choice: StreamChoice, now: number): string {

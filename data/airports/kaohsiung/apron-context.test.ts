@@ -71,7 +71,7 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
     isLightingEnabled: () => true,
   });
   things.push(...context.entitySources);
-  /** Frames until `isDone`; false when that takes longer than `seconds`. */
+  /** Runs frames until `isDone` returns true. Returns false if that takes more than `seconds`. */
   function play(seconds: number, isDone = () => false, update = context.update): boolean {
     for (let frame = 0; frame < seconds / STEP_S; frame++) {
       world.now += STEP_S;
@@ -92,26 +92,30 @@ function choose(selector: string, value: string | boolean): void {
 }
 
 describe('the ground cycle', () => {
-  test.each(['1', '3', '6'])('passes every stage of three laps at %s×, and no vehicle meets the aircraft', (speed) => {
-    const { context, play } = openPage();
-    const ground = context.ground!;
-    choose('#khh-ground-speed', speed);
-    const stages: string[] = [];
-    const met = new Set<string>();
-    const isDone = () => {
-      if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3) stages.push(ground.stage);
-      const [aircraft, ...vehicles] = ground.occupied;
-      if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft)))
-        met.add(ground.stage);
-      return ground.round > 3;
-    };
-    expect(play(2400 / Number(speed), isDone, ground.update)).toBe(true);
-    const lap = Object.keys(groundCycleStageNames);
-    expect(stages).toEqual([...lap, ...lap, ...lap]);
-    expect([...met]).toEqual([]);
-  });
+  test.each(['1', '3', '6'])(
+    'passes through every stage of three laps at %s×, and no vehicle touches the aircraft',
+    (speed) => {
+      const { context, play } = openPage();
+      const ground = context.ground!;
+      choose('#khh-ground-speed', speed);
+      const stages: string[] = [];
+      const met = new Set<string>();
+      const isDone = () => {
+        if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3)
+          stages.push(ground.stage);
+        const [aircraft, ...vehicles] = ground.occupied;
+        if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft)))
+          met.add(ground.stage);
+        return ground.round > 3;
+      };
+      expect(play(2400 / Number(speed), isDone, ground.update)).toBe(true);
+      const lap = Object.keys(groundCycleStageNames);
+      expect(stages).toEqual([...lap, ...lap, ...lap]);
+      expect([...met]).toEqual([]);
+    },
+  );
 
-  test('pauses unseen under an observed aircraft, and goes on from there', () => {
+  test('pauses and hides while an observed aircraft is there, and continues afterwards', () => {
     const { world, context, selection, play } = openPage();
     const ground = context.ground!;
     play(200, () => ground.stage === 'fuelWork');
@@ -126,7 +130,7 @@ describe('the ground cycle', () => {
     expect([ground.stage, ground.root.visible]).toEqual(['fuelWork', true]);
   });
 
-  test('begins a new lap when it is switched off and on while one vehicle leaves and the tug comes', () => {
+  test('starts a new lap when it is switched off and on while one vehicle leaves and the tug arrives', () => {
     const { context, play } = openPage();
     const ground = context.ground!;
     expect(play(600, () => ground.stage === 'tugIn', ground.update)).toBe(true);
@@ -137,14 +141,14 @@ describe('the ground cycle', () => {
     expect(play(600, () => ground.round === 2, ground.update)).toBe(true);
   });
 
-  test.each([null, { airport: 'RCSS' }, { airport: 'RCKH' }])('has no controls with the file %j', (groundCycle) => {
+  test.each([null, { airport: 'RCSS' }, { airport: 'RCKH' }])('has no controls if its file is %j', (groundCycle) => {
     openPage({ groundCycle });
     expect(element('#khh-ground-controls').hidden).toBe(true);
   });
 });
 
 describe('the context aircraft', () => {
-  test('are illustrations without a schedule, fewer for those that are observed, and go with the switch', () => {
+  test('are illustrations without a schedule, give way to observed aircraft, and disappear with the switch', () => {
     const { world, context, play } = openPage();
     expect(textOf('#khh-presence-count')).toBe('0 架班表情境推估 · 6 架機坪示意（非即時位置）');
     const covered = context.aircraft.get('ILLUSTRATION-2')!;
@@ -161,10 +165,10 @@ describe('the context aircraft', () => {
     choose('#khh-presence-enabled', false);
     expect(textOf('#khh-presence-count')).toBe('情境機體已關閉');
     expect([context.aircraft.size, context.demo, context.ground!.root.visible]).toEqual([0, null, false]);
-    expect(element('#labels').children).toHaveLength(1); // the cycle's own, which is hidden
+    expect(element('#labels').children).toHaveLength(1); // the label of the ground cycle, which is hidden
   });
 
-  test('stand for the next departures, three domestic ones at most, and show outside text as text', () => {
+  test('represent the next departures with at most three domestic ones, and escape texts from outside', () => {
     const domestic = [1, 2, 3, 4].map((n) =>
       departure(`B7${n}`, `10:2${n}`, { model: 'AT76', route_type: 'domestic' }),
     );
@@ -185,7 +189,7 @@ describe('the context aircraft', () => {
 });
 
 describe('the runway demonstration', () => {
-  test('alternates, keeps its follow, and leaves no geometry behind', () => {
+  test('alternates between arrivals and departures, keeps being followed, and frees its geometry', () => {
     const { context, selection, play } = openPage({ groundCycle: null });
     expect(textOf('#khh-demo-status')).toBe('中性 A320 · 起飛滑跑模擬（非即時位置）');
     element('#khh-demo-locate').click();
@@ -210,7 +214,7 @@ describe('the runway demonstration', () => {
     expect([selection.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
   });
 
-  test('waits for an observed aircraft nearby, and gives up a code that is observed', () => {
+  test('waits while an observed aircraft is nearby, and gives up a flight number that is observed', () => {
     const { world, context, play } = openPage({
       schedule: boardOf([departure('CI1', '10:05'), departure('CI2', '10:30')]),
     });
@@ -228,7 +232,7 @@ describe('the runway demonstration', () => {
   });
 });
 
-test('six flights at most get an estimate, with a card, until the schedule is old', () => {
+test('estimates at most six flights, with a card for each, until the schedule is outdated', () => {
   const landed = departure('BR9', '09:50', {
     kind: 'arrival',
     completed: true,

@@ -29,7 +29,7 @@ beforeAll(() => {
 const standOf = (ref: string) => apron.layout.stands.find((stand) => stand.ref === ref)!;
 
 describe('the stand layout', () => {
-  test('parks the largest type of every stand on its line, with the nose wheel on its stop', () => {
+  test('parks the largest aircraft of every stand on its line, with the nose wheel at the stop', () => {
     const { layout } = apron;
     const misplaced = layout.stands.flatMap((stand) => {
       const model = stand.max_aircraft!;
@@ -42,7 +42,7 @@ describe('the stand layout', () => {
     expect(misplaced).toEqual([]);
   });
 
-  test('refuses what is too large, unknown, or asks for a stand that is taken', () => {
+  test('rejects types that are too large or unknown, and occupied stands', () => {
     const { layout } = apron;
     expect(layout.place('B77W', standOf('21'))).toBeNull();
     expect(layout.place('ZZZZ', standOf('21'))).toBeNull();
@@ -51,7 +51,7 @@ describe('the stand layout', () => {
     expect(() => createKaohsiungStandLayout(apron.data, {})).toThrow('KHH parking requires current rendered model');
   });
 
-  test('goes by what is drawn, but not by the city', () => {
+  test("considers the airport's drawn objects, but not the city's", () => {
     const { data, model } = apron;
     const { center } = apron.layout.place('A320', standOf('21'))!;
     const shed = new Mesh(new BoxGeometry(120, 20, 40));
@@ -64,7 +64,7 @@ describe('the stand layout', () => {
     shed.removeFromParent();
   });
 
-  test("keeps a truck out of a turboprop's propeller, wherever one moving footprint is put", () => {
+  test("keeps a truck clear of a turboprop's propeller, wherever the truck is placed", () => {
     const moving = createMovingFootprint('AT76');
     const truck = kaohsiungServiceFootprint([907.3, 4.05], 0, 'fuel');
     expect(apron.layout.clear(moving(700, 0, 1, 0), [truck])).toBe(true);
@@ -74,7 +74,7 @@ describe('the stand layout', () => {
     expect(addTurbopropEnvelope(once)).toBe(once);
   });
 
-  test('keeps wheels on the paving and all of the aircraft off the runway', () => {
+  test('keeps wheels on pavement, and the whole aircraft off the runway', () => {
     const { clear, paved } = apron.approaches;
     expect([paved([-600, 328]), paved([300, 400])]).toEqual([true, false]);
     expect(clear('A320', [-600, 328], 0)).toBe(true);
@@ -84,7 +84,7 @@ describe('the stand layout', () => {
     expect([besideCorner(1679.0804022163686), besideCorner(1679.09)]).toEqual([true, false]);
   });
 
-  test('a run-in ends parked on the stop', () => {
+  test('ends a docking manoeuvre parked at the stop', () => {
     const { approach, pose } = apron.layout.docking('A320', standOf('22'))!;
     const motion = createDockingMotion(approach);
     const samples = Array.from({ length: 150 }, () => motion.sample(5));
@@ -94,7 +94,7 @@ describe('the stand layout', () => {
 });
 
 describe('the routes', () => {
-  test('every join gives a way that an aircraft drives to its stand', () => {
+  test('leads an aircraft to its stand from every point where it can join', () => {
     const { approaches } = apron;
     expect(kaohsiungStandJoins).toHaveLength(64);
     const failed = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins].filter(({ model, stand }) => {
@@ -107,13 +107,13 @@ describe('the routes', () => {
     expect(failed).toEqual([]);
   });
 
-  test('a join whose node has moved gives no start', () => {
+  test('offers no start at a point whose node has moved', () => {
     const [join] = kaohsiungStandJoins;
     expect(startOfJoin(apron.data, join)).not.toBeNull();
     expect(startOfJoin(apron.data, { ...join, point: [join.point[0] + 0.001, join.point[1]] })).toBeNull();
   });
 
-  test('every departure pair has a plan, and no other pair is planned', () => {
+  test('plans all pairs of stands that can depart, and no others', () => {
     const { departures } = apron;
     const reasons = kaohsiungDepartureStands.map(({ model, stand }) => departures.candidate(model, stand).reason);
     expect(reasons).toEqual(Array(14).fill(null));
@@ -121,7 +121,7 @@ describe('the routes', () => {
     expect(departures.candidate('A359', '12').reason).toBe('unreviewed-model');
   });
 
-  test('an airliner and a turboprop can leave every gate, and so can the crew that has pushed them back', () => {
+  test('lets an airliner and a turboprop leave every gate, and then their ground crew', () => {
     const { data, layout } = apron;
     const routes = createGroundPlanner({ data, standLayout: layout, modelFor: () => '', staticPreparation: true });
     const preparation = createDeparturePreparation({ data, standLayout: layout, routes, aircraft: () => [] });
@@ -138,14 +138,14 @@ describe('the routes', () => {
     expect(shut).toEqual([]);
   });
 
-  test('jets lack one link of the lane between the piers', () => {
+  test('keeps jets off one segment of the taxiway between the piers', () => {
     const pieces = (model: string) =>
       kaohsiungTaxiwaysFor(apron.data, model).filter(({ id }) => id === 'TWY-OSM-102244714');
     expect(pieces('AT76')).toHaveLength(1);
     expect(pieces('A320')[0].points).toHaveLength(10);
   });
 
-  test('the ground cycle is not made when a vehicle has no way', () => {
+  test("plans no ground cycle if a vehicle's path is blocked", () => {
     expect(planGroundCycle(apron).stand).toBe('34');
     const paved = ([, z]: readonly [number, number]) => z < 395;
     expect(() => planGroundCycle({ ...apron, approaches: { ...apron.approaches, paved } })).toThrow(/is clear/);

@@ -5,7 +5,7 @@ import { createKaohsiungDepartureRoutes } from '../../../app/src/ground/kaohsiun
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { asPreview } from '../../../tools/preview-page';
 
-/** The model, its stand layout and its routes, as a preview page has them. */
+/** Builds the airport's model, its stand layout and its taxi routes, as the preview page does. */
 export function buildKaohsiungApron(shipped: AirportSceneData) {
   const data = { ...shipped, capabilities: asPreview(shipped.capabilities) };
   const model = buildKaohsiung(data);

@@ -11,9 +11,9 @@ import { roundPoint } from '../../lib/plan';
 import { CONCOURSES, inTerminalFrame, TERMINAL_FRAME } from './international-terminal';
 
 const STATUS = 'visual-estimate';
-const TUBE = { width: 3, height: 2.9, base_height: 4.2 }; // metres, by eye
+const TUBE = { width: 3, height: 2.9, base_height: 4.2 }; // metres, estimated by eye
 
-/** A stand's bridge as a closed tube that begins on the nearest side of a pier. */
+/** Returns a boarding bridge as an enclosed tube that starts at the nearest side of a pier. */
 export function encloseBridge(bridge: BridgeLine): KaohsiungBridge {
   const [root, ...rest] = bridge.points;
   const [u, v] = sceneToFrame(TERMINAL_FRAME, root);
@@ -29,7 +29,7 @@ export function encloseBridge(bridge: BridgeLine): KaohsiungBridge {
   };
 }
 
-/** Each bridge ends free, and none of them branches. */
+/** Describes the end of each bridge. There are no junctions, because no bridge branches. */
 export function describeBridgeEnds(bridges: readonly BridgeLine[]): BridgeVisualDetails {
   return {
     status: STATUS,
@@ -49,7 +49,7 @@ export function describeBridgeEnds(bridges: readonly BridgeLine[]): BridgeVisual
   };
 }
 
-export function bridgesFeature(bridges: readonly BridgeLine[]): KaohsiungFeature {
+export function createBridgesFeature(bridges: readonly BridgeLine[]): KaohsiungFeature {
   const [west, east] = CONCOURSES.wings;
   return {
     id: 'JET-BRIDGES',

@@ -11,10 +11,10 @@ import {
 } from '../../../app/src/core/plan';
 import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint, simplifyLine } from '../../lib/plan';
-import { createObstacles, createTakenLots, type Lot, lotCorners } from '../../surroundings/obstacles';
+import { createObstacles, createOccupiedLots, type Lot, lotCorners } from '../../surroundings/obstacles';
 import type { NumberedRoad } from './roads';
 
-/** The car parks between the terminals and the road along the airport, read off the mapped lanes. */
+/** The car parks between the terminals and the road along the airport. Their outlines follow the mapped lanes. */
 export const kaohsiungParking: readonly ParkingArea[] = [
   {
     id: 'PARKING-WEST',
@@ -43,24 +43,26 @@ export const parkingFeatures: readonly KaohsiungFeature[] = kaohsiungParking.map
   architecture: '平面停車場；範圍依車道目測繪製。',
 }));
 
-// Metres.
+// In metres.
 const STALL = { width: 2.5, depth: 5, fromKerb: 0.35 };
 const ROW_ISLAND = { length: 25, gap: 5, depth: 1.8, behindStalls: 0.1 };
 const ROUND_ISLAND = { fromKerb: 1, sides: 24 };
-const STRAIGHT = 0.8;
-const SHORTEST_ROW = 12;
-const TOUCHING = -0.05; // neighbours share a stripe
+const TOLERANCE = 0.8;
+const MIN_ROW_LENGTH = 12;
+const STALL_CLEARANCE = -0.05; // so that neighbouring stalls share a stripe
 
 type Row = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 
-/** Stalls along both sides of every aisle, and planted strips behind them, wherever no lane or building is. */
+/**
+ * Places stalls along both sides of every aisle, and planted strips behind them, wherever there is no lane or building.
+ */
 export function fillCarParks(
   roads: readonly NumberedRoad[],
   buildings: readonly Polyline[],
 ): { stalls: ParkingStall[]; islands: ParkingIsland[] } {
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
-  const islands = aisles.flatMap(roundabout);
-  const fixed = createObstacles([
+  const islands = aisles.flatMap(findRoundabout);
+  const obstacleMap = createObstacles([
     ...roads.map(({ points, width }) => ({ points, clearance: width / 2, closed: false })),
     ...[...buildings, ...islands.map(({ points }) => points)].map((points) => ({
       points,
@@ -68,51 +70,64 @@ export function fillCarParks(
       closed: true,
     })),
   ]);
-  const taken = createTakenLots(TOUCHING);
-  function claim(lot: Lot): boolean {
+  const occupied = createOccupiedLots(STALL_CLEARANCE);
+  function claimLot(lot: Lot): boolean {
     const isInside = ({ points }: ParkingArea) => lotCorners(lot).every((corner) => pointInPolygon(points, ...corner));
-    if (!kaohsiungParking.some(isInside) || !fixed.isFree(lot) || !taken.isFree(lot)) return false;
-    taken.take(lot);
+    if (!kaohsiungParking.some(isInside) || !obstacleMap.isFree(lot) || !occupied.isFree(lot)) return false;
+    occupied.add(lot);
     return true;
   }
 
-  const rows = aisles.flatMap(straightRows).sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
-  const stalls = rows.flatMap((row) => lotsBeside(row, STALL.fromKerb, STALL.width, STALL.depth, 0)).filter(claim);
-  const behind = STALL.fromKerb + STALL.depth + ROW_ISLAND.behindStalls;
-  const strips = rows.flatMap((row) => lotsBeside(row, behind, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap));
+  const rows = aisles.flatMap(findStraightRows).sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
+  const stalls = rows
+    .flatMap((row) => placeLotsBeside(row, STALL.fromKerb, STALL.width, STALL.depth, 0))
+    .filter(claimLot);
+  const stripOffset = STALL.fromKerb + STALL.depth + ROW_ISLAND.behindStalls;
+  const strips = rows.flatMap((row) =>
+    placeLotsBeside(row, stripOffset, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap),
+  );
   return {
     stalls: stalls.map((lot) => ({
       center: roundPoint(lot.center),
       points: lotCorners(lot).map(roundPoint),
-      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000, // a car's length lies along its z axis
+      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000, // cars are modelled along their z axis
     })),
     islands: [
       ...islands,
-      ...strips.filter(claim).map((lot) => ({ kind: 'parking-row', points: lotCorners(lot).map(roundPoint) })),
+      ...strips.filter(claimLot).map((lot) => ({ kind: 'parking-row', points: lotCorners(lot).map(roundPoint) })),
     ],
   };
 }
 
-function straightRows({ points, width }: NumberedRoad): Row[] {
-  const line = simplifyLine(points, STRAIGHT);
-  const rows = line.slice(1).map((to, i) => ({ from: line[i], to, halfWidth: width / 2 + STRAIGHT / 2 }));
-  return rows.filter(({ from, to }) => distance(from, to) >= SHORTEST_ROW);
+function findStraightRows({ points, width }: NumberedRoad): Row[] {
+  const line = simplifyLine(points, TOLERANCE);
+  const rows = line.slice(1).map((to, i) => ({ from: line[i], to, halfWidth: width / 2 + TOLERANCE / 2 }));
+  return rows.filter(({ from, to }) => distance(from, to) >= MIN_ROW_LENGTH);
 }
 
-/** Lots one after the other on each side of a row. On the left they are turned round, so all begin at the lane. */
-function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: number, depth: number, gap: number): Lot[] {
+/**
+ * Returns consecutive lots on both sides of a row. Those on the left are rotated by 180°, so that all of them open
+ * towards the lane.
+ */
+function placeLotsBeside(
+  { from, to, halfWidth }: Row,
+  fromKerb: number,
+  width: number,
+  depth: number,
+  gap: number,
+): Lot[] {
   const length = distance(from, to);
   const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
   return [-1, 1].flatMap((side) =>
     Array.from({ length: Math.floor((length + gap) / (width + gap)) }, (_, i): Lot => {
-      const [along, away] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
-      return { center: offsetPoint(from, [ux, uz], along, away), along: [ux * side, uz * side], width, depth };
+      const [along, across] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
+      return { center: offsetPoint(from, [ux, uz], along, across), along: [ux * side, uz * side], width, depth };
     }),
   );
 }
 
-/** The lawn inside an aisle that runs in a circle. */
-function roundabout({ points, width }: NumberedRoad): ParkingIsland[] {
+/** Returns the lawn inside a circular aisle, and nothing for other aisles. */
+function findRoundabout({ points, width }: NumberedRoad): ParkingIsland[] {
   if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
   const [x, z] = centroid(points.slice(1));
   if (!kaohsiungParking.some((park) => pointInPolygon(park.points, x, z))) return [];

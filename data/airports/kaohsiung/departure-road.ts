@@ -1,15 +1,17 @@
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import { nearestPointOnPolyline, type Polyline, polylineLength } from '../../../app/src/core/plan';
-import { cityRecord, readCityPaths } from '../../lib/city-map';
+import { cityRecordPath, readCityPaths } from '../../lib/city-map';
 import { round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
 import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
 
-// The map knows that these ways are bridges, not how high: metres, by the floors that they serve.
+// Heights in metres, estimated from the floors that the roads serve. The map only says that they are bridges.
 const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 
-/** The deck's height at some points of one way, or of several in a row; between them it rises evenly. */
+/**
+ * Height of the deck at some points of a way, or of several consecutive ways. Between these points it changes evenly.
+ */
 type Profile = {
   ways: [number, ...number[]];
   width: number;
@@ -24,11 +26,11 @@ const PROFILES: readonly Profile[] = [
 ];
 
 const LINK_WAY = 'w119613288';
-const LINK_BEHIND_FRONT_M = 4; // the map ends it on the very corner of the hall
+const LINK_BEHIND_FRONT_M = 4; // the map ends the footbridge at the very corner of the hall
 
-export const departurePaths = (): ElevatedRoadPath[] => PROFILES.map(elevate);
+export const createDeparturePaths = (): ElevatedRoadPath[] => PROFILES.map(createElevatedPath);
 
-export function departureRoad(): KaohsiungFeature {
+export function createDepartureRoad(): KaohsiungFeature {
   return {
     id: 'DEPARTURE-ROAD',
     kind: 'road',
@@ -36,48 +38,53 @@ export function departureRoad(): KaohsiungFeature {
     center: [-1010, 656],
     height: LEVELS.departures,
     accuracy: '位置依開放地圖；尺寸與高度為估計',
-    paths: departurePaths(),
+    paths: createDeparturePaths(),
   };
 }
 
-function elevate({ ways, width, points: count, levels }: Profile): ElevatedRoadPath {
+function createElevatedPath({ ways, width, points: count, levels }: Profile): ElevatedRoadPath {
   const [way] = ways;
   const points = ways.flatMap((part, i) => {
     const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];
-    return mapped.slice(Math.min(i, 1)); // each begins where the one before it ends
+    return mapped.slice(Math.min(i, 1)); // each way starts with the last point of the previous one
   });
-  if (points.length !== count) throw new Error(`${cityRecord('RCKH', 'roads.pack')} has another way ${ways}`);
+  if (points.length !== count) throw new Error(`${cityRecordPath('RCKH', 'roads.pack')} has another way ${ways}`);
   const along = (point: number) => polylineLength(points.slice(0, point + 1));
-  const stations = levels.map(([point]) => along(point));
+  const distances = levels.map(([point]) => along(point));
   const heights = levels.map(([, height]) => height);
   return {
     id: roadId({ way }),
     points,
     width,
     oneway: 'yes',
-    elevations_m: points.map((_, point) => heightAt(stations, heights, along(point))),
+    elevations_m: points.map((_, point) => interpolateHeight(distances, heights, along(point))),
     height_status: 'visual-estimate',
     source: { type: 'OSM', way },
   };
 }
 
-function heightAt(stations: readonly number[], heights: readonly number[], along: number): number {
-  const next = stations.findIndex((station, i) => i > 0 && station >= along);
-  const share = (along - stations[next - 1]) / (stations[next] - stations[next - 1]);
+function interpolateHeight(distances: readonly number[], heights: readonly number[], along: number): number {
+  const next = distances.findIndex((distance, i) => i > 0 && distance >= along);
+  const share = (along - distances[next - 1]) / (distances[next] - distances[next - 1]);
   return round2(heights[next - 1] + (heights[next] - heights[next - 1]) * share);
 }
 
-/** The mapped footbridge from the domestic terminal to the international hall; its floor climbs with the road. */
-export function coveredLink(): { linkPoints: Polyline; linkHeights: number[] } {
+/**
+ * Returns the mapped footbridge from the domestic terminal to the international one. Its floor rises with the road
+ * beside it.
+ */
+export function planFootbridge(): { linkPoints: Polyline; linkHeights: number[] } {
   const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
-  if (!mapped) throw new Error(`${cityRecord('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
-  const { points, elevations_m: heights } = correctRampElevations(elevate(PROFILES[0]));
-  const stations = points.map((_, point) => polylineLength(points.slice(0, point + 1)));
-  const beside = mapped.points.slice(0, -1);
+  if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
+  const { points, elevations_m: heights } = correctRampElevations(createElevatedPath(PROFILES[0]));
+  const distances = points.map((_, point) => polylineLength(points.slice(0, point + 1)));
+  const pointsBesideRoad = mapped.points.slice(0, -1);
   return {
-    linkPoints: [...beside, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
+    linkPoints: [...pointsBesideRoad, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
     linkHeights: [
-      ...beside.map((point) => heightAt(stations, heights, nearestPointOnPolyline(points, point).along)),
+      ...pointsBesideRoad.map((point) =>
+        interpolateHeight(distances, heights, nearestPointOnPolyline(points, point).along),
+      ),
       LEVELS.landing,
     ],
   };

@@ -3,13 +3,13 @@ import { WALKWAY_PROFILE } from '../../../app/src/airports/kaohsiung/terminals/p
 import { nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
-// The mapped outline, cut into hall, annex and covered walkways. All heights are by eye.
+// The mapped outline, divided into hall, annex and covered walkways. All heights are estimated by eye.
 const HEIGHTS = { raisedRoof: 10, hall: 7.6, walkway: 4.2 };
 
 // biome-ignore format: from east to west
 const FRONTAGE: [PlanPoint, PlanPoint] = [[-497.27, 712.94], [-611.47, 710.16]];
 
-// The front is the fifth and sixth edge: those get no parapet.
+// The front consists of the fifth and the sixth edge, which get no parapet.
 // biome-ignore format: one outline
 const HALL: PlanPoint[] = [
   [-479.08, 670.42], [-485.14, 670.42], [-484.63, 691.9], [-496.76, 691.35],
@@ -43,22 +43,22 @@ const FINGER_TIPS: [PlanPoint, PlanPoint][] = [
   [[-443.2, 621.33], [-434.98, 621.88]],
 ];
 
-const walkway = (name: string, points: Polyline): FeaturePart => ({
+const createWalkway = (name: string, points: Polyline): FeaturePart => ({
   name,
   points,
   height: HEIGHTS.walkway,
   render_profile: WALKWAY_PROFILE,
 });
-const rootOf = (tip: PlanPoint) => roundPoint(nearestPointOnPolyline(APRON_EDGE, tip).point);
+const findRoot = (tip: PlanPoint) => roundPoint(nearestPointOnPolyline(APRON_EDGE, tip).point);
 
 export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
   height: HEIGHTS.raisedRoof,
   parts: [
     { name: 'domestic-main-hall', points: HALL, height: HEIGHTS.hall },
     { name: 'domestic-east-annex', points: ANNEX, height: HEIGHTS.hall },
-    ...Object.entries(WALKWAYS).map(([name, points]) => walkway(`domestic-${name}-walkway`, points)),
+    ...Object.entries(WALKWAYS).map(([name, points]) => createWalkway(`domestic-${name}-walkway`, points)),
     ...FINGER_TIPS.map(([west, east], i) =>
-      walkway(`domestic-finger-${i + 1}`, [rootOf(west), west, east, rootOf(east)]),
+      createWalkway(`domestic-finger-${i + 1}`, [findRoot(west), west, east, findRoot(east)]),
     ),
   ],
   domestic_detail: {
@@ -71,7 +71,7 @@ export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
     clerestory_bottom: 4.5,
     clerestory_top: 5.6,
     frame_width: 0.2,
-    // Hung under the outriggers: any higher or deeper, and it would hide the name sign from the road.
+    // Below the outriggers. A higher or deeper canopy would hide the name sign from the road.
     canopy_projection: 2.6,
     canopy_top: 6.48,
     canopy_thickness: 0.16,

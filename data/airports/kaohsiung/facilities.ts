@@ -14,7 +14,7 @@ import { roundPoint } from '../../lib/plan';
 import { lotCorners } from '../../surroundings/obstacles';
 import { isLandside, readAirportRoads } from './roads';
 
-// Heights in metres; the shaft narrows below the cabin.
+// Heights in metres. The shaft is narrower than the cabin.
 const TOWER = {
   profile: 'source-anchored-faceted-tower',
   status: 'visual-estimate',
@@ -36,11 +36,11 @@ const TOWER = {
 const FOCUS = { minM: 150, perRadius: 7 };
 const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
-/** A deck's solid is its floor with the parapet. */
+/** The parking garage. `deckM` is the height of a floor with its parapet. */
 const GARAGE = { id: 'PARKING-OSM-119613280', floors: 4, deckM: 1.2, columnM: 0.6, columnsEveryM: 11, fromLaneM: 4 };
 
-/** What the page's builders look for in the buildings beside the terminals. */
-export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
+/** Adds details to the feature of a building beside the terminals, which the page's builders need. */
+export function addFacilityDetails(building: KaohsiungFeature): KaohsiungFeature {
   const feature = { ...building, kind: building.kind === 'building' ? 'facility' : building.kind };
   const way = Number(/^FACILITY-(\d+)$/.exec(feature.id)?.[1]);
   return {
@@ -48,33 +48,35 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
     ...(way && { source: { type: 'OSM', way } }),
     ...(feature.kind === 'facility' && { focus_distance: focusDistanceFor(feature.points!) }),
     ...(feature.kind === 'tower' && { tower_detail: TOWER }),
-    ...(feature.id === GARAGE.id && { type: 'multi-storey', parts: openFloors(feature) }),
+    ...(feature.id === GARAGE.id && { type: 'multi-storey', parts: createGarageParts(feature) }),
     ...(feature.id === HANGAR.id && { points: HANGAR.points }),
-    ...(isTollGate(feature) && { parts: roofOnPosts(feature.points!) }),
+    ...(isTollGate(feature) && { parts: createTollGateParts(feature.points!) }),
   };
 }
 
-/** From where the whole building fits on an upright phone. */
+/** Returns the camera distance at which the whole building fits on a phone in portrait mode. */
 function focusDistanceFor(outline: Polyline): number {
   const middle = centroid(outline);
   const radius = Math.max(...outline.map((corner) => distance(corner, middle)));
   return Math.round(Math.max(FOCUS.minM, FOCUS.perRadius * radius));
 }
 
-/** The map draws the gates of the car parks as buildings, but the lanes run through them. */
+/** Whether a feature is a toll gate of a car park. The map has these as buildings, although lanes run through them. */
 const isTollGate = ({ points = [] }: KaohsiungFeature): boolean =>
   points.length > 2 &&
   Math.abs(signedArea(points)) < TOLL_GATE.largestM2 &&
-  lanesBeforeTerminals().some((place) => pointInPolygon(points, ...place));
+  landsideLanePoints().some((point) => pointInPolygon(points, ...point));
 
-const lanesBeforeTerminals = once(() =>
+const landsideLanePoints = once(() =>
   readAirportRoads()
     .filter(isLandside)
     .flatMap(({ points }) => resample(points, 1)),
 );
 
-/** Decks on columns, between which one sees through, with the lanes running in below. */
-function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): FeaturePart[] {
+/**
+ * Returns the parts of an open parking garage: decks on columns. There are no columns in the lanes that lead into it.
+ */
+function createGarageParts({ points: outline = [], height = 0 }: KaohsiungFeature): FeaturePart[] {
   const { floors, deckM, columnM, columnsEveryM, fromLaneM } = GARAGE;
   const decks = Array.from({ length: floors }, (_, i) => ({
     name: 'garage-deck',
@@ -85,8 +87,8 @@ function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): Fea
   const middle = centroid(outline);
   const columns = resample([...outline, outline[0]], columnsEveryM)
     .slice(1)
-    .map((place) => lerpPlanPoint(place, middle, columnM / distance(place, middle)))
-    .filter((place) => lanesBeforeTerminals().every((lane) => distance(lane, place) > fromLaneM))
+    .map((point) => lerpPlanPoint(point, middle, columnM / distance(point, middle)))
+    .filter((point) => landsideLanePoints().every((lane) => distance(lane, point) > fromLaneM))
     .map((center) => ({
       name: 'garage-column',
       points: lotCorners({ center, along: [1, 0], width: columnM, depth: columnM }).map(roundPoint),
@@ -95,7 +97,7 @@ function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): Fea
   return [{ name: 'garage-ground', points: outline, height: 0 }, ...decks, ...columns];
 }
 
-function roofOnPosts(outline: Polyline): FeaturePart[] {
+function createTollGateParts(outline: Polyline): FeaturePart[] {
   const { roofY, roofM, postShare } = TOLL_GATE;
   const posts = outline.map(([x, z]) => ({
     name: 'toll-gate-post',
@@ -105,7 +107,7 @@ function roofOnPosts(outline: Polyline): FeaturePart[] {
   return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofY, height: roofM }, ...posts];
 }
 
-/** The maintenance hangar: its doors are the first edge, and the vault's span runs from the sixth corner to the fifth. */
+/** The maintenance hangar. Its first edge has the doors, and its vault spans from the sixth corner to the fifth. */
 const HANGAR = {
   id: 'FACILITY-350949403',
   points: subdivide(
@@ -122,35 +124,35 @@ const HANGAR = {
   ),
 };
 
-/** More corners on straight edges after the sixth, until there are as many as asked. */
+/** Adds points to the longest edges after the sixth, until the ring has `corners` points. */
 function subdivide(ring: Polyline, corners: number): Polyline {
   const points = [...ring];
-  // the southern wall has both corners that give the direction of the vault
+  // the southern wall has both corners that define the direction of the vault
   points.splice(4, 0, roundPoint([-1386.65, 504.44]));
   while (points.length < corners) {
     let longest = 6;
-    const after = (index: number) => points[(index + 1) % points.length];
+    const pointAfter = (index: number) => points[(index + 1) % points.length];
     for (let index = 7; index < points.length; index++) {
-      if (distance(points[index], after(index)) > distance(points[longest], after(longest))) longest = index;
+      if (distance(points[index], pointAfter(index)) > distance(points[longest], pointAfter(longest))) longest = index;
     }
-    const [a, b] = [points[longest], after(longest)];
+    const [a, b] = [points[longest], pointAfter(longest)];
     points.splice(longest + 1, 0, roundPoint([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]));
   }
   return points;
 }
 
-// The first edge faces the apron. The map has five corners: the third one here is by eye, and lengthens that edge by
-// five metres, so that the windows of the duty block have a wall behind them.
+// The first edge faces the apron. The map has five corners. The third one here was added by eye, and lengthens that edge
+// by five metres, so that there is a wall behind the windows of the duty block.
 // biome-ignore format: one outline
 const NASC: PlanPoint[] = [
   [-1590.12, 202.32], [-1515.19, 290.48], [-1511.76, 294.52], [-1544.9, 312.52], [-1562.06, 311.97], [-1625.48, 229.81],
 ];
 
-// The garage that is being built east of the domestic terminal; no map has it yet.
+// The parking garage under construction east of the domestic terminal, which is on no map yet.
 // biome-ignore format: one outline
 const WORKSITE: PlanPoint[] = [[-346, 740], [-279, 742], [-280, 790], [-347, 788]];
 
-/** What belongs to the airport, though the map has it outside the grounds or not at all. */
+/** Facilities that belong to the airport, but are outside its grounds on the map, or missing from it. */
 export const furtherFacilities: readonly KaohsiungFeature[] = [
   {
     id: 'FACILITY-1004866372',

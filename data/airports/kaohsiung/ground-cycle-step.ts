@@ -8,7 +8,7 @@ import { planGroundCycle } from './ground-cycle';
 
 const AIRPORT = 'build/packages/RCKH/airport.json';
 
-/** The turnaround that Kaohsiung's preview page plays, planned on the airport's model as it is built. */
+/** Makes the turnaround that Kaohsiung's preview page plays. It is planned with the page's model of the airport. */
 export const groundCycleStep: DataStep = {
   name: 'kaohsiung-ground-cycle',
   inputs: [

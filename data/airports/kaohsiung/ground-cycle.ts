@@ -15,26 +15,29 @@ import { copyGroundPose, offsetPose } from '../../../app/src/ground/vehicles/mot
 import type { KaohsiungApron } from './apron';
 
 const MODEL = 'A320';
-/** A remote stand with a way in and a way out, to which the timetable hardly ever sends a flight. */
+/** A remote stand with routes in both directions. The timetable hardly ever sends a flight there. */
 const STAND = '34';
 
-/** Metres ahead of the aircraft's middle; `side` is 1 on its right. Each faces the way of its trip out. */
+/**
+ * Where service vehicles drive, in metres ahead of the aircraft's middle. `side` is 1 on the aircraft's right. Vehicles
+ * face the direction in which they leave.
+ */
 const LANES = {
-  // It backs up to the front of the wing, so that it can drive away forwards.
+  // It reverses to the front of the wing, so that it can leave forwards.
   fuel: { start: 24, stop: 7, end: 24, side: -1, turn: 0 },
-  // The holds open on the right. It stops with its carts beside the rear one.
+  // The cargo doors are on the right. The baggage train stops beside the rear one.
   baggage: { start: 16, stop: -17, end: -34, side: 1, turn: Math.PI },
 };
-const LATERAL_M = { min: 9, max: 26, step: 0.5 }; // outside the engines, which a footprint does not have
+const LATERAL_M = { min: 9, max: 26, step: 0.5 }; // outside the engines, which are not part of the footprint
 const TUG_TURN = { radiusM: 8, straightM: 6, steps: 24 };
-const PROVED_EVERY = { m: 0.25, s: 0.25 };
+const CHECK_STEP = { m: 0.25, s: 0.25 };
 
-const between = (from: number, to: number, step: number): number[] => {
+const sampleRange = (from: number, to: number, step: number): number[] => {
   const steps = Math.ceil(Math.abs(to - from) / step);
   return Array.from({ length: steps + 1 }, (_, index) => from + ((to - from) * index) / steps);
 };
 
-/** The ways of the ground cycle. Throws when one of them is not clear. */
+/** Plans all paths of the turnaround. Throws if one of them is blocked. */
 export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungApron): KaohsiungGroundCycle {
   const arrival = approaches.demonstration(MODEL, STAND);
   const departure = departures.route(MODEL, STAND);
@@ -49,49 +52,49 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
     return poses.every((pose) => isServicePoseClear({ ...pose, data, layout: paving, kind, occupied }));
   }
 
-  /** As near to the fuselage as all of it is clear. */
-  function laneOf(kind: keyof typeof LANES): ServiceLane {
+  /** Finds the path closest to the fuselage that is clear along its whole length. */
+  function findServiceLane(kind: keyof typeof LANES): ServiceLane {
     const { start, stop, end, side, turn } = LANES[kind];
-    const places = [...between(start, stop, PROVED_EVERY.m), ...between(stop, end, PROVED_EVERY.m)];
-    const lateral = between(side * LATERAL_M.min, side * LATERAL_M.max, LATERAL_M.step).find((aside) =>
+    const positions = [...sampleRange(start, stop, CHECK_STEP.m), ...sampleRange(stop, end, CHECK_STEP.m)];
+    const lateral = sampleRange(side * LATERAL_M.min, side * LATERAL_M.max, LATERAL_M.step).find((aside) =>
       isClear(
         kind,
-        places.map((along) => offsetPose(parked, along, aside, turn)),
+        positions.map((along) => offsetPose(parked, along, aside, turn)),
       ),
     );
     if (lateral === undefined) throw new Error(`No lane beside stand ${STAND} is clear for the ${kind} vehicle`);
     return { start, stop, end, lateral, yaw: yaw + turn };
   }
 
-  /** From one side, round a quarter circle and straight up to the nose gear. */
-  function tugWayFrom(side: number): GroundPose[] {
+  /** Returns the tug's path from one side through a quarter circle, and then straight to the nose gear. */
+  function planTugArrival(side: number): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
     const hook = TOWING.noseGear * profile.length + TOWING.tugDistance;
-    const onBend = (angle: number) =>
+    const poseOnBend = (angle: number) =>
       offsetPose(
         parked,
         hook + straightM + radiusM * Math.sin(angle),
         side * radiusM * (1 - Math.cos(angle)),
         Math.PI - side * angle,
       );
-    const bend = between(Math.PI / 2, 0, Math.PI / 2 / steps).map(onBend);
+    const bend = sampleRange(Math.PI / 2, 0, Math.PI / 2 / steps).map(poseOnBend);
     return [
-      ...between(-straightM, 0, PROVED_EVERY.m)
+      ...sampleRange(-straightM, 0, CHECK_STEP.m)
         .slice(0, -1)
         .map((ahead) => offsetPose(bend[0], ahead)),
       ...bend,
-      ...between(0, straightM, PROVED_EVERY.m)
+      ...sampleRange(0, straightM, CHECK_STEP.m)
         .slice(1)
         .map((ahead) => offsetPose(bend[steps], ahead)),
     ];
   }
 
-  const tugArrival = [1, -1].map(tugWayFrom).find((way) => isClear('tug', way));
+  const tugArrival = [1, -1].map(planTugArrival).find((way) => isClear('tug', way));
   if (!tugArrival) throw new Error(`No way to the nose at stand ${STAND} is clear for the tug`);
 
   const pushed = departure.segments[0].stations.at(-1)!;
   const release = planGroundDispatch(pushed, profile, TOWING);
-  const tugRelease = between(release.detach + release.actors.tug!.duration, release.detach, PROVED_EVERY.s).map(
+  const tugRelease = sampleRange(release.detach + release.actors.tug!.duration, release.detach, CHECK_STEP.s).map(
     (time) => copyGroundPose(sampleGroundDispatch(release, time).actors.tug!),
   );
   if (!isClear('tug', tugRelease, pushed)) throw new Error(`The tug cannot leave after the push from stand ${STAND}`);
@@ -103,7 +106,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
     stand: STAND,
     arrival: { stations: arrival.stations, length: arrival.length, layout: { center, yaw } },
     departure: { stations, length, pushLength, segments },
-    services: { fuel: laneOf('fuel'), baggage: laneOf('baggage') },
+    services: { fuel: findServiceLane('fuel'), baggage: findServiceLane('baggage') },
     tugArrival: { stations: tugArrival },
     tugRelease: { stations: tugRelease },
   };

@@ -13,12 +13,13 @@ import type {
 import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
-// The plan follows the mapped outline, squared and without the stubs of the bridges. All heights are by eye.
+// The plan follows the mapped outline, with right angles and without the stubs of the bridges. All heights are
+// estimated by eye.
 
-/** The axes of the international terminal: u along its front to the east, v towards the city. */
+/** Axes of the international terminal. u points east along its front, and v towards the city. */
 export const TERMINAL_AXES = { u: [0.99946, 0.03298] as PlanPoint, v: [-0.03298, 0.99946] as PlanPoint };
 
-/** From the north-western corner of the western pier. */
+/** The origin is the north-western corner of the western pier. */
 export const TERMINAL_FRAME: DetailFrame = {
   origin: [-1155.3, 372.2],
   u_axis: TERMINAL_AXES.u,
@@ -28,19 +29,21 @@ export const TERMINAL_FRAME: DetailFrame = {
 const STATUS = 'visual-estimate';
 const PIERS = { west: [0, 31], east: [267.77, 298.77], eaves: 6.4, rise: 6 };
 const CONNECTOR = { fromU: PIERS.west[0], toU: PIERS.east[1], fromV: 189, toV: 216, height: 12 };
-/** The front stands so far from the departure road's line that the kerb and five lanes fill the deck. */
+/**
+ * The main hall. Its front is far enough from the departure road's centre line for a kerb and five lanes on the deck.
+ */
 export const HALL = { fromU: 85.5, toU: 220.5, fromV: 219, toV: 264, height: 18, upperHeight: 10 };
 const UPPER = { fromU: 135, toU: 171, shoulderM: 32 };
 const PORTICO = { toV: 294.7, base: 17, height: 1 };
 
 export const inTerminalFrame = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
 
-const ring = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame(u, v));
-const box = (fromU: number, toU: number, fromV: number, toV: number) =>
-  ring([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
+const toRing = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame(u, v));
+const toBox = (fromU: number, toU: number, fromV: number, toV: number) =>
+  toRing([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
 
-/** The connector's wall towards the road, from east to west, with a bay that reaches to `v`. */
-const landside = (v: number): Polyline => [
+/** Returns the connector's wall on the road side, from east to west, with a bay that reaches to `v`. */
+const landsideWall = (v: number): Polyline => [
   [CONNECTOR.toU, CONNECTOR.toV],
   [HALL.toU, CONNECTOR.toV],
   [HALL.toU, v],
@@ -49,17 +52,17 @@ const landside = (v: number): Polyline => [
   [CONNECTOR.fromU, CONNECTOR.toV],
 ];
 
-/** The annexes that the page's model of the terminal has on its wall towards the road. */
-export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) => box(u_min, u_max, v_min, v_max));
+/** Annexes on the road side that the page's model of the terminal has. */
+export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) => toBox(u_min, u_max, v_min, v_max));
 
-const OUTLINE = ring(
+const OUTLINE = toRing(
   [PIERS.west[0], 0],
   [PIERS.west[1], 0],
   [PIERS.west[1], CONNECTOR.fromV],
   [PIERS.east[0], CONNECTOR.fromV],
   [PIERS.east[0], 0],
   [PIERS.east[1], 0],
-  ...landside(HALL.toV),
+  ...landsideWall(HALL.toV),
 );
 
 export const CONCOURSES: ConcourseDetail = {
@@ -84,18 +87,18 @@ export const CONCOURSES: ConcourseDetail = {
 const PARTS: FeaturePart[] = [
   ...CONCOURSES.wings.map((wing) => ({
     name: `${wing.name}-wing`,
-    points: box(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
+    points: toBox(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
     height: wing.eaves_height,
   })),
   {
     name: 'transverse-connector',
-    points: ring([CONNECTOR.fromU, CONNECTOR.fromV], [CONNECTOR.toU, CONNECTOR.fromV], ...landside(HALL.fromV)),
+    points: toRing([CONNECTOR.fromU, CONNECTOR.fromV], [CONNECTOR.toU, CONNECTOR.fromV], ...landsideWall(HALL.fromV)),
     height: CONNECTOR.height,
   },
-  { name: 'central-hall', points: box(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
+  { name: 'central-hall', points: toBox(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
   {
     name: 'departure-portico',
-    points: box(HALL.fromU, HALL.toU, HALL.toV, PORTICO.toV),
+    points: toBox(HALL.fromU, HALL.toU, HALL.toV, PORTICO.toV),
     base_height: PORTICO.base,
     height: PORTICO.height,
   },
@@ -116,7 +119,7 @@ const HALL_DETAIL: TerminalDetail = {
   upper_fin_spacing: 6,
   connector_glazing: { u_min: PIERS.west[1], u_max: PIERS.east[0], v: CONNECTOR.fromV - 0.1, bottom: 6.5, top: 11 },
   frontage: [inTerminalFrame(HALL.fromU, HALL.toV), inTerminalFrame(HALL.toU, HALL.toV)],
-  // Arrivals, the floor between, and departures above the deck.
+  // Windows of the arrivals floor, the floor above, and the departures floor above the deck.
   frontage_glazing: [
     { bottom: 0.6, top: 5 },
     { bottom: 6.6, top: 10.2 },
@@ -129,7 +132,7 @@ const HALL_DETAIL: TerminalDetail = {
   frieze_bays: 12,
 };
 
-const shoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
+const createShoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
   side,
   u_min: fromU,
   u_max: fromU + UPPER.shoulderM,
@@ -141,7 +144,7 @@ const shoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
   window_top: 23.4,
 });
 
-/** What the airport's data says of the terminal beside its feature. */
+/** Details of the terminal that the airport's data has outside the terminal's feature. */
 export const TERMINAL_REVISIONS: {
   wing_shell_revision: WingShellRevision;
   connector_revision: ConnectorRevision;
@@ -191,7 +194,7 @@ export const TERMINAL_REVISIONS: {
     blade_projection: 0.55,
     central_canopy_height: 18.3,
     side_canopy_height: 17.2,
-    regions: [shoulder('left', UPPER.fromU - UPPER.shoulderM), shoulder('right', UPPER.toU)],
+    regions: [createShoulder('left', UPPER.fromU - UPPER.shoulderM), createShoulder('right', UPPER.toU)],
   },
 };
 

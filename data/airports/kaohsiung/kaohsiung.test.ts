@@ -40,7 +40,7 @@ beforeAll(() => {
   model = buildKaohsiung(data);
 });
 
-/** What each detail builder leaves in the scene. */
+/** Names of the objects that each detail builder adds to the scene. */
 const DETAILS = [
   'reviewed-J-H-endcap-closure',
   'continuous-landside-road-network',
@@ -95,7 +95,7 @@ function hits(root: Object3D, from: number[], direction: number[]) {
 }
 
 describe('the shipped data', () => {
-  test('gives every builder something to build', () => {
+  test('has something to build for every builder', () => {
     expect(lacking(model)).toEqual([]);
     const { length: bridges } = data.bridges;
     expect(named(model.root, 'source-bridge-segment')).toHaveLength(2 * bridges);
@@ -123,7 +123,7 @@ describe('the shipped data', () => {
     expect(lacking(buildKaohsiung(changed(change)))).toEqual([name]);
   });
 
-  test("is what the page's tables were written from", () => {
+  test("matches the tables in the page's code", () => {
     const asWritten = (content: unknown) => JSON.stringify(content);
     expect(asWritten(planLandside(data)) === asWritten(kaohsiungLandsideLayout), 'the landside').toBe(true);
     expect(asWritten(planNearSurroundings(data)) === asWritten(kaohsiungSurroundingsData), 'the surroundings').toBe(
@@ -131,7 +131,7 @@ describe('the shipped data', () => {
     );
   });
 
-  test('has ramps that meet the ground and each other, and no road twice', () => {
+  test('has ramps that meet the ground and each other, and no duplicate roads', () => {
     const paths = featureOf(data, 'DEPARTURE-ROAD').paths!.map(correctRampElevations);
     const levels = new Map(data.roads.flatMap(({ points }) => points.map((point) => [String(point), [0.07]])));
     for (const { points, elevations_m } of paths) {
@@ -146,7 +146,7 @@ describe('the shipped data', () => {
     expect(named(model.root, 'mapped-road').length + kaohsiungLandsideLayout.roads.length).toBe(data.roads.length);
   });
 
-  test("has neither piers nor the metro's exits in the lanes before the terminals", () => {
+  test('has no piers or metro exits in the lanes in front of the terminals', () => {
     const shafts = (named(model.root, 'bridge-pier-shafts') as InstancedMesh[]).flatMap((mesh) =>
       Array.from({ length: mesh.count }, (_, i): PlanPoint => {
         const { elements } = getMatrix(mesh, i);
@@ -160,10 +160,10 @@ describe('the shipped data', () => {
       );
     expect(shafts.length).toBeGreaterThan(40);
     expect(shafts.filter((foot) => inLane(foot, 0.65))).toEqual([]);
-    expect(exits.filter((exit) => inLane(exit, 1.7))).toEqual([]); // their canopies are 3.4 m wide
+    expect(exits.filter((exit) => inLane(exit, 1.7))).toEqual([]); // the exits' canopies are 3.4 m wide
   });
 
-  test('has a stand refused when its aircraft would touch a lounge', () => {
+  test('rejects a stand whose aircraft would touch a lounge', () => {
     const { stop, heading, ...rest } = parked.find(({ gate }) => gate.ref === '23')!;
     const tooFarIn = { ...rest, heading, stop: [stop[0] - 14, stop[1] + 3] as [number, number] };
     expect(checkGates(data, [tooFarIn]).faults.join()).toContain('the lounge of BRIDGE-23');
@@ -171,14 +171,14 @@ describe('the shipped data', () => {
 });
 
 describe('the builder', () => {
-  test('refuses what it cannot build', () => {
+  test('rejects data that it cannot build', () => {
     const withMeta = (meta: object) => () => buildKaohsiung({ ...data, meta: { ...data.meta, ...meta } });
     expect(withMeta({ icao: 'RCSS' })).toThrow('小港建模器收到其他機場資料');
     expect(withMeta({ bounds: [0, 1, 2] })).toThrow('小港模型缺少有效範圍');
     expect(() => model.scenario('planned')).toThrow('小港目前只提供現況場景');
   });
 
-  test('falls back to mapped roads and plain volumes without the audit', () => {
+  test('uses mapped roads and plain volumes if the audit is missing', () => {
     const plain = buildKaohsiung({ ...data, domestic_integration_audit: undefined } as KaohsiungSceneData);
     expect(named(plain.root, 'mapped-road')).toHaveLength(data.roads.length);
     expect(named(plain.root, 'domestic-finger-1')).toHaveLength(1);
@@ -198,7 +198,7 @@ describe('the builder', () => {
     expect(Math.abs(point.z - from[2])).toBeLessThan(35);
   });
 
-  test('shows no still end of a bridge beside the moving ones, and needs few draws', () => {
+  test('hides the static ends of bridges beside the movable ones, and needs few draw calls', () => {
     const own = buildKaohsiung(data);
     finishNow(mergeKaohsiungMeshesInSlices(own));
     createBoardingBridges({ data, group: own.groups.gates });
@@ -217,7 +217,7 @@ describe('the terminals', () => {
   const upperProfile = (upper_profile: string) => (copy: KaohsiungSceneData) =>
     Object.assign(copy.terminal_facade_revision!, { upper_profile, side_roof_rise: 3, crown_rise: 3, front_bow: 4 });
 
-  /** What is seen first from (u, height, v) of the terminal's frame; a face that is turned away is not seen. */
+  /** Returns the first object that is visible from (u, height, v) in the terminal's frame. Back faces are ignored. */
   function seen(own: SceneModel, [u, y, v]: number[], [du, dy, dv]: number[]): string {
     const { frame } = terminalOf(data).terminal_detail!;
     const [[x, z], [dx, dz]] = [frameToScene(frame, u, v), frameToScene({ ...frame, origin: [0, 0] }, du, dv)];
@@ -272,7 +272,7 @@ describe('the terminals', () => {
     expect(seen(buildKaohsiung(changed(change)), from, direction)).toBe(name);
   });
 
-  test('stand without the records that made their frame and their materials', () => {
+  test('are built even without the records for their frame and materials', () => {
     const withoutHall = buildKaohsiung(changed((copy) => (terminalOf(copy).terminal_detail = undefined)));
     expect(named(withoutHall.root, 'connector-barrel-detail')).toEqual([]);
     const untagged = buildKaohsiung(
@@ -286,7 +286,7 @@ describe('the terminals', () => {
     expect(borrowers.map(colorOf)).toEqual([0x4c8590, 0x49757b, 0xaeb9bd]);
   });
 
-  test('have a lounge at each bridge, curved walkways, and no blank signs where nothing can be drawn', () => {
+  test('have a lounge at each bridge, curved walkways, and no blank signs where no canvas is available', () => {
     expect(data.bridges.filter(({ id }) => named(model.root, `lounge-body-${id}`).length !== 1)).toEqual([]);
     const [root, tip, otherTip, otherRoot] = featureOf(data, 'DOM').parts!.find(
       ({ name }) => name === 'domestic-finger-1',
@@ -306,7 +306,7 @@ describe('the terminals', () => {
 });
 
 describe('the lights', () => {
-  test('follow the night and the switch, and give the glass its own colour back', () => {
+  test("follow the time of day and the switch, and restore the glass's own colour", () => {
     const own = buildKaohsiung(data);
     const surroundings = attachKaohsiungSurroundings(own, data);
     const lighting = addKaohsiungAirportLighting(own, data);
@@ -343,7 +343,7 @@ describe('the lights', () => {
     expect(named(own.root, 'RCKH RWY 09 MALSR sequenced flashers')).toHaveLength(1);
   });
 
-  test('leave a taxiway dark that is not paved', () => {
+  test('leave unpaved taxiways dark', () => {
     const lampsOf = (source: KaohsiungSceneData) =>
       addKaohsiungAirportLighting(buildKaohsiung(source), source).lampCount;
     const withoutOldBend = { ...data, taxiways: data.taxiways.filter(({ current_status }) => !current_status) };

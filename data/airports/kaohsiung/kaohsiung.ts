@@ -1,15 +1,15 @@
 import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { PlanPoint } from '../../../app/src/core/plan';
-import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
-import { closedBuildings } from '../named-buildings';
-import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
+import { selectSolidBuildings } from '../named-buildings';
+import { createBridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
-import { departureRoad } from './departure-road';
+import { createDepartureRoad } from './departure-road';
 import { DOMESTIC_TERMINAL } from './domestic-terminal';
 import { MODEL_WINDOW } from './extent';
-import { detailFacility, furtherFacilities } from './facilities';
+import { addFacilityDetails, furtherFacilities } from './facilities';
 import { INTERNATIONAL_TERMINAL, TERMINAL_REVISIONS } from './international-terminal';
 import { isLandside, readAirportRoads, toSceneRoad } from './roads';
 import { DOMESTIC_GATES, kaohsiungStands } from './stands';
@@ -18,7 +18,7 @@ import { readAirportWater } from './water';
 
 const CONTACT = { INTERNATIONAL: range(21, 32), DOMESTIC: DOMESTIC_GATES };
 
-// The map leaves grass between the apron and the end of the lane onto which whoever stands there is pushed back.
+// Between the apron and the end of the taxiway onto which aircraft are pushed back from stand 32. The map has grass here.
 // biome-ignore format: one outline
 const BEHIND_STAND_32: PlanPoint[] = [[-1279, 530], [-1240, 530], [-1242, 578], [-1280, 578]];
 
@@ -31,7 +31,7 @@ const plan: AirportPlan = {
   note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、登機門對應與多數建築高度為估計。',
   taxiways: kaohsiungTaxiways,
   aprons: [BEHIND_STAND_32],
-  ways: kaohsiungWays,
+  knownTaxiways: kaohsiungWays,
   runways: { 'RWY-09-27': { thresholdsAt: [160, 450] } }, // 525 and 1477 ft
   buildings: [
     { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '國際航廈' },
@@ -44,8 +44,8 @@ const plan: AirportPlan = {
     { at: [-19, 354], id: 'FACILITY-527699045', kind: 'facility', name: '辦公建物', height: 8 },
     { at: [-1253, 609], id: 'PARKING-OSM-119613280', kind: 'parking', name: '立體停車場', height: 14 },
   ],
-  detail: (building) => ({ ...detailFacility(building), ...TERMINALS[building.id] }),
-  sights: () => [departureRoad(), ...furtherFacilities, ...parkingFeatures],
+  addDetails: (building) => ({ ...addFacilityDetails(building), ...TERMINALS[building.id] }),
+  listFurtherFeatures: () => [createDepartureRoad(), ...furtherFacilities, ...parkingFeatures],
   stands: () => kaohsiungStands,
   gates: [
     ...CONTACT.INTERNATIONAL.map((ref) => ({ ref, terminal: '國際航廈', stands: [ref] })),
@@ -65,17 +65,17 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
   const site: KaohsiungSceneData = {
     ...data,
     meta: { ...data.meta, bounds: MODEL_WINDOW },
-    features: [...data.features, bridgesFeature(bridges)],
+    features: [...data.features, createBridgesFeature(bridges)],
     bridges,
     roads: [
       ...landside.map(toSceneRoad),
-      ...leaveRoomForHouses(streets.map(toSceneRoad), [
+      ...fitStreetsBetweenHouses(streets.map(toSceneRoad), [
         ...kaohsiungSurroundingsData.buildings,
-        ...closedBuildings(data.features),
+        ...selectSolidBuildings(data.features),
       ]),
     ],
     parking: [...kaohsiungParking],
-    context: [], // the houses round the airport are a table of the page
+    context: [], // the buildings around the airport are in the page's code
     waterSurface: readAirportWater(),
     bridge_visual_details: describeBridgeEnds(bridges),
     ...TERMINAL_REVISIONS,

@@ -1,41 +1,44 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { distance, lerpPlanPoint, type PolygonSet } from '../../../app/src/core/plan';
-import { grow, merge, ribbons, without } from '../../lib/offset';
-import { simplifyRing } from '../../lib/plan';
+import { digestOf } from '../../lib/digest';
+import { bufferLines, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import { closeRings, simplifyPolygons } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
-import { coveredLink, departurePaths } from './departure-road';
-import { digestOf } from './digest';
+import { createDeparturePaths, planFootbridge } from './departure-road';
 import { REAR_ANNEXES } from './international-terminal';
 import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
 
-// Metres from the edge of the asphalt, outward.
+// In metres outwards from the edge of the asphalt.
 const EDGE_LINE = { from: -0.45, to: -0.3 };
 const CURB_M = 0.3;
-const CORNER_M = 1.5; // the radius of the corners between two roads
-const WALL_FOOT_M = 0.8; // no lane touches a wall
-const EXACT_M = 0.04;
+const CORNER_M = 1.5; // radius of the corners where two roads meet
+const WALL_MARGIN_M = 0.8; // minimum distance between a lane and a wall
+const TOLERANCE_M = 0.04;
 const RAMP_FOOT = { belowY: 1, lengthM: 16 };
 
-// The pavements from the terminals' doors to the road, by eye.
+// The pavements between the terminals' doors and the road, estimated by eye.
 // biome-ignore format: one outline a line
 const FORECOURTS: PolygonSet = [
   [[[-1105, 592], [-905, 598], [-905, 676], [-1090, 674], [-1105, 662]]],
   [[[-660, 676], [-478, 676], [-478, 730], [-660, 725]]],
 ];
 
-/** The roads before the terminals as continuous surfaces, with the stalls between them and the link beside them. */
+/**
+ * Plans the roads in front of the terminals as continuous surfaces, with parking stalls between them and the covered
+ * footbridge beside them.
+ */
 export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
   const roads = readAirportRoads().filter(isLandside);
   const ways = new Set(roads.map(({ way }) => way));
-  const walls = REAR_ANNEXES.map((ring) => grow([[ring]], WALL_FOOT_M));
-  const asphalt = without(grow(grow(ribbons(roads), CORNER_M), -CORNER_M), ...walls);
-  // No kerb or line runs across the mouth of another road, or of a ramp.
+  const walls = REAR_ANNEXES.map((ring) => offsetPolygons([[ring]], WALL_MARGIN_M));
+  const asphalt = subtractPolygons(offsetPolygons(offsetPolygons(bufferLines(roads), CORNER_M), -CORNER_M), ...walls);
+  // Kerbs and edge lines have gaps where other roads or ramps join.
   const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));
   const joining = readKaohsiungRoads().filter(
     ({ way, level, points }) => !ways.has(way) && !level && points.some((point) => junctions.has(String(point))),
   );
-  const mouths = grow(ribbons([...joining, ...rampFeet()]), CURB_M * 2);
+  const junctionAreas = offsetPolygons(bufferLines([...joining, ...listRampFeet()]), CURB_M * 2);
   const others = readAirportRoads().filter(({ way }) => !ways.has(way));
   const buildings = features.flatMap(({ kind, type, points }) =>
     points && kind !== 'runway' && type !== 'surface' ? [points] : [],
@@ -47,16 +50,25 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
     road_ids: roads.map(roadId),
     roads: roads.map(toLandsideRoad),
     ...fillCarParks(roads, buildings),
-    asphalt: closed(asphalt),
-    edges: closed(without(grow(asphalt, EDGE_LINE.to), grow(asphalt, EDGE_LINE.from), mouths)),
-    curbs: closed(without(merge(grow(asphalt, CURB_M), FORECOURTS), asphalt, mouths, ribbons(others))),
-    ...coveredLink(),
+    asphalt: simplifyAndClose(asphalt),
+    edges: simplifyAndClose(
+      subtractPolygons(offsetPolygons(asphalt, EDGE_LINE.to), offsetPolygons(asphalt, EDGE_LINE.from), junctionAreas),
+    ),
+    curbs: simplifyAndClose(
+      subtractPolygons(
+        unionPolygons(offsetPolygons(asphalt, CURB_M), FORECOURTS),
+        asphalt,
+        junctionAreas,
+        bufferLines(others),
+      ),
+    ),
+    ...planFootbridge(),
   };
 }
 
-/** The first metres of each ramp that leaves the ground. */
-function rampFeet() {
-  return departurePaths().flatMap(({ points, width, elevations_m: heights }) =>
+/** Returns the first metres of each ramp that starts on the ground. */
+function listRampFeet() {
+  return createDeparturePaths().flatMap(({ points, width, elevations_m: heights }) =>
     [0, points.length - 1]
       .filter((end) => heights[end] < RAMP_FOOT.belowY)
       .map((end) => {
@@ -84,10 +96,4 @@ function toLandsideRoad(road: NumberedRoad): LandsideRoad {
   };
 }
 
-/** Thinned, with the first point of each ring repeated at its end. */
-function closed(polygons: PolygonSet): PolygonSet {
-  return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));
-    return outline ? [[outline, ...holes.filter((hole) => hole !== null)].map((ring) => [...ring, ring[0]])] : [];
-  });
-}
+const simplifyAndClose = (polygons: PolygonSet) => closeRings(simplifyPolygons(polygons, TOLERANCE_M));

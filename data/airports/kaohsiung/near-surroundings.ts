@@ -16,22 +16,22 @@ import {
 } from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
-import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
+import { type CityBuilding, cityRecordPath, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
+import { digestOf } from '../../lib/digest';
 import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
-import { typeByName } from '../../surroundings/context-buildings';
+import { guessTypeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
-import { departurePaths } from './departure-road';
-import { digestOf } from './digest';
+import { createDeparturePaths } from './departure-road';
 import { MODEL_WINDOW } from './extent';
 import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
 
 type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
 
-const RECORD = cityRecord('RCKH', 'buildings.pack');
+const RECORD = cityRecordPath('RCKH', 'buildings.pack');
 const ROAD_BAND_M = 180;
 const AREA_M2 = { min: 12, max: 60_000 };
 const HEIGHT_M = { unknown: 9, underViaduct: 6, level: 3.2 };
@@ -49,15 +49,15 @@ const WINDOW_USE: Record<string, number> = {
   commercial: 2,
 };
 
-/** The mapped buildings and the street lamps inside the airport's window. */
+/** Returns the mapped buildings and the street lamps within the area of the airport's model. */
 export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsData {
   const mapped = readCityBuildings('RCKH');
-  const whyNot = createBuildingTest(airport);
+  const findSkipReason = createSkipTest(airport);
   const skipped: Record<string, number> = {};
   const buildings = mapped.flatMap((building) => {
-    const reason = whyNot(building);
+    const reason = findSkipReason(building);
     if (reason) skipped[reason] = (skipped[reason] ?? 0) + 1;
-    return reason ? [] : describe(building);
+    return reason ? [] : describeBuilding(building);
   });
   return {
     meta: {
@@ -92,33 +92,37 @@ export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsDat
 }
 
 const isPublic = ({ highway, restricted }: NumberedRoad) => highway !== 'service' && !restricted;
-const spot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
-const area = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
+const toPointLot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
+const toObstacle = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
 const outlinesOf = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
-/** Gives the reason for which a building is left out, if there is one. */
-function createBuildingTest(airport: Airport): (building: CityBuilding) => string | undefined {
-  const near = readKaohsiungRoads().filter(
-    (road) => isPublic(road) && road.points.some((p) => isWithin(p, MODEL_WINDOW)),
+/** Returns a function for the reason why a building is left out, or undefined if it is not. */
+function createSkipTest(airport: Airport): (building: CityBuilding) => string | undefined {
+  const nearbyRoads = readKaohsiungRoads().filter(
+    (road) => isPublic(road) && road.points.some((point) => isWithin(point, MODEL_WINDOW)),
   );
-  const bands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
-  const own = createObstacles([airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(area));
+  const roadBands = createObstacles(
+    nearbyRoads.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })),
+  );
+  const airportObstacles = createObstacles(
+    [airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(toObstacle),
+  );
   return ({ id, points, minHeight }) => {
     const center = centroid(points);
     const size = Math.abs(signedArea(points));
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
-    if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
+    if (!airportObstacles.isFree(toPointLot(center))) return 'airport-facility-or-airside-exclusion';
     if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
     if (points.length < 3 || size < AREA_M2.min || size > AREA_M2.max) return 'degenerate-or-outside-size-scope';
-    return bands.isFree(spot(center)) ? 'outside-public-road-context-band' : undefined;
+    return roadBands.isFree(toPointLot(center)) ? 'outside-public-road-context-band' : undefined;
   };
 }
 
-function describe({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
+function describeBuilding({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
   const way = Number(id!.slice(1));
-  const kind = use ?? typeByName(name) ?? homeKind(points, levels ?? floors) ?? 'yes';
-  const [status, known] = Object.entries({
+  const kind = use ?? guessTypeByName(name) ?? guessHomeKind(points, levels ?? floors) ?? 'yes';
+  const [status, metres] = Object.entries({
     'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
     'OSM-height-unverified': height,
     'address-floors-times-estimated-3.2m': floors && floors >= FLATS_FROM_FLOORS && floors * HEIGHT_M.level,
@@ -129,7 +133,7 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
     source_way: way,
     points,
     center: roundPoint(centroid(points)),
-    height: round2(known),
+    height: round2(metres),
     height_status: status,
     source_height: height ?? null,
     source_levels: levels ? String(levels) : null,
@@ -138,23 +142,29 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
   };
 }
 
-const viaductPlaces = once(() =>
+const viaductPoints = once(() =>
   readKaohsiungRoads()
     .filter(isViaduct)
     .flatMap(({ points }) => resample(points, 2))
-    .filter((place) => isWithin(place, MODEL_WINDOW)),
+    .filter((point) => isWithin(point, MODEL_WINDOW)),
 );
 
 const isUnderViaduct = (outline: Polyline): boolean =>
-  viaductPlaces().some((place) => pointInPolygon(outline, ...place));
+  viaductPoints().some((point) => pointInPolygon(outline, ...point));
 
-/** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
-function homeKind(points: Polyline, floors = 0): string | undefined {
+/**
+ * Guesses the kind of a home, because the map rarely has it: buildings with many floors are flats, and small ones are
+ * houses.
+ */
+function guessHomeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
   return Math.abs(signedArea(points)) < MAX_HOUSE_M2 ? 'house' : undefined;
 }
 
-/** Along public roads and those before the terminals, the widest first; none on the airfield, a road or a roof. */
+/**
+ * Places lamps along public roads and the roads in front of the terminals, starting with the widest. None stands on the
+ * airfield, a road or a building.
+ */
 function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[]): MappedLampRecord[] {
   const inWindow = readKaohsiungRoads().filter(({ points }) => points.some((point) => isWithin(point, MODEL_WINDOW)));
   const blocked = createObstacles([
@@ -163,8 +173,8 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
       clearance: width / 2,
       closed: false,
     })),
-    ...departurePaths().map(({ points }) => ({ points, clearance: DECK_HALF_WIDTH_M, closed: false })),
-    ...[...outlinesOf(airport), ...buildings.map(({ points }) => points)].map(area),
+    ...createDeparturePaths().map(({ points }) => ({ points, clearance: DECK_HALF_WIDTH_M, closed: false })),
+    ...[...outlinesOf(airport), ...buildings.map(({ points }) => points)].map(toObstacle),
   ]);
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
   const lamps: MappedLampRecord[] = [];
@@ -172,10 +182,10 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
     for (const { point: center, direction } of pointsAlongPolyline(road.points, LAMP.everyM / 4, LAMP.everyM)) {
       if (!isLandside(road) && pointInPolygon(airport.meta.airport_boundary.points, ...center)) continue;
       if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
-      const away = road.width / 2 + LAMP.fromKerbM;
-      const foot = [away, -away]
+      const kerbOffset = road.width / 2 + LAMP.fromKerbM;
+      const foot = [kerbOffset, -kerbOffset]
         .map((offset) => roundPoint(offsetPoint(center, direction, 0, offset)))
-        .find((place) => blocked.isFree(spot(place)));
+        .find((point) => blocked.isFree(toPointLot(point)));
       if (!foot) continue;
       lamps.push({
         position: [foot[0], 0, foot[1]],

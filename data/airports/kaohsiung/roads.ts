@@ -7,27 +7,33 @@ import { classifyRoad } from '../../lib/road-classes';
 import { MODEL_WINDOW } from './extent';
 import { metresOverWater } from './water';
 
-/** The departure road and the two pieces of its exit; they are a feature, and no roads. */
+/** The departure road and the two parts of its exit. They are a feature of their own, and not in the list of roads. */
 export const ELEVATED_WAYS = { ramp: 119613284, exit: 119613275, exitFoot: 119613300 };
 
-/** Before the terminals, up to the far side of the road along the airport. */
+/** The area in front of the terminals, up to the far side of the road along the airport. */
 const LANDSIDE: PlanBounds = [-1420, -200, 585, 845];
 const PUBLIC_LANDSIDE_ROAD = /^(中山四路|飛機路)/;
-/** Two service roads stop at the terminal's corners: the map leads them on along its wall, where the annexes stand. */
+/**
+ * Two service roads end at the terminal's corners. On the map they continue along its wall, where the model has
+ * annexes.
+ */
 const TERMINAL_ENDS: Record<number, { first?: PlanPoint; last?: PlanPoint }> = {
   367302578: { last: [-1166, 587.93] },
   367302580: { first: [-859, 599.13] },
 };
 const CROSSWALK_WAY = 119613283;
-// Metres, from the air.
+// In metres, estimated from aerial photographs.
 const LANDSIDE_WIDTHS = { aisle: 6, kerbside: 10, oneWay: 7, primary: 10.5 };
-/** A shorter bridge crosses a ditch, level with its road, unless it has more water than that under it. */
+/**
+ * Minimum length of viaducts. Shorter bridges cross ditches at road level, unless more than `RIVER_M` of them is above
+ * water.
+ */
 const MIN_VIADUCT_M = 70;
 const RIVER_M = 20;
-/** So far from a viaduct the city's roads still climb to it. */
+/** Roads of the city rise towards a viaduct within this distance. */
 const RAMP_M = 100;
 
-/** Viaducts that the map takes for ordinary roads. */
+/** Viaducts that the map has as ordinary roads. */
 // biome-ignore format: way numbers
 export const PROMOTED_WAYS: readonly number[] = [
   199588380, 199588382, 199588779, 199588783, 205869344, 218267469, 359253227, 403203762, 772387319, 913343431, 913343432,
@@ -35,12 +41,12 @@ export const PROMOTED_WAYS: readonly number[] = [
 
 export type NumberedRoad = CityRoad & { way: number; highway: string; width: number };
 
-/** Every mapped road of the city that is not under the ground. */
+/** Returns all mapped roads of the city except tunnels. */
 export const readKaohsiungRoads = once((): NumberedRoad[] =>
   readCityRoads('RCKH').flatMap((road) => {
-    const known = classifyRoad(road);
-    if (!known || !road.id || road.level === 'tunnel') return [];
-    return { ...road, way: Number(road.id.slice(1)), highway: known.kind, width: known.width };
+    const roadClass = classifyRoad(road);
+    if (!roadClass || !road.id || road.level === 'tunnel') return [];
+    return { ...road, way: Number(road.id.slice(1)), highway: roadClass.kind, width: roadClass.width };
   }),
 );
 
@@ -55,39 +61,42 @@ const viaductWays = once(() => {
 
 export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(way);
 
-/** Tells the roads that are off the ground somewhere: the viaducts, and all that climbs to them. */
+/**
+ * Returns a function that tells whether a road is above ground level anywhere. That applies to viaducts and to all
+ * roads that rise to them.
+ */
 export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: NumberedRoad) => boolean {
   const neighbours = new Map<string, PlanPoint[]>();
-  const join = (from: PlanPoint, to: PlanPoint) =>
+  const link = (from: PlanPoint, to: PlanPoint) =>
     neighbours.set(String(from), [...(neighbours.get(String(from)) ?? []), to]);
   for (const { points } of readKaohsiungRoads()) {
     for (let i = 1; i < points.length; i++) {
-      join(points[i - 1], points[i]);
-      join(points[i], points[i - 1]);
+      link(points[i - 1], points[i]);
+      link(points[i], points[i - 1]);
     }
   }
   const queue = viaducts.flatMap(({ points }) => points);
-  const away = new Map(queue.map((point) => [String(point), 0]));
+  const distances = new Map(queue.map((point) => [String(point), 0]));
   for (const point of queue) {
     for (const next of neighbours.get(String(point)) ?? []) {
-      const further = away.get(String(point))! + distance(point, next);
-      if (further >= (away.get(String(next)) ?? RAMP_M)) continue;
-      away.set(String(next), further);
+      const nextDistance = distances.get(String(point))! + distance(point, next);
+      if (nextDistance >= (distances.get(String(next)) ?? RAMP_M)) continue;
+      distances.set(String(next), nextDistance);
       queue.push(next);
     }
   }
-  return ({ points }) => points.some((point) => away.has(String(point)));
+  return ({ points }) => points.some((point) => distances.has(String(point)));
 }
 
 export function isLandside({ points, name = '', highway, restricted }: NumberedRoad): boolean {
-  const isBefore = (point: PlanPoint) => isWithin(point, LANDSIDE);
-  if (PUBLIC_LANDSIDE_ROAD.test(name)) return points.some(isBefore);
-  return highway === 'service' && !restricted && points.every(isBefore);
+  const isInFront = (point: PlanPoint) => isWithin(point, LANDSIDE);
+  if (PUBLIC_LANDSIDE_ROAD.test(name)) return points.some(isInFront);
+  return highway === 'service' && !restricted && points.every(isInFront);
 }
 
 /**
- * The roads that the airport's model draws, flat on the ground: whole ways inside its window. Viaducts and the roads
- * that climb to them are left to the city, which knows how to raise them.
+ * Returns the roads that the airport's model draws flat on the ground: those that are completely within its area.
+ * Viaducts and the roads that rise to them are drawn with the city, which can raise them.
  */
 export const readAirportRoads = once((): NumberedRoad[] => {
   const all = readKaohsiungRoads();
@@ -96,10 +105,10 @@ export const readAirportRoads = once((): NumberedRoad[] => {
   return all
     .filter((road) => !isDepartureRoad(road) && road.points.every((point) => isWithin(point, MODEL_WINDOW)))
     .filter((road) => isLandside(road) || !isRaised(road))
-    .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : endBesideTerminal(road)));
+    .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : trimAtTerminal(road)));
 });
 
-function endBesideTerminal(road: NumberedRoad): NumberedRoad {
+function trimAtTerminal(road: NumberedRoad): NumberedRoad {
   const { first = road.points[0], last = road.points.at(-1)! } = TERMINAL_ENDS[road.way] ?? {};
   return { ...road, points: [first, ...road.points.slice(1, -1), last] };
 }

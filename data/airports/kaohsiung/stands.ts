@@ -8,13 +8,13 @@ const FROM_PIER_M = 17;
 
 const ANY: RouteType[] = ['international', 'domestic'];
 const NARROW = 'A321';
-const LONG_NARROW = 'B38M'; // as long as a 737-800, and a little wider
+const LONG_NARROW = 'B38M'; // as long as a 737-800, and slightly wider
 
 export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
 
 type Place = readonly [ref: string, x: number, z: number, largest?: string];
 
-const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
+const createStands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
   places.map(
     ([ref, x, z, largest = NARROW]): StandRow => ({
       refs: [ref],
@@ -27,11 +27,14 @@ const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonl
     }),
   );
 
-/** Nose wheel stops. The mapped fixed bridges of the piers and of the domestic terminal give the places of the gates. */
+/**
+ * All stands with the positions where nose wheels stop. The mapped fixed bridges of the piers and of the domestic
+ * terminal show the positions of the gates.
+ */
 export const kaohsiungStands: readonly StandRow[] = [
-  // The international terminal's two piers run north. Their stands are numbered from the east: 21 to 26 round the
-  // eastern pier, 27 to 32 round the western one.
-  ...stands(
+  // The international terminal has two piers, which extend to the north. Stands are numbered from the east: 21 to 26
+  // around the eastern pier, and 27 to 32 around the western one.
+  ...createStands(
     WEST,
     ['international'],
     [
@@ -41,7 +44,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  ...stands(
+  ...createStands(
     EAST,
     ['international'],
     [
@@ -51,7 +54,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  ...stands(
+  ...createStands(
     WEST,
     ['international'],
     [
@@ -61,7 +64,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  ...stands(
+  ...createStands(
     EAST,
     ['international'],
     [
@@ -71,8 +74,8 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
     FROM_PIER_M,
   ),
-  // The apron between them and the maintenance hangar.
-  ...stands(
+  // On the apron between the piers and the maintenance hangar.
+  ...createStands(
     SOUTH,
     ['international'],
     [
@@ -82,8 +85,8 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['36', -1480, 406],
     ],
   ),
-  // The domestic terminal has as many fingers as the airport's boards name gates. They are walkways on the ground: it has
-  // no bridges. Which of them is which gate is an estimate.
+  // The domestic terminal has as many fingers as the airport's boards have gates. The fingers are walkways at ground
+  // level without boarding bridges. Which of them belongs to which gate is an estimate.
   {
     refs: DOMESTIC_GATES,
     from: [-694, 590],
@@ -102,7 +105,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     routes: ['domestic'],
   },
   // East of the domestic terminal's taxiway.
-  ...stands(
+  ...createStands(
     EAST,
     ['domestic'],
     [
@@ -111,7 +114,7 @@ export const kaohsiungStands: readonly StandRow[] = [
     ],
   ),
   // The northern aprons.
-  ...stands(SOUTH, ANY, [
+  ...createStands(SOUTH, ANY, [
     ['511', -510, 292, 'B77W'],
     ['512', -566, 290],
     ['513', -607, 289],

@@ -1,18 +1,18 @@
 import type { AirfieldLines } from '../airfield';
-import type { KnownWay } from '../known-ways';
+import type { KnownTaxiway } from '../known-ways';
 
 export const kaohsiungTaxiways: AirfieldLines = {
   width: 23,
   widths: { S: 30 },
-  // A has been straightened; the old bend round the corner of the apron is still on the map.
+  // A has been straightened. The map still has its old bend around the corner of the apron.
   unconfirmed: [[-1448, 276]],
-  // The lanes between the international piers go on past the last stands there; the map stops before them.
+  // The taxiways between the international piers continue beyond the last stands, but the map ends them before.
   added: [
     {
       ref: '',
       points: [
         [-1009, 538.1],
-        [-1009.2, 542.3], // farther on, the tail of whoever is pushed back would be in the hall
+        [-1009.2, 542.3], // farther on, an aircraft's tail would be in the hall after the pushback
       ],
     },
     {
@@ -37,7 +37,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
         [1476.87, 221.41],
       ],
     },
-    // A1 leads on between the stands of the northern apron.
+    // A1 continues between the stands of the northern apron.
     {
       ref: '',
       points: [
@@ -49,8 +49,8 @@ export const kaohsiungTaxiways: AirfieldLines = {
   ],
 };
 
-/** Taxiways that routes and reviews of the airport refer to. */
-export const kaohsiungWays: readonly KnownWay[] = [
+/** Taxiways to which the airport's routes and tests refer by id. */
+export const kaohsiungWays: readonly KnownTaxiway[] = [
   {
     id: 'TWY-OSM-102244703',
     nodes: [
@@ -72,14 +72,14 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [25, -432.07, 423.9],
     ],
   },
-  // The lane between the piers. Jets may not pass from the tenth point of this line to the next.
+  // The taxiway between the piers. Jets must not use the segment after its tenth point.
   {
     id: 'TWY-OSM-102244714',
     nodes: [
       [8, -1008.23, 419.04],
       [9, -1010.05, 477.98],
     ],
-    parts: true,
+    splitsAtLastNode: true,
   },
   {
     id: 'TWY-OSM-102244742',
@@ -88,11 +88,11 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [4, -1000.03, 344.12],
     ],
   },
-  // The lane west of the international terminal, and A from there to the runway.
-  { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], through: [-1288, 430] },
-  { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], through: [-1470, 201] },
+  // The taxiway west of the international terminal, and A from there to the runway.
+  { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1288, 430] },
+  { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1470, 201] },
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
-  // The charts of 2026 call the taxiway at the eastern end J and what follows it H.
+  // On the charts of 2026, the taxiway at the eastern end is called J, and the one after it H.
   {
     id: 'TWY-OSM-501300389',
     ref: 'J',
@@ -101,8 +101,8 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [12, 1490.12, 220.99],
       [13, 1476.87, 221.41],
     ],
-    through: [1541, 148],
-    ends: true,
+    passesThrough: [1541, 148],
+    endsAtLastNode: true,
   },
   {
     id: 'TWY-OSM-526614741',
@@ -113,7 +113,7 @@ export const kaohsiungWays: readonly KnownWay[] = [
       [1, 1456.92, 220.81],
       [3, 1353.24, 215.56],
     ],
-    through: [1400, 217],
-    ends: true,
+    passesThrough: [1400, 217],
+    endsAtLastNode: true,
   },
 ];

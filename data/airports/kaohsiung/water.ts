@@ -1,6 +1,6 @@
 import { type Polyline, resample } from '../../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../../lib/city-map';
-import { common } from '../../lib/offset';
+import { intersectPolygons } from '../../lib/offset';
 import { once } from '../../lib/once';
 import { rectangle } from '../../surroundings/land-and-water';
 import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
@@ -9,10 +9,10 @@ import { MODEL_WINDOW } from './extent';
 
 const STREAM_WIDTHS_M: Record<string, number> = { river: 24, canal: 10 }; // estimates
 
-/** The water inside the airport's window; the city has all beyond it. */
-export const readAirportWater = once(() => common(readRivers('RCKH'), rectangle(MODEL_WINDOW)));
+/** Returns the water within the area of the airport's model. The rest belongs to the city's data. */
+export const readAirportWater = once(() => intersectPolygons(readRivers('RCKH'), rectangle(MODEL_WINDOW)));
 
-/** The middle lines of the streams that lie open. */
+/** Returns the centre lines of all open streams. */
 export const readStreams = once(() =>
   readCityWaterLines('RCKH')
     .filter(({ kind, level }) => STREAM_WIDTHS_M[kind] && !level)
@@ -26,8 +26,8 @@ const mappedWater = once(() =>
   ]),
 );
 
-/** How many metres of a line lie over water. */
+/** Returns how many metres of a line are above water. */
 export function metresOverWater(line: Polyline): number {
   const isDry = (center: Polyline[number]) => mappedWater().isFree({ center, along: [1, 0], width: 0, depth: 0 });
-  return resample(line, 1).filter((place) => !isDry(place)).length;
+  return resample(line, 1).filter((point) => !isDry(point)).length;
 }

@@ -9,15 +9,15 @@ import {
 } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
-import { cityRecord } from '../../lib/city-map';
+import { cityRecordPath } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { mapId } from '../../lib/map-ids';
-import { common, grow, ribbons, without } from '../../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
 import { roundPoint, simplifyRing } from '../../lib/plan';
-import { createGroundHeights } from '../../lib/terrain';
+import { createHeightLookup } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
-import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { ALLEY_TOWER, BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
 import { metroBodies, metroFeet } from '../../taipei/metro-feet';
@@ -26,30 +26,30 @@ import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
-import { closedBuildings } from '../named-buildings';
-import { withoutHoles } from '../pavements';
-import { groundBeside } from '../rivers';
+import { selectSolidBuildings } from '../named-buildings';
+import { splitAtHoles } from '../pavements';
+import { subtractWater } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
 import { forecourtSurfaces } from './landside';
 
-const ROAD_MARGIN_M = 2; // the caps of service roads reach beyond their ends
+const ROAD_MARGIN_M = 2; // the rounded ends of service roads extend beyond their last points
 
-/** The airport's data with Taipei around it. */
-export function amidTaipei(airport: AirportSceneData): SongshanData {
+/** Adds Taipei to the airport's data. */
+export function addTaipei(airport: AirportSceneData): SongshanData {
   const { meta, features, taxiways, sources } = airport;
   const water = cityRivers();
   const runways = features.flatMap(({ kind, points = [], width = 0 }) =>
     kind === 'runway' ? [{ points, width }] : [],
   );
-  const notForCars: PolygonSet = grow(
-    [...ribbons([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
+  const closedToCars: PolygonSet = offsetPolygons(
+    [...bufferLines([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
     ROAD_MARGIN_M,
   );
   const citySources = sourceLinks(
-    ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecord('RCSS', layer)),
+    ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecordPath('RCSS', layer)),
   );
-  const streets = taipeiStreets(notForCars);
-  // What stands on the airport's grounds is among its features.
+  const streets = taipeiStreets(closedToCars);
+  // Buildings on the airport's grounds are features.
   const context = lowerUnderFlyovers(
     taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()], streets),
     streets,
@@ -58,9 +58,9 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(
+    roads: fitStreetsBetweenHouses(
       bendStreets(streets, context, metroBodies()),
-      [...context, ...closedBuildings(features)],
+      [...context, ...selectSolidBuildings(features)],
       metroFeet(),
     ),
     context,
@@ -69,23 +69,26 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     city_landmarks: taipeiSkylineRecords(),
     terrainElevation: taipeiTerrain(),
     waterSurface: water,
-    terrainSurface: groundBeside(water, CITY_BOUNDS),
+    terrainSurface: subtractWater(water, CITY_BOUNDS),
     waterfront_paths: dadaochengWalks(),
     roadLightingTracks: viaductTracks(),
   };
 }
 
 const MIN_PARK_M2 = 1500;
-const MIN_LAWN_M2 = 300; // what is left of one beside a tower
+const MIN_LAWN_M2 = 300; // minimum area of what remains of a lawn beside a tower
 const PARK_TOLERANCE_M = 2;
-const HIGHEST_PARK_M = 35; // above the sea
-/** The square before the city hall, which has a model of its own. */
+const HIGHEST_PARK_M = 35; // above sea level
+/** The square in front of the city hall, which has a model of its own. */
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
-/** The parks of the plain: a lawn is flat between its corners and would float over a hill. None lies under paving or new towers. */
+/**
+ * Returns the parks on flat ground. A lawn is flat between its corners, so it would float above a hill. Lawns under
+ * paving or new towers are cut.
+ */
 function taipeiParks(): { id: string; points: Polyline }[] {
-  const heightAt = createGroundHeights('RCSS');
-  const taken: PolygonSet = [
+  const heightAt = createHeightLookup('RCSS');
+  const occupied: PolygonSet = [
     ...civicSquares.flatMap((square) => square.paving),
     ...BACKDROP_PLOTS.map((plot) => [plot]),
   ];
@@ -95,8 +98,8 @@ function taipeiParks(): { id: string; points: Polyline }[] {
       const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
-      const isTaken = common([[points]], taken).length > 0;
-      return (isTaken ? withoutHoles(without([[points]], taken)) : [points])
+      const isTaken = intersectPolygons([[points]], occupied).length > 0;
+      return (isTaken ? splitAtHoles(subtractPolygons([[points]], occupied)) : [points])
         .filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2)
         .map((lawn) => ({ id, points: lawn }));
     });

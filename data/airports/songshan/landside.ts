@@ -10,21 +10,23 @@ import {
 } from '../../../app/src/core/plan';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { common, merge, ribbons, without } from '../../lib/offset';
+import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
-import { withoutHoles } from '../pavements';
+import { splitAtHoles } from '../pavements';
 import { METRO_EXIT_3 } from './metro-exit';
 
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
 
-/** The ground before the terminals, read off the mapped roads. Half ellipses have their straight side at the centre. */
+/**
+ * The ground in front of the terminals, drawn from the mapped roads. A half ellipse has its straight side at `center`.
+ */
 export const SONGSHAN_FORECOURT: Required<Forecourt> = {
   parking: [
     { id: 'P1', bounds: [-157, 774, -89, 804], rows_axis: 'x' },
     { id: 'P2', bounds: [-4, 738, 48, 800], rows_axis: 'z' },
   ],
-  plaza: { center: [-35, 770], radii: [26, 34] }, // between the metro's exit and a car park
+  plaza: { center: [-35, 770], radii: [26, 34] }, // between the metro exit and a car park
   walkway: { bounds: [-86, 771, -39, 810] },
   bus_lanes: [{ z: 707.7 }, { z: 720.5 }],
   bus_extent: [-158, 44],
@@ -56,24 +58,24 @@ const GARDEN_DRIVE_M = 10;
 const STREET_BESIDE_GARDEN_M = 4;
 const METRO_EXIT: Box = [-146, 739, -62, 762];
 
-/** All that the scene lays out before the terminals: nothing of the map may lie there. */
+/** Returns all areas that the scene lays out in front of the terminals. No mapped object may be there. */
 export function forecourtSurfaces(): PolygonSet {
   const { parking, plaza, walkway, bus_lanes, bus_extent, civic_garden, domestic_drive } = SONGSHAN_FORECOURT;
-  const boxRound = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
-    const [halfWidth, far] = [radii[0] + margin, z + side * (radii[1] + margin)];
-    return [x - halfWidth, Math.min(z, far), x + halfWidth, Math.max(z, far)];
+  const boundsOfHalfEllipse = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
+    const [halfWidth, outerZ] = [radii[0] + margin, z + side * (radii[1] + margin)];
+    return [x - halfWidth, Math.min(z, outerZ), x + halfWidth, Math.max(z, outerZ)];
   };
-  // The street from the terminals passes the mouths of the bus lanes, and another the garden's straight side.
+  // Streets pass the ends of the bus lanes and the straight side of the garden, so these edges are left out.
   const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 10, z - 3.75, bus_extent[1] - 3, z + 6.2]);
-  const [minX, minZ, maxX, maxZ] = boxRound(civic_garden, 1, GARDEN_DRIVE_M);
+  const [minX, minZ, maxX, maxZ] = boundsOfHalfEllipse(civic_garden, 1, GARDEN_DRIVE_M);
   const garden: Box = [minX, minZ + STREET_BESIDE_GARDEN_M, maxX, maxZ];
   const boxes = [...parking, walkway].map(({ bounds }) => bounds);
-  boxes.push(...lanes, boxRound(plaza, -1), garden, METRO_EXIT);
-  // Its last piece joins that street.
+  boxes.push(...lanes, boundsOfHalfEllipse(plaza, -1), garden, METRO_EXIT);
+  // The last segment is where the drive joins the street.
   const drive = { points: domestic_drive.points.slice(0, -1) as PlanPoint[], width: domestic_drive.width };
-  return merge(
+  return unionPolygons(
     boxes.map((box) => [cornersOf(box)]),
-    ribbons([drive]),
+    bufferLines([drive]),
   );
 }
 
@@ -84,7 +86,8 @@ export const songshanParking: readonly ParkingArea[] = SONGSHAN_FORECOURT.parkin
   type: 'surface',
 }));
 
-// The halls of Terminal 1 begin south of its concourse; the observation deck's fingers reach out north of it.
+// z of two edges: the halls of Terminal 1 are south of its concourse, and the observation deck has fingers to the
+// north.
 const HALL_FROM_Z = 631;
 const FINGERS_TO_Z = 587.6;
 const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
@@ -93,15 +96,15 @@ const MIN_PART_M2 = 5;
 
 type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
 
-/** The pieces of an outline north and south of a line. */
-function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
+/** Splits an outline at a z coordinate into its northern and southern parts. */
+function splitAtZ(z: number, outline: Polyline, names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
   const far = 2000;
   const sides: Box[] = [
     [-far, -far, far, z],
     [-far, z, far, far],
   ];
   return sides.flatMap((side, index): Part[] =>
-    common([[outline]], [[cornersOf(side)]])
+    intersectPolygons([[outline]], [[cornersOf(side)]])
       .filter(([ring]) => Math.abs(signedArea(ring)) > MIN_PART_M2)
       .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
   );
@@ -109,25 +112,31 @@ function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEI
 
 const PASSAGE = { besideRoadM: 0.8, clearM: 4.5, stepM: 5 };
 
-/** The apron's road leads under the terminal's upper floor: the ground under it, and the buildings with their parts. */
+/**
+ * Opens passages where the apron's road leads through the ground floor of a terminal. Returns the ground of the
+ * passages, and the features with cut parts.
+ */
 export function openPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
-  const passed = features.filter(({ parts }) => parts);
-  const outlines: PolygonSet = passed.map(({ points = [] }) => [points]);
-  const crossing = roads.filter(
+  const buildingsWithParts = features.filter(({ parts }) => parts);
+  const outlines: PolygonSet = buildingsWithParts.map(({ points = [] }) => [points]);
+  const passingRoads = roads.filter(
     ({ highway, bridge, points }) =>
       highway === 'service' &&
       !bridge &&
       resample(points, PASSAGE.stepM).some((point) => pointInPolygonSet(outlines, ...point)),
   );
-  const corridor = ribbons(
-    crossing.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
+  const corridor = bufferLines(
+    passingRoads.map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({
+      points,
+      width: width + 2 * PASSAGE.besideRoadM,
+    })),
   );
   function openPart(part: Part): Part[] {
     const { base_height: foot = 0, height = 0, points } = part;
     const floor = foot + PASSAGE.clearM;
     return [
-      ...withoutHoles(without([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
-      ...withoutHoles(common([[points]], corridor)).map((ring) => ({
+      ...splitAtHoles(subtractPolygons([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
+      ...splitAtHoles(intersectPolygons([[points]], corridor)).map((ring) => ({
         ...part,
         points: ring,
         base_height: floor,
@@ -136,26 +145,30 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
     ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > MIN_PART_M2);
   }
   return {
-    ground: common(outlines, corridor).map(([outline]) => outline),
+    ground: intersectPolygons(outlines, corridor).map(([outline]) => outline),
     features: features.map((feature) =>
       feature.parts ? { ...feature, parts: (feature.parts as Part[]).flatMap(openPart) } : feature,
     ),
   };
 }
 
-/** The parts of the buildings that have several, and the front of the office that the domestic terminal's drive takes. */
-export function detailSongshanBuilding(feature: SceneFeature): SceneFeature {
+/**
+ * Adds parts to buildings that have several, and shortens the office whose front is in the way of the domestic
+ * terminal's drive.
+ */
+export function addSongshanDetails(feature: SceneFeature): SceneFeature {
   const { points = [] } = feature;
-  if (feature.id === 'T1') return { ...feature, parts: splitAt(HALL_FROM_Z, points, ['concourse', 'hall']) };
-  if (feature.kind === 'observation') return { ...feature, parts: splitAt(FINGERS_TO_Z, points, ['fingers', 'deck']) };
+  if (feature.id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
+  if (feature.kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
   if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
   if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
-  const [rest] = without([[points]], [[cornersOf([-400, 600, -100, 701])]]);
-  return { ...feature, points: rest[0], center: roundPoint(centroid(rest[0])) };
+  const [remaining] = subtractPolygons([[points]], [[cornersOf([-400, 600, -100, 701])]]);
+  return { ...feature, points: remaining[0], center: roundPoint(centroid(remaining[0])) };
 }
 const DRIVE_OFFICES = ['民用航空局第二辦公室'];
 
-// The wheel on the roof of the Miramar mall: 100 m high, 70 m across. Its deck's height is an estimate.
+// The Ferris wheel on the roof of the Miramar mall is 100 m high, with a diameter of 70 m. The height of the roof is
+// estimated.
 const MIRAMAR = {
   id: 'MIRAMAR',
   kind: 'landmark',
@@ -173,11 +186,14 @@ const MIRAMAR = {
   accuracy: ESTIMATE,
 };
 
-/** What stands before the terminals and is no mapped building, and the one sight of the city that counts as ours. */
-export function songshanSights({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
+/**
+ * Returns features in front of the terminals that are no mapped buildings, and the Ferris wheel, the only sight of the
+ * city among the airport's features.
+ */
+export function listSongshanSights({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
   const mall = buildings.find(({ name }) => name === '美麗華百樂園');
   if (!mall) throw new Error('The map has lost the Miramar mall');
-  const sight = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
+  const createSight = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
     id,
     kind,
     name,
@@ -187,11 +203,11 @@ export function songshanSights({ buildings }: { buildings: readonly MappedBuildi
   });
   return [
     { ...MIRAMAR, points: mall.points } as SceneFeature,
-    sight(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
-    sight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
-    sight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
+    createSight(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
+    createSight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
+    createSight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
     ...songshanParking.map(({ id, name, points }, index) =>
-      sight(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), { points, type: 'surface' }),
+      createSight(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), { points, type: 'surface' }),
     ),
   ];
 }

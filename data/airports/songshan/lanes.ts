@@ -1,8 +1,8 @@
 import { distance, type PlanPoint, type Polyline, resample } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
-// Lane N2 is mapped within 16 m of three floodlight masts. Here it runs some 25 m farther south, where the widest wing
-// passes them, and joins CC by curves of its own.
+// Taxiway N2 is mapped within 16 m of three floodlight masts. Here it runs about 25 m farther south, where the widest
+// wings clear them, and joins CC by curves of its own.
 
 type Lane = { ref: string; points: Polyline };
 
@@ -21,7 +21,10 @@ const LANES: Lane[] = [
   { ref: '', points: [[-77, 242], [-74.5, 224], [-68, 211], [-54, 201], [-46, 199], [-26, 198]] },
 ];
 
-/** With points as close as the mapped ones, from which the stands tell which end of their line is at the lane. */
+/**
+ * Has points as close as those of mapped taxiways. `createRowFromLine` needs them to find out which end of a stand's line is at
+ * the taxiway.
+ */
 export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
   ref,
   points: resample(points, 40).map(roundPoint),

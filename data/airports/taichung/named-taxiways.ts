@@ -3,7 +3,7 @@ import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from 
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 
-// Places of the taxi network, to the metre.
+// Points of the taxiway network, to the metre.
 const CORNER: PlanPoint = [1275, 2148];
 const BEFORE_TERMINAL: PlanPoint = [1138, 2075];
 const W_AT_W3: PlanPoint = [750, 1868];
@@ -13,45 +13,47 @@ const W2_END: PlanPoint = [1618, 1325];
 const W2_BEYOND: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
-/** The flights find their way by the numbers of these points. */
+/** Indices of points on the taxiways, by which the flights find their routes. */
 const POINT = { beforeTerminal: 8, atW3: 20, atW5: 8 };
 const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
 const WIDTH_M = 23;
 
 /**
- * The airport's centre lines as the surroundings file lists them: first the eight from which the page's flights put
- * their routes together, then whatever those leave.
+ * Returns the airport's taxiways for the surroundings file. The first eight are those from which the page's flights
+ * build their routes. The rest of the network follows.
  */
 export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const route = createRouter(lines);
   const northwards = route(W_AT_W3, W_AT_W5);
-  const parting = northwards.length - 1 - POINT.atW5;
-  const toTerminal = withCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
-  const toW3 = withCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
+  const splitIndex = northwards.length - 1 - POINT.atW5;
+  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
+  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
   const ways: [number, Polyline][] = [
-    [1468130608, join(toTerminal, toW3, northwards.slice(0, parting + 1))],
-    [360808890, join(northwards.slice(parting), route(W_AT_W5, RUNWAY.end18))],
+    [1468130608, joinLines(toTerminal, toW3, northwards.slice(0, splitIndex + 1))],
+    [360808890, joinLines(northwards.slice(splitIndex), route(W_AT_W5, RUNWAY.end18))],
     [107202040, route(RUNWAY.end36, W2_END)],
     [491706496, route(W2_END, W2_BEYOND)],
     [360808891, route(W2_BEYOND, CORNER)],
-    // The map's W3 begins far from the runway: by itself it would send every arrival across the grass.
-    [460161393, join(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
+    // The mapped W3 starts far from the runway. On its own it would lead all arrivals across the grass.
+    [460161393, joinLines(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
     [107201950, route(W_AT_W3, W3_END)],
     [491706498, route(RUNWAY.w5, W_AT_W5)],
   ];
   const named = ways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }));
-  return [...named, ...lines.flatMap((line) => restOf(line, route.hasTaken))];
+  return [...named, ...lines.flatMap((line) => listUnusedParts(line, route.hasUsed))];
 }
 
-const join = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
+const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
 
-/** Halves the longest steps, or leaves out the points that lie most nearly in a straight line. */
-function withCount(mapped: Polyline, count: number): Polyline {
+/**
+ * Changes the number of points: halves the longest segments, or removes the points that are closest to a straight line.
+ */
+function changePointCount(mapped: Polyline, count: number): Polyline {
   const line = [...mapped];
   while (line.length < count) {
     const steps = line.slice(1).map((point, i) => distance(line[i], point));
-    const at = steps.indexOf(Math.max(...steps));
-    line.splice(at + 1, 0, roundPoint([0, 1].map((axis) => (line[at][axis] + line[at + 1][axis]) / 2)));
+    const longest = steps.indexOf(Math.max(...steps));
+    line.splice(longest + 1, 0, roundPoint([0, 1].map((axis) => (line[longest][axis] + line[longest + 1][axis]) / 2)));
   }
   while (line.length > count) {
     const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
@@ -60,10 +62,10 @@ function withCount(mapped: Polyline, count: number): Polyline {
   return line;
 }
 
-function restOf({ id, ref = '', points, width }: Taxiway, isTaken: (a: PlanPoint, b: PlanPoint) => boolean) {
+function listUnusedParts({ id, ref = '', points, width }: Taxiway, isUsed: (a: PlanPoint, b: PlanPoint) => boolean) {
   const pieces: PlanPoint[][] = [[points[0]]];
   for (let i = 1; i < points.length; i++) {
-    if (isTaken(points[i - 1], points[i])) pieces.push([]);
+    if (isUsed(points[i - 1], points[i])) pieces.push([]);
     pieces.at(-1)!.push(points[i]);
   }
   const way = WAYS_BY_REF[ref];
@@ -72,7 +74,10 @@ function restOf({ id, ref = '', points, width }: Taxiway, isTaken: (a: PlanPoint
     .map((piece, index) => ({ id: `${way ?? id}:${index}`, ...(way && { source_way: way }), points: piece, width }));
 }
 
-/** Shortest ways between the points nearest to two places; remembers the steps that they took. */
+/**
+ * Returns a function for the shortest route between the nodes nearest to two points. `hasUsed` tells whether any route
+ * has used a segment.
+ */
 function createRouter(lines: readonly Taxiway[]) {
   const neighbours = new Map<string, PlanPoint[]>();
   const link = (from: PlanPoint, to: PlanPoint) =>
@@ -84,30 +89,30 @@ function createRouter(lines: readonly Taxiway[]) {
     }
   }
   const all = lines.flatMap(({ points }) => points);
-  const nearest = (place: PlanPoint) =>
-    all.reduce((best, point) => (distance(point, place) < distance(best, place) ? point : best));
-  const taken = new Set<string>();
+  const findNearestNode = (target: PlanPoint) =>
+    all.reduce((best, point) => (distance(point, target) < distance(best, target) ? point : best));
+  const usedSegments = new Set<string>();
 
   function route(from: PlanPoint, to: PlanPoint): Polyline {
-    const start = { length: 0, points: [nearest(from)] };
+    const start = { length: 0, points: [findNearestNode(from)] };
     const best = new Map([[`${start.points[0]}`, start]]);
     const queue = [start];
     for (const { length, points } of queue) {
-      const here = points.at(-1)!;
-      for (const next of neighbours.get(`${here}`)!) {
-        const longer = length + distance(here, next);
-        if (longer >= (best.get(`${next}`)?.length ?? Infinity)) continue;
-        const way = { length: longer, points: [...points, next] };
+      const current = points.at(-1)!;
+      for (const next of neighbours.get(`${current}`)!) {
+        const nextLength = length + distance(current, next);
+        if (nextLength >= (best.get(`${next}`)?.length ?? Infinity)) continue;
+        const way = { length: nextLength, points: [...points, next] };
         best.set(`${next}`, way);
         queue.push(way);
       }
     }
-    const points = best.get(`${nearest(to)}`)?.points;
+    const points = best.get(`${findNearestNode(to)}`)?.points;
     if (!points) throw new Error(`No taxiway leads from ${from} to ${to}`);
-    for (let i = 1; i < points.length; i++) taken.add(`${points[i - 1]} ${points[i]}`);
+    for (let i = 1; i < points.length; i++) usedSegments.add(`${points[i - 1]} ${points[i]}`);
     return points;
   }
   return Object.assign(route, {
-    hasTaken: (a: PlanPoint, b: PlanPoint) => taken.has(`${a} ${b}`) || taken.has(`${b} ${a}`),
+    hasUsed: (a: PlanPoint, b: PlanPoint) => usedSegments.has(`${a} ${b}`) || usedSegments.has(`${b} ${a}`),
   });
 }

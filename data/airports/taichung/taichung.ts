@@ -17,25 +17,31 @@ import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airp
 import type { Structure } from '../gate-check';
 import { MAP_STATE } from '../sources';
 import type { StandRow } from '../stand-rows';
-import { inScene, isBuiltOver, STUDY_FRAME, TERMINAL_APPEARANCE, TERMINAL_OUTLINES } from './terminal-appearance';
+import {
+  isOnTerminalSite,
+  STUDY_FRAME,
+  studyToScene,
+  TERMINAL_APPEARANCE,
+  TERMINAL_OUTLINES,
+} from './terminal-appearance';
 
 const TERMINALS = {
   'RCMQ-INT': { name: '國際線航廈', routes: ['international'] },
   'RCMQ-DOM': { name: '國內線航廈', routes: ['domestic'] },
 } as const;
 const LARGEST = 'A321';
-/** Its nose wheel marks the stop of every stand. */
+/** The position of its nose wheel determines the stop at every stand. */
 const USUAL_AIRLINER = 'A320';
 const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 
-/** Stands are numbered from the forecourt's end. */
+/** Stands are numbered starting at the forecourt. */
 const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 
-function standAt(bridge: TaichungBridge, index: number): StandRow {
+function createStand(bridge: TaichungBridge, index: number): StandRow {
   const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
   const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, [0, 1]).wheels;
-  const stop = inScene(noseWheel);
+  const stop = studyToScene(noseWheel);
   const facing = STUDY_FRAME.towardsRoad;
   return {
     refs: [`${index + 1}`],
@@ -48,18 +54,18 @@ function standAt(bridge: TaichungBridge, index: number): StandRow {
   };
 }
 
-/** Behind the stand that it serves: the door itself, where the bridge begins, is nearer to the next one. */
-const gatePlace = ({ x, z }: TaichungBridge) => roundPoint(inScene([x - DOCKING.centreLineM, z]));
+/** Returns a gate's position behind its stand. The door where the bridge starts would be nearer to the next stand. */
+const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(studyToScene([x - DOCKING.centreLineM, z]));
 
-/** The fixed tunnel and the moving one at its home. */
-function shapesOf(bridge: TaichungBridge): Structure[] {
+/** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */
+function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
   const { x, z } = restPose(bridge);
   const { halfWidthM, cabinReachM, heightM } = BRIDGE;
   const outlines = [
     strip(...tunnelLine(bridge), halfWidthM),
     strip(pivotPoint(bridge), [x - cabinReachM, z], halfWidthM + 1),
   ];
-  return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(inScene), minY: 0, maxY: heightM }));
+  return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(studyToScene), minY: 0, maxY: heightM }));
 }
 
 const plan: AirportPlan = {
@@ -72,13 +78,13 @@ const plan: AirportPlan = {
     { at: [1097, 2228], id: 'RCMQ-INT', kind: 'terminal', name: TERMINALS['RCMQ-INT'].name, height: 23 },
     { at: [920, 2120], id: 'RCMQ-DOM', kind: 'terminal', name: TERMINALS['RCMQ-DOM'].name, height: 14 },
   ],
-  detail(building) {
+  addDetails(building) {
     const points = TERMINAL_OUTLINES[building.id];
     if (!points) return building;
     return { ...building, points, center: roundPoint(centroid(points)), height_status: 'visual-estimate' };
   },
   showsName: ([, z]) => z > 1200,
-  stands: () => bridges.map(standAt),
+  stands: () => bridges.map(createStand),
   gates: bridges.map(({ terminal }, index) => ({
     ref: `${index + 1}`,
     terminal: TERMINALS[terminal].name,
@@ -97,16 +103,16 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
       ...data,
       meta: { ...data.meta, ...TAICHUNG_FRAME },
       features: data.features
-        .filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!))
-        .map((one) => (one.kind === 'gate' ? { ...one, center: gatePlace(bridges[Number(one.ref) - 1]) } : one)),
-      bridges: [], // the page builds its own
-      // Each is a yellow mark on the ground, which a runway does not have.
+        .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
+        .map((one) => (one.kind === 'gate' ? { ...one, center: findGatePosition(bridges[Number(one.ref) - 1]) } : one)),
+      bridges: [], // the page builds them
+      // Each is drawn as a yellow mark on the ground. Runways have none.
       taxiway_control_points: [...new Set(ends)]
         .filter(([x, z]) => !pointInPolygon(runway, x, z))
         .map((center) => ({ center })),
       terminal_appearance: TERMINAL_APPEARANCE,
     },
     parked,
-    structures: bridges.flatMap(shapesOf),
+    structures: bridges.flatMap(createBridgeObstacles),
   };
 }

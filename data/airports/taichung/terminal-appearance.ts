@@ -14,8 +14,8 @@ const HALF_WIDTH_M = 27.28;
 const JOIN_X = -105;
 
 /**
- * Both terminals as their page builds them; every number is an estimate. The placement lays the end of the elevated
- * road on the near carriageway of the mapped street.
+ * Parameters of both terminals' models. All numbers are estimates. The position was chosen so that the end of the
+ * elevated road is on the near carriageway of the mapped street.
  */
 export const TERMINAL_APPEARANCE: TerminalAppearance = {
   status: 'approximate-visual-placement-v1',
@@ -122,20 +122,23 @@ export const TERMINAL_APPEARANCE: TerminalAppearance = {
 };
 
 export const STUDY_FRAME = studyFrame(TERMINAL_APPEARANCE);
-export const inScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
+export const studyToScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
 
-/** The ground that each terminal covers, with its end wing or its annex. */
+/** Ground covered by each terminal, with its end wing or its annex. */
 // biome-ignore format: round the outlines
 export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
-  'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(inScene),
+  'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(studyToScene),
   'RCMQ-INT': [
     [JOIN_X, -HALF_WIDTH_M], [183, -HALF_WIDTH_M], [195, -7], [183, 13], [120, 13], [120, HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M],
-  ].map(inScene),
+  ].map(studyToScene),
 };
 
-/** Terminals, forecourt and ramps, in the study frame. */
-const COVERED: PlanBounds = [-335, 250, -50, 40];
+/** The site of the terminals, the forecourt and the ramps, in the study frame. */
+const TERMINAL_SITE: PlanBounds = [-335, 250, -50, 40];
 
-/** The map is older than the forecourt: what it shows there is gone, or is drawn anew. */
-export const isBuiltOver = (points: Polyline): boolean =>
-  points.some((point) => isWithin(STUDY_FRAME.toStudy(point), COVERED));
+/**
+ * Whether a mapped object is on the site of the terminals. The map is older than the forecourt, so these objects are
+ * gone or drawn by the page.
+ */
+export const isOnTerminalSite = (points: Polyline): boolean =>
+  points.some((point) => isWithin(STUDY_FRAME.toStudy(point), TERMINAL_SITE));

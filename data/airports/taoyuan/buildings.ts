@@ -1,13 +1,13 @@
 import type { KnownBuilding } from '../named-buildings';
 
 /**
- * Buildings of Taoyuan airport with a name, a use or a look of their own. The numbers are those by which the scene
- * knows them; buildings without one keep the name of their place.
+ * Buildings of Taoyuan airport with a name, use or appearance of their own. The scene refers to them by these ids. The
+ * others keep the id that is made from their position.
  */
 export const taoyuanBuildings: readonly KnownBuilding[] = [
   { at: [730, -61], id: 'T1', kind: 'terminal', name: '第一航廈', height: 31.3 },
   { at: [30, -15], id: 'T2', kind: 'terminal', name: '第二航廈', height: 34 },
-  // The wings of Terminal 2 belong to its model; their outlines still keep aircraft and trees away.
+  // The wings of Terminal 2 are part of its model. Their outlines still keep aircraft and trees away.
   { at: [10, -141], id: 'OSM-256728260', kind: 'connector', name: '第二航廈北側擴建翼樓', height: 25.7 },
   { at: [31, 115], id: 'OSM-618029527', kind: 'connector', name: '第二航廈南側擴建翼樓', height: 25.7 },
 
@@ -41,8 +41,8 @@ export const taoyuanBuildings: readonly KnownBuilding[] = [
   { at: [1328, -371], name: '桃園機場消防隊北站', height: 9 },
   { at: [1253, 963], name: '機場消防隊南站', height: 9 },
 
-  { at: [-187, 3], omit: true }, // car park 4, which is no building
-  { at: [735, -180], omit: true }, // the links and concourses of the terminals have records of their own
+  { at: [-187, 3], omit: true }, // car park 4, which is not a building
+  { at: [735, -180], omit: true }, // the links and concourses of the terminals are in structures.ts
   { at: [745, 58], omit: true },
   { at: [590, -245], omit: true },
   { at: [900, 115], omit: true },

@@ -1,4 +1,4 @@
-// The sunken coach lane beside Terminal 1, in the terminal's frame. The map knows the road but not its depth.
+// The sunken coach lane beside Terminal 1, in the terminal's frame. The map has the road, but not its depth.
 
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { boundsRing, offsetPolyline, type PlanPoint } from '../../../app/src/core/plan';
@@ -7,34 +7,37 @@ import type { T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
 import { T1_BUS_FLOOR_Y, T1_BUS_PIT } from '../../../app/src/transit/buses/t1-bus-place';
 import { round2, roundPoint, unite } from '../../lib/plan';
 
-/** Wide enough for a coach in the bends; its edge runs along the platform. */
+/** The lane is wide enough for coaches in the bends. Its edge runs along the platform. */
 const LANE = { x: -104, width: 7.5 };
-/** The mapped road is kept beyond these. */
+/** x of the upper ends of the ramps. Beyond them the mapped road is kept. */
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
-const BANK_RUN = 2.2; // metres of grass for each metre of depth
+const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
 
-/** A quarter circle between the lane and a ramp; `end` is +1 at the entry. The first step is on the lane. */
-function bend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
+/**
+ * Returns a quarter circle between the lane and a ramp. `end` is 1 at the entry and −1 at the exit. The first point is
+ * on the lane.
+ */
+function createBend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
   return [1, 1, 1, 0.97, 0.92, 0.85, 0.76].map((depth, step, { length }) => {
     const turn = (step / (length - 1)) * (Math.PI / 2);
     return [LANE.x - radius * (1 - Math.cos(turn)), laneZ + end * radius * Math.sin(turn), depth];
   });
 }
 
-/** In the direction of travel: x, z and the share of the full depth. */
-const COURSE: readonly (readonly [x: number, z: number, depth: number])[] = [
+/** The lane in the direction of travel: x, z, and the share of the full depth. */
+const LANE_PATH: readonly (readonly [x: number, z: number, depth: number])[] = [
   [-157, 106.85, 0],
   [-147, 106.85, 0.16],
   [-133, 106.8, 0.47],
-  ...bend(90.8, 16, 1).reverse(),
+  ...createBend(90.8, 16, 1).reverse(),
   [LANE.x, 3, 1],
-  ...bend(-83, 20, -1),
+  ...createBend(-83, 20, -1),
   [-138, -103.7, 0.47],
   [-153, -104.6, 0.16],
   [-164, -105.3, 0],
 ];
-const PLAN = COURSE.map(([x, z]): PlanPoint => [x, z]);
-const HEIGHTS = COURSE.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
+const PLAN = LANE_PATH.map(([x, z]): PlanPoint => [x, z]);
+const HEIGHTS = LANE_PATH.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
 
 const toScene = ([x, z]: Readonly<PlanPoint>) => roundPoint(terminalToScene('T1', x, z));
 const localX = ([x, z]: PlanPoint) => sceneToTerminal('T1', x, z)[0];
@@ -45,7 +48,7 @@ function isInPit([sceneX, sceneZ]: PlanPoint): boolean {
   return x > minX && x < T1_BUS_PIT.platformSide.minX && z > minZ && z < maxZ;
 }
 
-/** Leads the mapped road that passes the platform down its ramps. */
+/** Replaces the part of the mapped road that passes the platform by the sunken lane and its ramps. */
 export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
   const mapped = roads.find(({ points }) => points.some(isInPit));
   if (!mapped) throw new Error('The map has no road along the coach platform of Terminal 1');
@@ -62,8 +65,8 @@ export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
   return roads.map((road) => (road === mapped ? lane : road));
 }
 
-/** The pit: lane, ramps, platform and the grass bank towards the car park. */
-export function coachLaneOpening(): T1BusOpening {
+/** Returns the shape of the pit: lane, ramps, platform, and the grass bank towards the car park. */
+export function planCoachLaneOpening(): T1BusOpening {
   const half = LANE.width / 2;
   const hallEdge = offsetPolyline(PLAN, half);
   const bankFoot = offsetPolyline(PLAN, -half);
@@ -74,17 +77,19 @@ export function coachLaneOpening(): T1BusOpening {
   const { minX, maxX, minZ, maxZ } = T1_BUS_PIT.platformSide;
   const platformSide = boundsRing([minX, maxX, minZ, maxZ]);
 
-  /** Down a ramp's outer edge until that meets the platform's side, then round the platform's end. */
-  function rampWall(edge: number[][], endZ: number): number[][] {
-    const met = edge.findIndex(([x]) => x >= minX);
-    const [from, to] = [edge[met - 1], edge[met]];
+  /**
+   * Returns the wall along a ramp's outer edge down to the platform's side, and from there around the platform's end.
+   */
+  function createRampWall(edge: number[][], endZ: number): number[][] {
+    const firstInside = edge.findIndex(([x]) => x >= minX);
+    const [from, to] = [edge[firstInside - 1], edge[firstInside]];
     const z = from[2] + ((to[2] - from[2]) * (minX - from[0])) / (to[0] - from[0]);
     const corners = [
       [minX, z],
       [minX, endZ],
       [maxX, endZ],
     ].map(([atX, atZ]) => [atX, T1_BUS_FLOOR_Y, atZ]);
-    return [...edge.slice(0, met), ...corners].map((point) => point.map(round2));
+    return [...edge.slice(0, firstInside), ...corners].map((point) => point.map(round2));
   }
   const edge = hallEdge.map(([x, z], i) => [x, HEIGHTS[i], z]);
 
@@ -92,6 +97,6 @@ export function coachLaneOpening(): T1BusOpening {
     polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformSide.map(toScene)]]),
     floor_y: T1_BUS_FLOOR_Y,
     bank_sections: bankFoot.map(([x, z], i) => [x, HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
-    inner_ramp_walls: [rampWall(edge, maxZ), rampWall(edge.toReversed(), minZ)],
+    inner_ramp_walls: [createRampWall(edge, maxZ), createRampWall(edge.toReversed(), minZ)],
   };
 }

@@ -1,19 +1,19 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
-import { common, grow, merge, ribbons } from '../../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
 
-/** Where coaches turn in and out of the kerbs, in the terminals' frames. */
+/** Where coaches turn at the ends of the kerbs, in the terminals' frames. */
 const KERB_ENDS = [
   { frame: 'T1', minX: 70, maxX: 135, fromMiddle: [75, 150] },
   { frame: 'T2', minX: -100, maxX: 115, fromMiddle: [75, 150] },
   { frame: 'T2', minX: -470, maxX: -380, fromMiddle: [0, 180] }, // the loop back to the terminals
 ] as const;
-/** What the rear of a coach sweeps in a right angle. */
+/** The area that the rear of a coach covers in a right-angled turn. */
 const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
-/** In a sharper corner it turns almost on the spot. */
+/** The same for sharper turns, which a coach makes almost on the spot. */
 const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 
 const KERB_RADIUS_M = 3;
@@ -24,15 +24,18 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
     return x > minX && x < maxX && Math.abs(z) > min && Math.abs(z) < max;
   });
 
-/** The corners at the kerbs' ends as they are paved: wide enough for coaches, and with round kerbs. */
+/** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
-  const turns = ribbons(coachTurns(lanes));
-  const paved = merge(turns, common(ribbons(lanes), grow(turns, KERB_RADIUS_M)));
-  return grow(grow(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
+  const turns = bufferLines(widenCorners(lanes));
+  const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
+  return offsetPolygons(offsetPolygons(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
 }
 
-/** The map gives a lane one width throughout; a coach needs more in its corners. */
-function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
+/**
+ * Returns additional strips for corners. The map has one width for the whole lane, but a coach needs more in its
+ * corners.
+ */
+function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
   const corners = new Map<string, { corner: PlanPoint; ends: Polyline }>();
   for (const { points } of lanes) {
     points.forEach((corner, i) => {
@@ -45,23 +48,23 @@ function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
     const arms = ends.map((end) => {
       const length = distance(corner, end);
       const [dx, dz] = [(end[0] - corner[0]) / length, (end[1] - corner[1]) / length];
-      const at = (metres: number) =>
+      const pointAt = (metres: number) =>
         roundPoint([corner[0] + dx * Math.min(metres, length), corner[1] + dz * Math.min(metres, length)]);
-      return { angle: Math.atan2(dz, dx), at };
+      return { angle: Math.atan2(dz, dx), pointAt };
     });
     return arms.flatMap((one, i) =>
       arms.slice(i + 1).flatMap((other) => {
         const turn = Math.acos(-Math.cos(one.angle - other.angle));
-        const through = (metres: number, width: number) => ({
-          points: [one.at(metres), corner, other.at(metres)],
+        const createStrip = (metres: number, width: number) => ({
+          points: [one.pointAt(metres), corner, other.pointAt(metres)],
           width,
         });
         if (turn < TURN.fromRad) return [];
-        const inside = { points: [one.at(TURN.cutM), other.at(TURN.cutM)], width: TURN.widthM };
+        const inside = { points: [one.pointAt(TURN.cutM), other.pointAt(TURN.cutM)], width: TURN.widthM };
         return [
-          through(TURN.reachM, TURN.widthM),
+          createStrip(TURN.reachM, TURN.widthM),
           inside,
-          ...(turn > HAIRPIN.fromRad ? [through(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
+          ...(turn > HAIRPIN.fromRad ? [createStrip(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
         ];
       }),
     );

@@ -3,23 +3,23 @@ import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/ter
 import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { ParkedGate } from '../gate-check';
-import { besideStop, headingOf, leadIn, type StopPose } from '../gate-geometry';
+import { createLeadIn, pointAtStand, type StopPose, unitVector } from '../gate-geometry';
 import type { TaxiLine } from '../taxi-network';
 
 type GateRow = {
   refs: readonly string[];
   terminal: 'T1' | 'T2' | 'T3N' | 'T3S';
   frame: TerminalFrameName;
-  /** −1: the north concourses, 1: the south ones. */
+  /** −1 for the north concourses, 1 for the south ones. */
   side: -1 | 1;
-  /** Metres along the terminal's frame at which the aircraft of each gate stand. */
+  /** Position of the aircraft at each gate, in metres along the terminal's frame. */
   along: readonly number[];
   /** Distance of the concourse's front from the terminal's axis, for each gate or for all. */
   front: readonly number[] | number;
 };
 
-// The gates of the concourses' straight fronts. Terminal 1 has a waiting room that juts out at each gate, so these
-// places are measured; Terminals 2 and 3 have even fronts, and their gates are spaced evenly.
+// Gates on the straight fronts of the concourses. Terminal 1 has a projecting waiting room at each gate, so their
+// positions are measured. Terminals 2 and 3 have straight fronts, and their gates are spaced evenly.
 const FRONT_GATES: readonly GateRow[] = [
   {
     refs: ['A4', 'A5', 'A6', 'A7', 'A8', 'A9'],
@@ -37,13 +37,20 @@ const FRONT_GATES: readonly GateRow[] = [
     along: [133, 48, -35, -120, -196, -262],
     front: [206, 207.5, 208, 208, 208, 219],
   },
-  { refs: names('D', 1, 10), terminal: 'T2', frame: 'T2', side: -1, along: spaced(328, -72.5, 10), front: 206 },
-  { refs: names('C', 1, 10), terminal: 'T2', frame: 'T2', side: 1, along: spaced(367, -72.5, 10), front: 205 },
-  { refs: names('D', 11, 18), terminal: 'T3N', frame: 'T3', side: -1, along: spaced(280, -80, 8), front: 223 },
-  { refs: names('S', 1, 8, 2), terminal: 'T3S', frame: 'T3', side: 1, along: spaced(280, -80, 8), front: 217 },
+  {
+    refs: gateNames('D', 1, 10),
+    terminal: 'T2',
+    frame: 'T2',
+    side: -1,
+    along: spaceEvenly(328, -72.5, 10),
+    front: 206,
+  },
+  { refs: gateNames('C', 1, 10), terminal: 'T2', frame: 'T2', side: 1, along: spaceEvenly(367, -72.5, 10), front: 205 },
+  { refs: gateNames('D', 11, 18), terminal: 'T3N', frame: 'T3', side: -1, along: spaceEvenly(280, -80, 8), front: 223 },
+  { refs: gateNames('S', 1, 8, 2), terminal: 'T3S', frame: 'T3', side: 1, along: spaceEvenly(280, -80, 8), front: 217 },
 ];
 
-// The gates round the heads of Terminal 1's concourses: nose wheel stops in the frame of Terminal 1.
+// Gates around the ends of Terminal 1's concourses: where the nose wheels stop, in the frame of Terminal 1.
 const HEAD_GATES: Record<string, { side: -1 | 1; stop: readonly [number, number] }> = {
   A1: { side: -1, stop: [322, -202] },
   A2: { side: -1, stop: [297, -231] },
@@ -53,7 +60,7 @@ const HEAD_GATES: Record<string, { side: -1 | 1; stop: readonly [number, number]
   B3: { side: 1, stop: [246, 240] },
 };
 
-// The largest type where the spacing or the shape of the concourse allows no 777-300ER.
+// Largest aircraft types where spacing or shape of the concourse do not allow a 777-300ER.
 const LARGEST: Record<string, string> = {
   A1: 'A321',
   A2: 'A333',
@@ -64,21 +71,25 @@ const LARGEST: Record<string, string> = {
   B3: 'A321',
 };
 
-// From the concourse's front to the nose wheel: the longest nose, a tug and a way round it.
+// Distance from the concourse's front to the nose wheel: room for the longest nose, a tug and a way around it.
 const SETBACK_M = 21;
-// The bridge's fixed part leaves the front this far left of the aircraft's axis and ends at a turning joint.
+// The fixed part of a bridge starts at the front, this far to the left of the aircraft's axis, and ends at a rotating
+// joint.
 const BRIDGE = { leftM: 15, jointAheadM: 15.5 };
 
-function names(letter: string, first: number, last: number, digits = 1): string[] {
+function gateNames(letter: string, first: number, last: number, digits = 1): string[] {
   return Array.from({ length: last - first + 1 }, (_, index) => letter + String(first + index).padStart(digits, '0'));
 }
 
-function spaced(first: number, step: number, count: number): number[] {
+function spaceEvenly(first: number, step: number, count: number): number[] {
   return Array.from({ length: count }, (_, index) => first + step * index);
 }
 
-/** The way every nose at a gate points: square to the concourses, turned at the heads of Terminal 1's. */
-function noseAngle(ref: string, terminal: string, side: number): number {
+/**
+ * Returns the heading of aircraft at a gate: at right angles to the concourse, and rotated around the ends of Terminal
+ * 1's concourses.
+ */
+function headingAngle(ref: string, terminal: string, side: number): number {
   const square = (terminal.startsWith('T3') ? -Math.atan(0.063) : -0.068) - (side * Math.PI) / 2;
   return /^[AB][123]$/.test(ref) ? square - side * (((3 - Number(ref[1])) * Math.PI) / 4 - Math.PI / 12) : square;
 }
@@ -90,10 +101,13 @@ export type TaoyuanGates = {
   parked: ParkedGate[];
 };
 
-/** All contact gates with bridges and lead-in lines; the taxiways get the points where the lines join them. */
+/**
+ * Returns all gates with their boarding bridges and lead-in lines. Adds points to the taxiways where the lines join
+ * them.
+ */
 export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
   const gates: TaoyuanGates = { features: [], bridges: [], stands: [], parked: [] };
-  const add = (
+  const addGate = (
     ref: string,
     terminal: string,
     side: -1 | 1,
@@ -102,7 +116,7 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
   ) => {
     const pose: StopPose = {
       stop: roundPoint(terminalToScene(frame, stop[0], stop[1])),
-      heading: headingOf(noseAngle(ref, terminal, side)),
+      heading: unitVector(headingAngle(ref, terminal, side)),
     };
     const id = `GATE-${ref}`;
     const planned = terminal.startsWith('T3') && { status: 'planned' };
@@ -113,8 +127,8 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       ref,
       terminal,
       side,
-      center: besideStop(pose, SETBACK_M - 1, -BRIDGE.leftM),
-      stand: besideStop(pose, -20, 0),
+      center: pointAtStand(pose, SETBACK_M - 1, -BRIDGE.leftM),
+      stand: pointAtStand(pose, -20, 0),
       boarding_type: 'bridge',
       ...planned,
       max_aircraft: LARGEST[ref] ?? 'B77W',
@@ -126,19 +140,19 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       id: `BRIDGE-${ref}`,
       gate_id: id,
       points: [
-        besideStop(pose, SETBACK_M, -BRIDGE.leftM),
-        besideStop(pose, BRIDGE.jointAheadM, -BRIDGE.leftM),
-        besideStop(pose, -3, -7),
+        pointAtStand(pose, SETBACK_M, -BRIDGE.leftM),
+        pointAtStand(pose, BRIDGE.jointAheadM, -BRIDGE.leftM),
+        pointAtStand(pose, -3, -7),
       ],
     });
-    gates.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })));
+    gates.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways).map((line) => ({ ...line, ...planned })));
   };
 
-  for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) add(ref, 'T1', side, 'T1', stop);
+  for (const [ref, { side, stop }] of Object.entries(HEAD_GATES)) addGate(ref, 'T1', side, 'T1', stop);
   for (const { refs, terminal, frame, side, along, front } of FRONT_GATES) {
     refs.forEach((ref, index) => {
-      const away = (typeof front === 'number' ? front : front[index]) + SETBACK_M;
-      add(ref, terminal, side, frame, [along[index], side * away]);
+      const distanceM = (typeof front === 'number' ? front : front[index]) + SETBACK_M;
+      addGate(ref, terminal, side, frame, [along[index], side * distanceM]);
     });
   }
   return gates;

@@ -3,12 +3,12 @@ import { centroid, type PlanPoint, pointInPolygon } from '../../../app/src/core/
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
-import { inScene, rectangle } from './structures';
+import { localToScene, rectangle } from './structures';
 
 const { center, size, linkCenter, linkSize, frontageCenter, frontageWidth, frontageDepth } = p4AnnexLayout;
 
-// The numbered car parks between the terminals. The map draws the fourth as a building and the others only as drives;
-// their outlines follow the roads round them.
+// The numbered car parks between the terminals. The map has the fourth as a building and only the drives of the others.
+// Their outlines follow the roads around them.
 const P1: PlanPoint[] = [
   [852, -168],
   [905, -172],
@@ -24,14 +24,19 @@ const P1: PlanPoint[] = [
   [858, -60],
 ];
 
-/** The car parks, as the landside builder reads them. */
-export function taoyuanParking(mapped: readonly MappedBuilding[]): ParkingArea[] {
+/** Returns the car parks as the landside builder needs them. */
+export function createCarParks(mapped: readonly MappedBuilding[]): ParkingArea[] {
   const p4 = mapped.find(({ name, points }) => name === '四號停車場' && pointInPolygon(points, -187, 3));
   if (!p4) throw new Error('The outline of car park 4 is missing from the mapped buildings');
   return [
     { id: 'PARK-1', name: '1號停車場', type: 'surface', points: P1 },
-    { id: 'PARK-2', name: '2號停車場', type: 'surface', points: inScene('T1', rectangle(-287, -126, -94, 96)) },
-    { id: 'PARK-395947062', name: '3號停車場', type: 'surface', points: inScene('T2', rectangle(109, 203, -108, 112)) },
+    { id: 'PARK-2', name: '2號停車場', type: 'surface', points: localToScene('T1', rectangle(-287, -126, -94, 96)) },
+    {
+      id: 'PARK-395947062',
+      name: '3號停車場',
+      type: 'surface',
+      points: localToScene('T2', rectangle(109, 203, -108, 112)),
+    },
     {
       id: 'PARK-4',
       name: '4號停車場',
@@ -62,8 +67,8 @@ export function taoyuanParking(mapped: readonly MappedBuilding[]): ParkingArea[]
   ];
 }
 
-/** The same car parks as things to select and search. */
-export function parkingFeatures(parking: readonly ParkingArea[]): SceneFeature[] {
+/** Returns the car parks as features, so that users can select and search them. */
+export function createParkingFeatures(parking: readonly ParkingArea[]): SceneFeature[] {
   return parking.map(({ id, name, type, points, annex }) => ({
     id,
     kind: 'parking',

@@ -10,28 +10,29 @@ import { round2, roundPoint } from '../../lib/plan';
 import { bendStreets } from '../../surroundings/street-courses';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
-import { readRoads, thinRoads } from '../mapped-roads';
+import { readRoads, simplifyRoads } from '../mapped-roads';
 import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
 import { sinkCoachLane } from './coach-lane';
 
 type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
-type Place = { frame: TerminalFrameName; zone: Zone };
+type LocalZone = { frame: TerminalFrameName; zone: Zone };
 
-// The terminals' kerbs are measured in the terminals' frames, the map is some metres off: road points inside a zone
-// move onto the line that the kerbs ask for. `toX` may lean along the building. A road that runs only along the line
-// gets the lanes for which there is room between the kerbs.
-const KERB_LINES: readonly (Place & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
-  { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the P1 side
-  { frame: 'T1', zone: [94, 109, -130, 130], toX: () => 111.5 },
-  { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -86.9 }, // behind the wall of the coach station
-  // the arrivals road below the departures deck
-  { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19, road: { width: 14.5, lanes: 4 } },
-  // beside the coach bay
-  { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
-];
+// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame
+// move to the x that `toX` returns, which may lean along the building. `road` is for roads that only run along the
+// kerb, with as many lanes as fit between the kerbs.
+const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] =
+  [
+    { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
+    { frame: 'T1', zone: [94, 109, -130, 130], toX: () => 111.5 },
+    { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -86.9 }, // behind the wall of the coach station
+    // the arrivals road below the departures deck
+    { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19, road: { width: 14.5, lanes: 4 } },
+    // beside the coach bay
+    { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
+  ];
 
-// Half way between the two roads south of Terminal 3, as mapped, in the terminal's frame.
+// Midway between the two mapped roads south of Terminal 3, in the terminal's frame.
 const T3_ROADS_MIDDLE: Polyline = [
   [-274, 148],
   [-243, 160],
@@ -43,34 +44,34 @@ const T3_ROADS_MIDDLE: Polyline = [
   [293, 173],
 ];
 
-function middleOfT3Roads(x: number): number {
+function interpolateT3Middle(x: number): number {
   const steps = segmentsOf(T3_ROADS_MIDDLE);
   const [from, to] = steps.find(([, end]) => x < end[0]) ?? steps[steps.length - 1];
   return lerpPlanPoint(from, to, (x - from[0]) / (to[0] - from[0]))[1];
 }
 
-// Other road points that make room for what the scene builds.
-const SHIFTED: readonly (Place & { to: (x: number, z: number) => PlanPoint })[] = [
-  // The two roads south of Terminal 3 run where its concourse will stand; they move to the terminal's side.
-  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - middleOfT3Roads(x))] },
-  // The drive round car park 1 keeps its distance from the road beside it, which has moved towards it.
+// Other road points that move to make room for the scene's models.
+const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanPoint })[] = [
+  // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
+  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - interpolateT3Middle(x))] },
+  // The drive around car park 1 keeps its distance from the road beside it, which has moved towards it.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
-  // From the south passage of Terminal 2 to its arrivals road, round the corner of the podium.
+  // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
   { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
-  // Where the arrivals road leaves the terminals' roads, and meets them again.
+  // Where the arrivals road leaves the terminals' roads and joins them again.
   { frame: 'T2', zone: [-83, -75, -118, 128], to: (_, z) => [-91, z] },
   // 航站南路 passes between the bollards of the south passage.
   { frame: 'T2', zone: [-110, 100, 128, 140], to: (x) => [x, 134.5] },
 ];
 
-// Drives that the frontage and the annex of Terminal 2 have replaced.
-const GONE: readonly Place[] = [
+// Mapped drives that the frontage and the annex of Terminal 2 have replaced.
+const REMOVED_DRIVES: readonly LocalZone[] = [
   { frame: 'T2', zone: [-168, -86, -80, 78] },
   { frame: 'T2', zone: [-204, -66, 86, 118] },
 ];
 const isMappedDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
 
-// The four lanes of the departures deck. The scene moves this road 6 m towards the terminal to meet the built deck.
+// The four lanes of the departures deck. The scene moves this road 6 m towards the terminal, onto the modelled deck.
 const DECK = { x: -84.255 - 6, lean: -0.00903, halfLength: 88, width: 14.5, level: 8.43 };
 const deckX = (z: number) => DECK.x + DECK.lean * z;
 
@@ -128,7 +129,7 @@ const FORECOURT: readonly LocalRoad[] = [
   },
 ];
 
-// Roads under taxiways W1, W2 and EC; a taxiway with its shoulders is about 44 m wide.
+// Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide.
 const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   {
     name: '航站南路',
@@ -151,30 +152,36 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
 ];
 
-const HAIRPIN = -0.7; // cosine of the turn
+const HAIRPIN = -0.7; // cosine of the turning angle from which a turn counts as a hairpin
 
-// The bridges of the surroundings stand 8 m high; the airport draws its roads 0.07 m above their level.
+// Bridges in the surroundings are 8 m high, and the airport draws its roads 0.07 m above their elevations.
 const SURROUNDING_BRIDGE_M = 7.93;
 
-/** The roads of Taoyuan's own ground with their levels. */
+/** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
-    .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
-    .map((road) => ({ ...road, ...lanesAtKerb(road), points: moveAsRoads(road.points) }))
+    .filter(
+      (road) =>
+        !isMappedDeck(road) && !REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone))),
+    )
+    .map((road) => ({ ...road, ...findKerbLanes(road), points: moveLikeRoads(road.points) }))
     .flatMap(splitAtHairpins);
-  let roads = liftBridges(besideBuildings(thinRoads(mapped.map(withoutShortTunnel)))).map(meetSurroundings);
+  let roads = liftBridges(avoidBuildings(simplifyRoads(mapped.map(openShortTunnel)))).map(matchSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
 }
 
-/** Stations stand on the land between carriageways, which the map draws narrower, and houses on the edges of streets. */
-const besideBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
+/** Moves streets away from metro stations, which stand on medians that the map draws too narrow, and from houses. */
+const avoidBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
-/** A line of the map, moved as the scene's roads are. */
-export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(toBuiltPlace);
+/** Moves a mapped line in the same way as the scene's roads. */
+export const moveLikeRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(moveToBuiltPosition);
 
-/** The map joins the two roads before Terminal 1 to one that turns on the spot, where both meet the terminals' roads. */
+/**
+ * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as a single one, which turns back where
+ * both meet the terminals' roads.
+ */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   const { points } = road;
   const turns = points.flatMap((point, i) => {
@@ -189,11 +196,14 @@ function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   }));
 }
 
-const lanesAtKerb = ({ points }: RoadSegment) =>
+const findKerbLanes = ({ points }: RoadSegment) =>
   KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
-/** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
-function withoutShortTunnel(road: RoadSegment): RoadSegment {
+/**
+ * Turns short tunnels into normal roads. The map has them where a road passes below a building, but the road stays at
+ * ground level.
+ */
+function openShortTunnel(road: RoadSegment): RoadSegment {
   if (!road.tunnel) return road;
   const { tunnel: _, layer: __, ...open } = road;
   return UNDERPASSES.some(({ name }) => name === road.name && road.points[0][0] > 1000)
@@ -201,8 +211,8 @@ function withoutShortTunnel(road: RoadSegment): RoadSegment {
     : { ...open, covered: true };
 }
 
-/** A viaduct that leads on beyond the airport's own ground climbs to the height at which it is drawn there. */
-function meetSurroundings(road: RoadSegment): RoadSegment {
+/** Raises a viaduct at the border of the core area to the height that it has in the surroundings. */
+function matchSurroundings(road: RoadSegment): RoadSegment {
   const { points, elevations, bridge } = road;
   if (!bridge || !elevations) return road;
   const levels = elevations.map((level, i) => (isOnCoreBorder(points[i]) ? SURROUNDING_BRIDGE_M : level));
@@ -219,7 +229,7 @@ function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
   };
 }
 
-/** A long piece that leads along a kerb and on gets a point where it leaves the zone, so that only the kerb's part moves. */
+/** Adds points where a long segment along a kerb leaves the kerb's zone, so that only the part at the kerb moves. */
 function splitAtKerbZones(points: Polyline): Polyline {
   return points.flatMap((to, index) => {
     const from = points[index - 1];
@@ -237,16 +247,16 @@ function splitAtKerbZones(points: Polyline): Polyline {
   });
 }
 
-function toBuiltPlace(point: PlanPoint): PlanPoint {
+function moveToBuiltPosition(point: PlanPoint): PlanPoint {
   const move = (frame: TerminalFrameName, to: (x: number, z: number) => PlanPoint) =>
     roundPoint(terminalToScene(frame, ...to(...sceneToTerminal(frame, ...point))));
   const kerb = KERB_LINES.find((line) => isInside(point, line));
   if (kerb) return move(kerb.frame, (_, z) => [kerb.toX(z), z]);
-  const shifted = SHIFTED.find((place) => isInside(point, place));
+  const shifted = SHIFTED_ZONES.find((zone) => isInside(point, zone));
   return shifted ? move(shifted.frame, shifted.to) : point;
 }
 
-function isInside(point: PlanPoint, { frame, zone }: Place): boolean {
+function isInside(point: PlanPoint, { frame, zone }: LocalZone): boolean {
   const [x, z] = sceneToTerminal(frame, point[0], point[1]);
   return x > zone[0] && x < zone[1] && z > zone[2] && z < zone[3];
 }

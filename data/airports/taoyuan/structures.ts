@@ -18,14 +18,14 @@ type LocalRing = readonly (readonly [number, number])[];
 
 const ESTIMATE = '依公開平面與照片推估的量體，未經測量';
 
-/** A plan shape given in a terminal's own frame. */
-export function inScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
+/** Converts a ring from a terminal's own frame into scene metres. */
+export function localToScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
   return ring.map(([x, z]) => roundPoint(terminalToScene(frame, x, z)));
 }
 
 export const rectangle = (...bounds: PlanBounds): LocalRing => boundsRing(bounds);
 
-// Concourse A as measured: the bays of its waiting rooms, the round heads and the straight inner edge.
+// The measured outline of concourse A: projecting waiting rooms, round ends and the straight inner edge.
 // biome-ignore format: a list of corners reads best as it is
 const CONCOURSE_A: PlanPoint[] = [
   [1047.5, -267.32], [1014.51, -265.34], [1012.72, -271.43], [1009, -277.65], [1002.93, -286.12], [993.76, -291.48],
@@ -40,11 +40,11 @@ const CONCOURSE_A: PlanPoint[] = [
 ];
 const CONCOURSE_A_CENTER: PlanPoint = [740.72, -261.92];
 
-// Where the glazed links of Terminal 1 end and the concourses begin, from the terminal's axis.
+// Distance from the terminal's axis where the glazed links of Terminal 1 end and the concourses begin.
 const LINK_END_Z = 177.4;
 
-// The links fork towards the concourse; the last three points cut the notch between the arms. Link A holds the people
-// mover's stop in its western arm, link B has a station of its own beside it.
+// The links fork towards the concourse, and `notch` is the gap between the arms. The western arm of link A contains the
+// people mover's stop. Link B has a separate station beside it.
 const LINKS = {
   'T1-LINK-A': {
     name: '第一航廈 A 廊廳連通道',
@@ -90,7 +90,7 @@ const WALKWAY_CANOPY = {
   name: '第一航廈人行道頂棚',
   height: 4.2,
   structure: 'driveway-canopy',
-  // Between the coach station's wall and the road. It stands on a pair of posts at each pair of corners.
+  // Between the wall of the coach station and the road. Each pair of opposite points has a pair of posts.
   ring: [
     ...evenlySpaced(-62, 62, 10).map((z) => [-92.2, z] as const),
     ...evenlySpaced(62, -62, 10).map((z) => [-90.2, z] as const),
@@ -99,7 +99,7 @@ const WALKWAY_CANOPY = {
 
 type Terrace = { id: string; name: string; points: LocalRing; terrace_level?: 'lower'; platformBase?: number };
 
-// The roof of the T2 concourses, on which the lower observation decks stand.
+// Height of the roofs of Terminal 2's concourses, on which the lower observation decks stand.
 const T2_CONCOURSE_ROOF_M = 18.3;
 
 const TERRACES: readonly Terrace[] = [
@@ -132,7 +132,7 @@ const TERRACES: readonly Terrace[] = [
   },
 ];
 
-// Terminal 3 in its finished form: the hall, two concourses square to it, and the bridges between.
+// Terminal 3 after its completion: the hall, two concourses parallel to it, and the links between them.
 const T3_HALF_CONCOURSE_M = 330;
 const T3_CONCOURSE_M = 23; // above the orange panels of its facades
 const TERMINAL_3 = [
@@ -180,19 +180,22 @@ const TERMINAL_3 = [
     kind: 'building',
     name: '桃園機場公司總部',
     height: 38,
-    base_height: 8.4, // it stands on the parking decks
+    base_height: 8.4, // on top of the parking decks
     points: rectangle(252, 312, -52, -20),
   },
 ] as const;
 
-/** Everything that has a shape of its own: the concourses, their links and decks, and Terminal 3. */
+/**
+ * Returns all buildings whose outlines are not simply those of the map: concourses, their links and decks, and Terminal
+ * 3.
+ */
 export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeature[] {
-  const outlineAt = (place: PlanPoint) => {
-    const building = mapped.find(({ points }) => pointInPolygon(points, ...place));
-    if (!building) throw new Error(`No mapped building stands at ${place.join(', ')}`);
+  const findOutlineAt = (point: PlanPoint) => {
+    const building = mapped.find(({ points }) => pointInPolygon(points, ...point));
+    if (!building) throw new Error(`No mapped building stands at ${point.join(', ')}`);
     return building.points;
   };
-  const concourse = (id: string, terminal: string, points: Polyline, center = roundPoint(centroid(points))) => ({
+  const createConcourse = (id: string, terminal: string, points: Polyline, center = roundPoint(centroid(points))) => ({
     id,
     kind: 'concourse',
     name: `${terminal} ${id} 廊廳`,
@@ -202,67 +205,67 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     accuracy: '外形依開放地圖輪廓；高度為估計',
   });
   return [
-    concourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
-    concourse('B', '第一航廈', beyond(outlineAt([900, 115]), 'T1', LINK_END_Z)),
-    concourse('C', '第二航廈', outlineAt([0, 175])),
-    // The mapped inner edge of D lies some metres inside the building that now closes it off.
-    concourse('D', '第二航廈', withoutInnerStrip(outlineAt([44, -201]))),
+    createConcourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
+    createConcourse('B', '第一航廈', clipBeyond(findOutlineAt([900, 115]), 'T1', LINK_END_Z)),
+    createConcourse('C', '第二航廈', findOutlineAt([0, 175])),
+    // The mapped inner edge of D is some metres inside the building that now adjoins it.
+    createConcourse('D', '第二航廈', removeInnerStrip(findOutlineAt([44, -201]))),
     ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
       id,
       kind: 'connector',
       name,
-      ...shaped(inScene('T1', points)),
+      ...withCentre(localToScene('T1', points)),
       height: 17,
-      roof_inset: inScene('T1', notch),
+      roof_inset: localToScene('T1', notch),
       accuracy: ESTIMATE,
     })),
-    canopy(),
+    createCanopy(),
     ...TERRACES.map(({ points, ...terrace }) => ({
       ...terrace,
       kind: 'connector',
-      ...shaped(inScene('T2', points)),
+      ...withCentre(localToScene('T2', points)),
       height: terrace.terrace_level === 'lower' || terrace.id === 'OSM-1222882827' ? 21.7 : 24,
       accuracy: ESTIMATE,
     })),
     ...TERMINAL_3.map(({ points, ...feature }) => ({
       ...feature,
-      ...shaped(inScene('T3', points)),
+      ...withCentre(localToScene('T3', points)),
       status: 'planned',
       accuracy: '依公開規劃資料推估的完工樣貌',
     })),
   ];
 }
 
-function canopy(): SceneFeature {
+function createCanopy(): SceneFeature {
   const { ring, ...feature } = WALKWAY_CANOPY;
-  return { ...feature, ...shaped(inScene('T1', ring)), accuracy: ESTIMATE };
+  return { ...feature, ...withCentre(localToScene('T1', ring)), accuracy: ESTIMATE };
 }
 
-function shaped(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
+function withCentre(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(centroid(points)) };
 }
 
-/** The largest piece of an outline that lies farther from a terminal's axis than `z`, on the side of its sign. */
-function beyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
-  const far = z + Math.sign(z) * 400;
-  const zone = inScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
-  return largest(intersect([[outline]], [[zone]]));
+/** Returns the largest part of an outline beyond a distance `z` from a terminal's axis, on the side of its sign. */
+function clipBeyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
+  const outerZ = z + Math.sign(z) * 400;
+  const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, outerZ), Math.max(z, outerZ)));
+  return findLargest(intersect([[outline]], [[zone]]));
 }
 
 const D_INNER_EDGE_Z = -174.6;
-const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part over the people mover's stop
+const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part above the people mover's stop
 
-function withoutInnerStrip(outline: Polyline): Polyline {
+function removeInnerStrip(outline: Polyline): Polyline {
   const { minX, maxX, innerZ } = D_PASSAGE;
   const strips = [
     rectangle(-600, minX, D_INNER_EDGE_Z, -100),
     rectangle(minX, maxX, innerZ, -100),
     rectangle(maxX, 600, D_INNER_EDGE_Z, -100),
   ];
-  return largest(subtract([[outline]], ...strips.map((strip) => [[inScene('T2', strip)]])));
+  return findLargest(subtract([[outline]], ...strips.map((strip) => [[localToScene('T2', strip)]])));
 }
 
-function largest(pieces: PolygonSet): Polyline {
+function findLargest(pieces: PolygonSet): Polyline {
   return pieces
     .map(([outline]) => outline)
     .reduce((max, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(max)) ? ring : max));

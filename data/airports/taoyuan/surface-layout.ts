@@ -2,20 +2,20 @@ import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ApronArea, ParkingArea, StandLine, SurfaceLayout } from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { merge, without } from '../../lib/offset';
+import { subtractPolygons, unionPolygons } from '../../lib/offset';
 import { intersect, subtract, unite } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
 import { SHOULDER_M } from '../crew-paving';
 import type { ParkedGate } from '../gate-check';
 import { findGaps, type Gaps } from '../pavements';
-import { excavate, flatRoads, paveLines } from '../surfaces';
+import { outlineCuttings, paveLines, selectFlatRoads } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
-import { coachLaneOpening } from './coach-lane';
+import { planCoachLaneOpening } from './coach-lane';
 import { paveCorners } from './coach-turns';
-import { inScene, rectangle as localRectangle } from './structures';
+import { rectangle as localRectangle, localToScene } from './structures';
 
-// The aprons of Terminal 3: the ground between its concourses and the taxiways beside them.
+// The aprons of Terminal 3, between its concourses and the taxiways beside them.
 const PLANNED_APRONS: Polyline[] = [
   [
     [-1090, -300],
@@ -32,13 +32,13 @@ const PLANNED_APRONS: Polyline[] = [
 ];
 
 const PAVED_FORECOURTS: Polyline[] = [
-  // The roads that lead through the ground floors of Terminal 2 are paved from wall to wall.
-  inScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
-  inScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
-  inScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
-  // Terminal 1's kerbs: from below its walls to the roads before them.
-  inScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
-  inScene('T1', localRectangle(81, 103, -104.5, 104.5)),
+  // The roads through the ground floors of Terminal 2 are paved from wall to wall.
+  localToScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
+  localToScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
+  localToScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
+  // The kerbs of Terminal 1, from below its walls to the roads in front of them.
+  localToScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
+  localToScene('T1', localRectangle(81, 103, -104.5, 104.5)),
 ];
 
 const LANDCOVER_TYPES = { forest: 'forest', farmland: 'grass', park: 'park' } as const;
@@ -52,8 +52,8 @@ type Ground = {
   gates: { stands: readonly StandLine[]; parked: readonly ParkedGate[] };
 };
 
-/** What the map leaves green between the aprons, those of Terminal 3 included, and the taxiways. */
-export function taoyuanGaps(
+/** Returns the gaps between aprons and taxiways that the map leaves green. The aprons of Terminal 3 are included. */
+export function findTaoyuanGaps(
   { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
   hangars: PolygonSet,
 ): Gaps {
@@ -66,42 +66,42 @@ export function taoyuanGaps(
   });
 }
 
-/** Where the ground is open: for sunken roads, and for the coach station of Terminal 1. */
-export const taoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSet =>
-  unite([excavate(roads, TAOYUAN_CORE), coachLaneOpening().polygons]);
+/** Returns the areas where the ground is open: above lowered roads, and at the coach station of Terminal 1. */
+export const outlineTaoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSet =>
+  unite([outlineCuttings(roads, TAOYUAN_CORE), planCoachLaneOpening().polygons]);
 
-/** Everything flat on Taoyuan's ground as surfaces that do not overlap their like. */
+/** Returns all flat surfaces of Taoyuan's core area. Surfaces of the same kind do not overlap. */
 export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
-  const opening = coachLaneOpening();
-  const cuttings = taoyuanCuttings(roads);
-  // One by one: the tiles of a surface must not grow together.
-  const besidePit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
+  const opening = planCoachLaneOpening();
+  const cuttings = outlineTaoyuanCuttings(roads);
+  // Separately for each tile. Otherwise `subtract` would merge the tiles again.
+  const subtractPit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
-  const paved = merge(
+  const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
-  const streets = flatRoads(roads, false);
-  const roadSurface = besidePit(paveLines(streets, TAOYUAN_CORE));
+  const streets = selectFlatRoads(roads, false);
+  const roadSurface = subtractPit(paveLines(streets, TAOYUAN_CORE));
   const roadsAndCorners = [
     ...roadSurface,
-    ...without(
-      merge(
+    ...subtractPolygons(
+      unionPolygons(
         PAVED_FORECOURTS.map((forecourt) => [forecourt]),
         paveCorners(streets),
       ),
       roadSurface,
     ),
   ];
-  const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
+  const clipToGreen = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),
     aprons: paved,
-    plannedAprons: without(
+    plannedAprons: subtractPolygons(
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    // With their shoulders: those that crews need behind the stands would else end as pale strips in the field.
+    // With shoulders. Otherwise those that are paved for crews behind the stands would end as pale strips in the grass.
     taxiways: [
       ...paveLines(
         taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
@@ -110,14 +110,17 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       ...gaps.taxiways,
     ],
     roads: roadsAndCorners,
-    // Where both lay at one height, asphalt and paving flickered.
-    parkingAisles: without(besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)), roadsAndCorners),
+    // Aisles and roads at the same height would flicker, so they must not overlap.
+    parkingAisles: subtractPolygons(
+      subtractPit(paveLines(selectFlatRoads(roads, true), TAOYUAN_CORE)),
+      roadsAndCorners,
+    ),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
         type: LANDCOVER_TYPES[kind as keyof typeof LANDCOVER_TYPES],
-        polygons: green(polygons),
+        polygons: clipToGreen(polygons),
       })),
-      { type: 'water', polygons: green(readInlandWater(TAOYUAN_CORE)) },
+      { type: 'water', polygons: clipToGreen(readInlandWater(TAOYUAN_CORE)) },
     ],
     parking: Object.fromEntries(
       parking.map(({ id, points }) => [id, subtract([[points]], roadSurface, opening.polygons)]),

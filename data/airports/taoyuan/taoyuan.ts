@@ -5,72 +5,75 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
-import { readAprons, runwayFeatures } from '../airfield';
-import { type BuiltAirport, estimatedAprons } from '../build-airport';
+import { createRunwayFeatures, readAprons } from '../airfield';
+import { type BuiltAirport, toEstimatedAprons } from '../build-airport';
 import { paveForCrews } from '../crew-paving';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { endAtWalls } from '../mapped-roads';
-import { buildingFeatures } from '../named-buildings';
-import { hangarsOf, withoutHoles } from '../pavements';
+import { createBuildingFeatures } from '../named-buildings';
+import { hangarsOf, splitAtHoles } from '../pavements';
 import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { splitAtTurns } from '../taxi-network';
-import { taoyuanApronRoads, taoyuanBusLounges, taoyuanBusYards } from './apron-roads';
+import { createApronRoads, createBusLounges, outlineBusYards } from './apron-roads';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
-import { parkingFeatures, taoyuanParking } from './parking';
-import { standsBeforeTerminal3, taoyuanRemoteStands } from './remote-stands';
+import { createCarParks, createParkingFeatures } from './parking';
+import { createInterimStands, taoyuanRemoteStands } from './remote-stands';
 import { taoyuanRoads } from './roads';
-import { inScene, rectangle, taoyuanStructures } from './structures';
-import { layTaoyuanSurfaces, taoyuanGaps } from './surface-layout';
-import { taoyuanTaxiways } from './taxiways';
+import { localToScene, rectangle, taoyuanStructures } from './structures';
+import { findTaoyuanGaps, layTaoyuanSurfaces } from './surface-layout';
+import { readTaoyuanTaxiways } from './taxiways';
 
 const ICAO = 'RCTP';
-// The ground that Terminal 3 and the car park beside it take up: what the old map shows there is gone.
+// The site of Terminal 3 and the car park beside it. The buildings that the old map has there are gone.
 const T3_SITE = { halfWidth: 420, halfDepth: 225 };
 const RUNWAYS = { 'RWY-05R': { displaced: [106, 356] as [number, number] } }; // 347 and 1167 ft
-const SOUTH_OF_AIRPORT_Z = 1200; // the closed air base
+const SOUTH_OF_AIRPORT_Z = 1200; // the aprons of the closed air base are farther south
 
-/** Two decks of parking below the airport's headquarters, beside Terminal 3. */
+/** Two parking decks beside Terminal 3, below the airport's headquarters. */
 const PODIUM = rectangle(244, 410, -92, 108);
 const PODIUM_HEIGHT_M = 8.4;
 
 export function buildTaoyuanData(): BuiltAirport {
   const grounds = readGrounds(ICAO);
   const mapped = readBuildings(ICAO).filter(({ center }) => pointInPolygon(grounds, ...center) && !isOnT3Site(center));
-  const taxiways = taoyuanTaxiways();
+  const taxiways = readTaoyuanTaxiways();
   const gates = placeTaoyuanGates(taxiways);
-  const remote = placeStands([...taoyuanRemoteStands, ...standsBeforeTerminal3(gates.parked)], [], taxiways);
+  const remote = placeStands([...taoyuanRemoteStands, ...createInterimStands(gates.parked)], [], taxiways);
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
-  const parking = taoyuanParking(mapped);
+  const parking = createCarParks(mapped);
   const parked = [...gates.parked, ...remote.parked];
-  const buildings = buildingFeatures(mapped, taoyuanBuildings);
-  const walled = buildings.flatMap(({ kind, points }) => (kind === 'building' && points ? [[points]] : []));
+  const buildings = createBuildingFeatures(mapped, taoyuanBuildings);
+  const solidBuildings = buildings.flatMap(({ kind, points }) => (kind === 'building' && points ? [[points]] : []));
   const context = taoyuanContext();
-  const roads = [...endAtWalls(leaveRoomForHouses(taoyuanRoads(), context), walled), ...taoyuanApronRoads(parked)];
+  const roads = [
+    ...endAtWalls(fitStreetsBetweenHouses(taoyuanRoads(), context), solidBuildings),
+    ...createApronRoads(parked),
+  ];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
-  const gaps = taoyuanGaps(ground, hangarsOf(buildings));
+  const gaps = findTaoyuanGaps(ground, hangarsOf(buildings));
   const features = [
-    ...runwayFeatures(ICAO, RUNWAYS),
+    ...createRunwayFeatures(ICAO, RUNWAYS),
     ...taoyuanStructures(mapped),
     ...buildings,
-    ...parkingFeatures(parking),
+    ...createParkingFeatures(parking),
     ...gates.features,
-    ...taoyuanBusLounges(parked),
+    ...createBusLounges(parked),
     ...remote.features,
   ];
   const paved = [...aprons.map(({ points }) => [points]), ...gaps.aprons];
-  const forCrews = paveForCrews({
+  const crewPaving = paveForCrews({
     aprons: paved,
     taxiways,
     leadIns: stands,
     parked,
     features,
-    yards: taoyuanBusYards(parked),
+    yards: outlineBusYards(parked),
   });
   const data: AirportSceneData = {
     meta: {
@@ -87,8 +90,8 @@ export function buildTaoyuanData(): BuiltAirport {
     taxiways: splitAtTurns(taxiways),
     aprons: [
       ...aprons,
-      ...estimatedAprons('GAP', withoutHoles(gaps.aprons)),
-      ...estimatedAprons('CREW', withoutHoles(forCrews)),
+      ...toEstimatedAprons('GAP', splitAtHoles(gaps.aprons)),
+      ...toEstimatedAprons('CREW', splitAtHoles(crewPaving)),
     ],
     stands,
     bridges: gates.bridges,
@@ -98,11 +101,11 @@ export function buildTaoyuanData(): BuiltAirport {
     context,
     sources: [...MAP_SOURCES, TERRAIN_SOURCE],
     bridge_runtime: { cabin_shape: 'round' },
-    surfaceLayout: layTaoyuanSurfaces(ground, { ...gaps, aprons: [...gaps.aprons, ...forCrews] }),
+    surfaceLayout: layTaoyuanSurfaces(ground, { ...gaps, aprons: [...gaps.aprons, ...crewPaving] }),
     parkingPodium: {
-      points: inScene('T3', PODIUM),
+      points: localToScene('T3', PODIUM),
       height: PODIUM_HEIGHT_M,
-      clearanceCorridors: corridorsThrough(inScene('T3', PODIUM), roads),
+      clearanceCorridors: findCorridors(localToScene('T3', PODIUM), roads),
     },
   };
   return { data, parked };
@@ -113,8 +116,8 @@ function isOnT3Site([x, z]: PlanPoint): boolean {
   return Math.abs(localX) < T3_SITE.halfWidth && Math.abs(localZ) < T3_SITE.halfDepth;
 }
 
-/** The roads that pass below the decks keep their room between the columns. */
-function corridorsThrough(podium: Polyline, roads: readonly RoadSegment[]) {
+/** Returns the space between the columns that the roads below the decks need. */
+function findCorridors(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {
       const a = points[index];

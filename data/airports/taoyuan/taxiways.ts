@@ -1,10 +1,10 @@
 import { type PlacedLine, readTaxiways } from '../airfield';
 import type { TaxiLine } from '../taxi-network';
 
-// South of the airport lies a closed air base, linked by one taxiway that is gone.
+// Lines farther south belong to the closed air base, including a taxiway to it that is gone.
 const AIRPORT_END_Z = 1000;
 
-// The taxiway that the south concourse of Terminal 3 needs: it goes on where Q ends and meets W2. Not mapped yet.
+// The taxiway for the south concourse of Terminal 3. It continues Q to W2 and is not mapped yet.
 const Q_WEST: PlacedLine = {
   ref: 'Q',
   points: [
@@ -13,10 +13,10 @@ const Q_WEST: PlacedLine = {
   ],
 };
 
-// The old cross taxiway between Terminals 2 and 3 has been moved to W1 and W2; its link north of NP is left.
+// W1 and W2 have replaced the old cross taxiway between Terminals 2 and 3. Only its link north of NP remains.
 const LINK_NORTH_OF_NP_Z = -359;
 
-function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
+function removeOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
   const isOld = line.points.every(([x, z]) => x > -450 && x < -300 && z < 480);
   if (!isOld) return [line];
   const start = line.points.findIndex(([, z]) => z < LINK_NORTH_OF_NP_Z);
@@ -33,12 +33,12 @@ function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
   ];
 }
 
-export function taoyuanTaxiways(): TaxiLine[] {
+export function readTaoyuanTaxiways(): TaxiLine[] {
   return readTaxiways('RCTP', {
     width: 23,
     added: [Q_WEST],
-    keep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
-    // The map dates from the works on Terminal 3, which have ended on the airfield.
-    opened: withoutOldCrossTaxiway,
+    shouldKeep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
+    // The map was made during the works for Terminal 3, which have ended on the airfield.
+    selectOpenParts: removeOldCrossTaxiway,
   });
 }

@@ -1,6 +1,6 @@
 import { type PlanPoint, withoutClosingPoint } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
-import { splitLine } from '../../lib/core-bounds';
+import { splitLineAtBounds } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
 import { type MappedRail, type MappedTrack, RAIL_BOUNDS } from '../../rail/scene/mapped-rail';
 import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
@@ -39,13 +39,13 @@ export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUND
     if (!line) return [];
     const { name, level, service } = properties;
     return linesOf(geometry)
-      .flatMap((points) => splitLine(toPlan(points), bounds).inside)
+      .flatMap((points) => splitLineAtBounds(toPlan(points), bounds).inside)
       .map((points) => ({ line, name, level, service, points: points.map(roundPoint) }));
   });
   const platforms = from.map<{ near: string[] }>('rail/platforms-osm.geojson.gz').flatMap(({ properties, geometry }) =>
     polygonsOf(geometry)
       .map(([outline]) => ({ near: properties.near, ring: withoutClosingPoint(toPlan(outline)) }))
-      .filter(({ ring }) => splitLine(ring, bounds).inside.length),
+      .filter(({ ring }) => splitLineAtBounds(ring, bounds).inside.length),
   );
   return { tracks, platforms, halls: icao === 'RCSS' ? readHalls(from, toPlan) : [] };
 }

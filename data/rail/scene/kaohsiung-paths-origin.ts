@@ -1,4 +1,4 @@
-import { digestOf } from '../../airports/kaohsiung/digest';
+import { digestOf } from '../../lib/digest';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 

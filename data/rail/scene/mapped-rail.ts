@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { PlanBounds, Polyline } from '../../../app/src/core/plan';
-import { oncePer } from '../../lib/once';
+import { memoize } from '../../lib/once';
 import { readRecord } from '../../lib/records';
 
 /** One track as it is mapped. Pieces that meet share their end points exactly. */
@@ -35,4 +35,4 @@ export const RAIL_BOUNDS: Record<AirportCode, PlanBounds> = {
 
 export const mappedRailRecord = (icao: AirportCode): string => `rail/tracks-${icao.toLowerCase()}.pack`;
 
-export const mappedRailOf = oncePer((icao: AirportCode) => readRecord<MappedRail>(mappedRailRecord(icao)).content);
+export const mappedRailOf = memoize((icao: AirportCode) => readRecord<MappedRail>(mappedRailRecord(icao)).content);

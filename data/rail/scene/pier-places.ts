@@ -12,7 +12,7 @@ import { PIER_SPACING_M } from '../../../app/src/transit/kit/network/track-parts
 import type { TrackRange } from '../../../app/src/transit/kit/network-data';
 import { type TrackRecord, toPlan } from '../../../app/src/transit/kit/track-path';
 import type { NationalTrack } from '../../../app/src/transit/national-rail/rail-data';
-import { oncePer } from '../../lib/once';
+import { memoize } from '../../lib/once';
 import { round2 } from '../../lib/plan';
 import { indexRings } from '../../surroundings/land-use';
 import { readCityRoadLines } from '../../surroundings/roads';
@@ -50,7 +50,7 @@ export function createPierPlan(roads: readonly { points: Polyline; width: number
 }
 
 /** By the roads as they are mapped. */
-export const pierPlanOf = oncePer((icao: AirportCode) =>
+export const pierPlanOf = memoize((icao: AirportCode) =>
   createPierPlan(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
 );
 

@@ -10,8 +10,8 @@ import {
   polylineLength,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
-import { isWithin, splitLine } from '../../lib/core-bounds';
-import { oncePer } from '../../lib/once';
+import { isWithin, splitLineAtBounds } from '../../lib/core-bounds';
+import { memoize } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { readRecord } from '../../lib/records';
 import { TAOYUAN_BOUNDS } from '../../surroundings/taoyuan-city';
@@ -48,7 +48,7 @@ export function railwaySceneId(stationId: string): string {
   return `${system}-${name}`;
 }
 
-export const railwayStationsRound = oncePer((icao: AirportCode) => {
+export const railwayStationsRound = memoize((icao: AirportCode) => {
   const project = projectorOf(icao);
   return railNetwork().stations.filter(
     ({ system, position }) => (system === 'THSR' || system === 'TRA') && isWithin(project(position), BOUNDS[icao]),
@@ -56,11 +56,14 @@ export const railwayStationsRound = oncePer((icao: AirportCode) => {
 });
 
 /** Both railways round an airport: a line for each track, with the stations and their platforms. */
-export const railwaysRound = oncePer((icao: AirportCode) => {
+export const railwaysRound = memoize((icao: AirportCode) => {
   const mapped = mappedRailOf(icao);
   const project = projectorOf(icao);
   const all = tellSystems(mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA')).flatMap((track) =>
-    splitLine(track.points, BOUNDS[icao]).inside.map((points) => ({ ...track, points: points.map(roundPoint) })),
+    splitLineAtBounds(track.points, BOUNDS[icao]).inside.map((points) => ({
+      ...track,
+      points: points.map(roundPoint),
+    })),
   );
   const loops = passingLoops(icao, all);
   const running = splitAtJunctions(all.filter((track) => !track.service || loops.has(track)).map(asRailwayTrack));

@@ -6,7 +6,7 @@ import { projectorOf } from '../../frames';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
-import { createGroundHeights } from '../../lib/terrain';
+import { createHeightLookup } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
@@ -45,7 +45,7 @@ const wenhu = once(() => {
     .sort((left, right) => distance(line.middle[left], FUZHOU_MOUTH) - distance(line.middle[right], FUZHOU_MOUTH));
   holdNear(line.halfGaps, mouth, PORTAL.halfGapM, PORTAL.holdM, PORTAL.fadeM);
 
-  const groundAt = createGroundHeights('RCSS');
+  const groundAt = createHeightLookup('RCSS');
   const overValley = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
   const wanted = line.middle.map((point, index) =>
     point[1] > VALLEY.fromZ && !line.tunnel[index] ? Math.max(overValley(point), VIADUCT_M) : VIADUCT_M,

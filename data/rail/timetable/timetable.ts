@@ -1,5 +1,5 @@
 import { dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
-import { oncePer } from '../../lib/once';
+import { memoize } from '../../lib/once';
 import { type DayKind, kindByNextDay, kindByWeekday } from '../calendar';
 import { type RailPattern, type RailSystem, stationOf } from '../network';
 import { chainedTrips } from './chained-trips';
@@ -24,8 +24,8 @@ const SYSTEMS: Record<RailSystem, { kindOf(date: string): DayKind; trips(day: Da
   TRA: { kindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
 };
 
-const timetables = oncePer((system: RailSystem) =>
-  oncePer((day: DayKind) => {
+const timetables = memoize((system: RailSystem) =>
+  memoize((day: DayKind) => {
     const trips = SYSTEMS[system].trips(day);
     const calls = new Map<string, { trip: Trip; at: number }[]>();
     for (const trip of trips) {

@@ -1,24 +1,28 @@
 import { type PlanPoint, signedArea } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
-import { common, grow, merge, ribbons, without } from '../../lib/offset';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 
-/** Round the northern end of the terminal apron, where the map lets it stop short of its neighbour and of taxiway W. */
+/** Around the northern end of the terminal apron, which the map draws too short to meet the next apron and taxiway W. */
 // biome-ignore format: corners
 const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
-/** A gap that is less than twice as wide is taken for paved. */
-const CLOSES_M = 45;
+/** Gaps up to twice this width are paved. */
+const CLOSING_M = 45;
 
-/** The gap between the mapped pavements there. An estimate: nothing but their outlines speaks for it. */
+/** Returns the largest gap between the mapped pavements in `WINDOW`. That it is paved is an estimate from their outlines. */
 export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
-  const paved = merge(
+  const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
-    ribbons(taxiways),
+    bufferLines(taxiways),
   );
-  const built = features.flatMap(({ kind, points }) =>
+  const buildings = features.flatMap(({ kind, points }) =>
     points && (kind === 'terminal' || kind === 'building') ? [[points]] : [],
   );
-  const near = common(paved, grow([[WINDOW]], 3 * CLOSES_M));
-  const gaps = without(common(grow(grow(near, CLOSES_M), -CLOSES_M), [[WINDOW]]), near, merge(built));
+  const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSING_M));
+  const gaps = subtractPolygons(
+    intersectPolygons(offsetPolygons(offsetPolygons(near, CLOSING_M), -CLOSING_M), [[WINDOW]]),
+    near,
+    unionPolygons(buildings),
+  );
   const [largest] = gaps.toSorted((a, b) => Math.abs(signedArea(b[0])) - Math.abs(signedArea(a[0])));
   return { status: 'visual-estimate', operational: false, polygons: [largest] };
 }

@@ -6,7 +6,7 @@ import { estimateHeight } from '../../airports/named-buildings';
 import { type Door, readCityTracks } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { describeBuildings } from '../context-buildings';
-import { housesAtDoors } from '../houses';
+import { planHouses } from '../houses';
 import { createLandLookup, type LandPatch } from '../land-use';
 import { isInTowns, NEAR } from './extent';
 import { findHangars } from './facilities';
@@ -18,23 +18,26 @@ type Ground = {
   land: readonly LandPatch[];
   doors: readonly Door[];
   roads: readonly MappedRoad[];
-  /** Water and pavements. */
+  /** Water and pavements, where no house can stand. */
   taken: PolygonSet;
 };
 
 const FLOOR_M = 3.3;
-const UNMEASURED_AT_MOST_M = 14;
+const MAX_ESTIMATED_HEIGHT_M = 14;
 const CARPORT = { fromAisleM: 18, heightM: 3.4 };
 const KERB_M = 0.8;
 const FROM_TRACK_M = 7;
-/** Beyond the towns only halls and towers stand out: of the port, the industrial parks and Dajia. */
+/** Outside the towns only large or high buildings are kept: those of the port, the industrial parks and Dajia. */
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
-/** The mapped buildings, hangars apart, and houses at the house numbers that have none. */
-export function buildBuildings(airport: AirportSceneData, { houses: standing, land, doors, roads, taken }: Ground) {
+/**
+ * Returns the mapped buildings, with hangars listed separately, and estimated houses at house numbers without a
+ * building.
+ */
+export function planBuildings(airport: AirportSceneData, { houses: mappedHouses, land, doors, roads, taken }: Ground) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
-    standing.flatMap(({ id, name, points, height, levels, floors }) => {
+    mappedHouses.flatMap(({ id, name, points, height, levels, floors }) => {
       if (!id || seen.has(id) || !isWithin(points[0], NEAR)) return [];
       seen.add(id);
       return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];
@@ -44,8 +47,11 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
   );
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
-  /** The rules of a city would raise blocks of flats here. Those have addresses on their floors, and so a height. */
-  function keepLow(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
+  /**
+   * Limits estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real ones
+   * have floors in their addresses, from which their height is known.
+   */
+  function limitHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
     const { height, center } = building;
     if (height) return described;
     if (pointInPolygon(airport.meta.airport_boundary.points, ...center)) {
@@ -55,19 +61,19 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
       !building.name &&
       aisles.some(({ points }) => nearestPointOnPolyline(points, center).distance < CARPORT.fromAisleM);
     if (isCarport) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
-    return { ...described, height: Math.min(described.height!, UNMEASURED_AT_MOST_M) };
+    return { ...described, height: Math.min(described.height!, MAX_ESTIMATED_HEIGHT_M) };
   }
   const facilities = findHangars(mapped, land, airport);
   const hangars = new Set(facilities.map(({ points }) => points));
   const others = mapped.filter(({ points }) => !hangars.has(points));
-  const plain = describeBuildings('RCMQ', others).map((described, index) => keepLow(described, others[index]));
+  const plain = describeBuildings('RCMQ', others).map((described, index) => limitHeight(described, others[index]));
   const outlines = [
     airport.meta.airport_boundary.points,
     ...mapped.map(({ points }) => points),
     ...taken.map(([outline]) => outline),
   ];
   const tracks = readCityTracks('RCMQ').filter(({ level }) => level !== 'tunnel');
-  const houses = housesAtDoors({
+  const houses = planHouses({
     doors: doors.filter(({ point }) => isInTowns(point)),
     streets: roads.map(({ points }) => points),
     obstacles: [
@@ -77,14 +83,14 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
     ],
     landAt: createLandLookup(land),
   });
-  return { buildings: [...plain, ...houses.map(coarsen)], facilities };
+  return { buildings: [...plain, ...houses.map(roundHouse)], facilities };
 }
 
-const decimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
+const roundToDecimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
 
-/** A guessed house needs no centimetres, and they do not pack. */
-const coarsen = (house: ContextBuilding): ContextBuilding => ({
+/** Rounds an estimated house, because fewer decimals compress better. */
+const roundHouse = (house: ContextBuilding): ContextBuilding => ({
   ...house,
-  points: house.points.map(decimetres),
+  points: house.points.map(roundToDecimetres),
   center: [Math.round(house.center[0]), Math.round(house.center[1])],
 });

@@ -16,14 +16,19 @@ import { round2, roundPoint } from '../../lib/plan';
 import type { LandPatch } from '../land-use';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 
-/** A vault covers the whole rectangle, so the footprint has to be one. */
-const BY_RULE = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
-/** From the middle of the side with the doors to the pavement before them. */
+/**
+ * Which unknown halls are drawn as hangars. Their vaulted roof covers a whole rectangle, so the footprint must be one.
+ */
+const LIKELY_HANGARS = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
+/** Maximum distance from the middle of the door side to the pavement. */
 const BEFORE_DOORS_M = 25;
-/** Metres, by the span of the roof: the map gives no heights. */
+/** Height in metres as a share of the roof's span, because the map has no heights. */
 const HEIGHT = { min: 8, max: 20, ofSpan: 0.3 };
 
-/** The mapped hangar, the aircraft shelters, and plain halls: those at which a taxiway ends, then the largest near one. */
+/**
+ * Returns the mapped hangar, the aircraft shelters and likely hangars: first the halls at a taxiway or apron, then the
+ * largest ones near it.
+ */
 export function findHangars(
   buildings: readonly MappedBuilding[],
   land: readonly LandPatch[],
@@ -32,19 +37,21 @@ export function findHangars(
   const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => centroid(rings[0]));
   const inside = buildings.filter(({ center }) => pointInPolygon(meta.airport_boundary.points, ...center));
   const isKnown = ({ name, points }: MappedBuilding) =>
-    name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));
+    name === 'Shelter' || mapped.some((center) => pointInPolygon(points, ...center));
   const isBesidePavement = ({ points }: MappedBuilding) =>
     [...taxiways, ...aprons].some((pavement) =>
-      points.some((corner) => nearestPointOnPolyline(pavement.points, corner).distance < BY_RULE.besidePavementM),
+      points.some(
+        (corner) => nearestPointOnPolyline(pavement.points, corner).distance < LIKELY_HANGARS.besidePavementM,
+      ),
     );
   const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
-  /** The side of a rectangle on which aircraft come in. */
-  function doorSide(rectangle: Polyline): number | undefined {
-    const away = edgesOf(rectangle).map(([from, to]) =>
+  /** Returns the index of the rectangle's side where aircraft enter, if it is next to a pavement. */
+  function findDoorSide(rectangle: Polyline): number | undefined {
+    const distances = edgesOf(rectangle).map(([from, to]) =>
       Math.min(...pavements.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
     );
-    const nearest = Math.min(...away);
-    return nearest < BEFORE_DOORS_M ? away.indexOf(nearest) : undefined;
+    const nearest = Math.min(...distances);
+    return nearest < BEFORE_DOORS_M ? distances.indexOf(nearest) : undefined;
   }
   function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityRecord {
     const rectangle = fitRectangle(points);
@@ -58,32 +65,32 @@ export function findHangars(
       height: Math.round(Math.min(HEIGHT.max, Math.max(HEIGHT.min, span * HEIGHT.ofSpan))),
       rectangle,
       rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
-      door_side: doorSide(rectangle),
+      door_side: findDoorSide(rectangle),
       timestamp: MAP_SNAPSHOT,
     };
   }
   const likely = inside
-    .filter((building) => !isKnown(building) && !building.name && building.area >= BY_RULE.fromM2)
-    .filter(({ area, points }) => area > BY_RULE.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
+    .filter((building) => !isKnown(building) && !building.name && building.area >= LIKELY_HANGARS.fromM2)
+    .filter(({ area, points }) => area > LIKELY_HANGARS.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
     .map((one) => ({ ...toHangar(one), kind_estimated: true }))
     .sort((one, other) => Number(isAtPavement(other)) - Number(isAtPavement(one)))
-    .slice(0, BY_RULE.max);
+    .slice(0, LIKELY_HANGARS.max);
   return [...inside.filter(isKnown).map(toHangar), ...likely];
 }
 
 const isAtPavement = ({ door_side: side }: FacilityRecord): boolean => side !== undefined;
 
-/** The smallest rectangle round a ring that lies along one of its edges. */
+/** Returns the smallest rectangle around a ring that is parallel to one of its edges. */
 export function fitRectangle(ring: Polyline): Polyline {
   const fits = ring.map((from, index) => {
     const to = ring[(index + 1) % ring.length];
     const turn = Math.atan2(to[1] - from[1], to[0] - from[0]);
     const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
     const [minU, maxU, minV, maxV] = boundsOf(ring.map(([x, z]) => [x * cos + z * sin, z * cos - x * sin]));
-    const at = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
-    return [at(minU, minV), at(maxU, minV), at(maxU, maxV), at(minU, maxV)];
+    const toPoint = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
+    return [toPoint(minU, minV), toPoint(maxU, minV), toPoint(maxU, maxV), toPoint(minU, maxV)];
   });
   return fits.reduce((best, fit) => (signedArea(fit) < signedArea(best) ? fit : best));
 }

@@ -17,63 +17,71 @@ import {
   polylineLength,
   signedArea,
 } from '../../../app/src/core/plan';
-import { inScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
+import { studyToScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
-import { common, grow, merge, ribbons, without } from '../../lib/offset';
-import { round2, roundPoint, simplifyRing } from '../../lib/plan';
+import { digestOf } from '../../lib/digest';
+import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import { closeRings, round2, roundPoint, simplifyPolygons } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
 import { CORE } from './extent';
 import { fitRectangle } from './facilities';
-import { cutOnLattice } from './lattice';
-import { digestOf } from './provenance';
+import { cutAlongGrid } from './lattice';
 import type { MappedRoad } from './roads';
-import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
+import { carriagewayShiftAt, isAisle, isStreet, type StreetRoads } from './street-roads';
 
-// Metres, all by rule: the map has middle lines only.
+// In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
 const SIDEWALK_M = 2.5;
 const KERB_RADIUS_M = 2;
 const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
-const EXACT_M = 0.03;
-/** Paved ground under the elevated road and round the annex, in the study frame. */
+const TOLERANCE_M = 0.03;
+/** Paved areas below the elevated road and around the annex, in the study frame. */
 const PLAZA: PlanBounds[] = [
   [-305, 231, 26, 42],
   [120, 174, -30, 42],
 ];
 const ON_GROUND_M = 0.3;
 
-/** The street before the terminals: the surfaces that the scene carries, and the record of the surroundings file. */
+/**
+ * Plans the street in front of the terminals. Returns its surfaces for the scene's code, and the record for the
+ * surroundings file.
+ */
 export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRoads) {
   const street = detail.filter(isStreet);
-  const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
+  const drawn = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const aisles = detail.filter(isAisle);
   const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
-  const houses = merge(mapped.filter(isNear).map(({ points }) => [points]));
-  const sideRoads = ribbons(plain.filter(isNear));
+  const houses = unionPolygons(mapped.filter(isNear).map(({ points }) => [points]));
+  const sideRoads = bufferLines(plain.filter(isNear));
 
   const terminal = outlineTerminalRoads(street);
-  // Growing and shrinking closes the wedges where pieces meet at an angle.
-  const carriageways = fillUpTo(ribbons(drawn), 0.3);
-  const joining = ribbons([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
-  const pavement = merge(carriageways, without(joining, terminal.lanes));
-  const driven = merge(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const between = without(fillUpTo(carriageways, MEDIAN.maxWidthM / 2), carriageways);
-  const median = dropSlivers(without(between, driven), MEDIAN.narrowestM);
+  // An offset outwards and back closes the wedges between pieces that meet at an angle.
+  const carriageways = closeGaps(bufferLines(drawn), 0.3);
+  const joining = bufferLines([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
+  const pavement = unionPolygons(carriageways, subtractPolygons(joining, terminal.lanes));
+  const roadSurface = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
+  const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
+  const median = dropSlivers(subtractPolygons(betweenCarriageways, roadSurface), MEDIAN.narrowestM);
   const sidewalks = dropSlivers(
-    without(grow(carriageways, SIDEWALK_M), driven, grow(between, 0.05), houses),
+    subtractPolygons(
+      offsetPolygons(carriageways, SIDEWALK_M),
+      roadSurface,
+      offsetPolygons(betweenCarriageways, 0.05),
+      houses,
+    ),
     KERB_RADIUS_M / 2,
   );
-  const paving = dropSlivers(without(terminal.paved, driven, sidewalks, terminal.planted), 0.2);
+  const paving = dropSlivers(subtractPolygons(terminal.paved, roadSurface, sidewalks, terminal.planted), 0.2);
 
-  const lots = grow(grow(ribbons(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
-  const parking = without(
-    common(lots, rectangle(CORE)),
-    driven,
-    grow(carriageways, SIDEWALK_M),
-    between,
+  const lots = offsetPolygons(offsetPolygons(bufferLines(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
+  const parking = subtractPolygons(
+    intersectPolygons(lots, rectangle(CORE)),
+    roadSurface,
+    offsetPolygons(carriageways, SIDEWALK_M),
+    betweenCarriageways,
     houses,
     terminal.paved,
   ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
@@ -83,19 +91,19 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
     render_roads: drawn.map(({ id, points }) => ({ id, points })),
-    pavement: finish(followTerrain(pavement)),
-    pavement_union: finish(pavement),
-    sidewalks: finish(followTerrain(sidewalks)),
-    median: finish(median),
-    forecourt_paving: finish(paving),
-    parking: finish(parking),
+    pavement: simplifyAndClose(cutAtTerrainEdges(pavement)),
+    pavement_union: simplifyAndClose(pavement),
+    sidewalks: simplifyAndClose(cutAtTerrainEdges(sidewalks)),
+    median: simplifyAndClose(median),
+    forecourt_paving: simplifyAndClose(paving),
+    parking: simplifyAndClose(parking),
   };
   const landside: TaichungLandsideRecord = {
     version: 2,
     detail_road_ids: detail.map(({ id }) => id),
     parking_areas: geometry.parking.map((rings) => {
-      const open = rings.map((ring) => ring.slice(0, -1));
-      return { rectangle: fitRectangle(open[0]), polygons: [open] };
+      const openRings = rings.map((ring) => ring.slice(0, -1));
+      return { rectangle: fitRectangle(openRings[0]), polygons: [openRings] };
     }),
     main_way_ids: [...new Set(street.map((road) => road.source_way!))],
     main_length_m: round2(street.reduce((sum, { points }) => sum + polylineLength(points), 0)),
@@ -103,66 +111,61 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   return {
     geometry,
     landside,
-    /** No house is guessed here. */ taken: merge(parking, sidewalks, terminal.paved, terminal.lanes),
+    /** No estimated houses may stand here. */
+    taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
 }
 
-/** What the terminals' own roads take of the ground, and the stretches from their ends to the street. */
+/** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
 function outlineTerminalRoads(street: readonly MappedRoad[]) {
-  const p = TERMINAL_APPEARANCE.international.estimated_parameters;
-  const forecourt = layoutForecourt(p);
-  const platform = planEntrancePlatform(p);
+  const parameters = TERMINAL_APPEARANCE.international.estimated_parameters;
+  const forecourt = layoutForecourt(parameters);
+  const platform = planEntrancePlatform(parameters);
   const [uphill, long, parking] = [
-    planUphillRoad(p, forecourt, platform),
-    planLongRoad(p, platform),
-    planParkingLane(p, forecourt),
+    planUphillRoad(parameters, forecourt, platform),
+    planLongRoad(parameters, platform),
+    planParkingLane(parameters, forecourt),
   ];
-  const placed = (outlines: PolygonSet): PolygonSet =>
-    merge(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
-  const toStreet = (end: readonly number[], width: number) => {
-    const from = inScene(end);
+  const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
+    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(studyToScene))));
+  const connectToStreet = (end: readonly number[], width: number) => {
+    const from = studyToScene(end);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
-    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(toPlanPoint(point))),
-    width: p.forecourt_lane_width_m,
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => studyToScene(toPlanPoint(point))),
+    width: parameters.forecourt_lane_width_m,
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
-    lanes: merge(placed([[forecourt.outer, ...forecourt.holes]]), ribbons(low)),
-    contacts: ribbons(ends.map((end) => toStreet(end, CONTACT.width))),
-    toParking: toStreet(toPlanPoint(parking[0].point), p.forecourt_lane_width_m),
-    paved: merge(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
-    planted: placed(forecourt.planted.map((outline) => [outline])),
+    lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
+    contacts: bufferLines(ends.map((end) => connectToStreet(end, CONTACT.width))),
+    toParking: connectToStreet(toPlanPoint(parking[0].point), parameters.forecourt_lane_width_m),
+    paved: unionPolygons(outlinesToScene(forecourt.paving), outlinesToScene(PLAZA.flatMap(rectangle))),
+    planted: outlinesToScene(forecourt.planted.map((outline) => [outline])),
   };
 }
 
-/** Rounds the bends, and draws a carriageway away from its opposite. */
-function smoothen({ points, oneway }: MappedRoad): Polyline {
+/** Rounds the bends of a road, and moves a one-way carriageway away from the opposite one. */
+function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, pointAt } = createStreetLine(points);
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
-      const place = along + step * reach;
-      return pointAt(place, oneway ? spreadAt([...pointAt(place).position]) : 0).position;
+      const distanceM = along + step * reach;
+      return pointAt(distanceM, oneway ? carriagewayShiftAt([...pointAt(distanceM).position]) : 0).position;
     });
     const smoothed = roundPoint(meanPoint(around));
     return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);
   });
 }
 
-const fillUpTo = (surface: PolygonSet, metres: number) => grow(grow(surface, metres), -metres);
-const dropSlivers = (surface: PolygonSet, narrowestM: number) =>
-  common(surface, grow(grow(surface, -narrowestM / 2), narrowestM / 2 + 0.05));
-const followTerrain = (surface: PolygonSet) => [
-  ...common(surface, rectangle(CORE)),
-  ...cutOnLattice(without(surface, rectangle(CORE))),
+const closeGaps = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
+const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
+  intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
+const cutAtTerrainEdges = (surface: PolygonSet) => [
+  ...intersectPolygons(surface, rectangle(CORE)),
+  ...cutAlongGrid(subtractPolygons(surface, rectangle(CORE))),
 ];
 
-/** With no more corners than show, and each ring closed. */
-function finish(surface: PolygonSet): PolygonSet {
-  return surface.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));
-    return outline ? [[outline, ...holes].flatMap((ring) => (ring ? [[...ring, ring[0]]] : []))] : [];
-  });
-}
+const simplifyAndClose = (surface: PolygonSet) => closeRings(simplifyPolygons(surface, TOLERANCE_M));

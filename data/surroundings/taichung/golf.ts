@@ -2,15 +2,16 @@ import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
 import { centroid, type PolygonSet, type Polyline, signedArea } from '../../../app/src/core/plan';
 import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
-import { common, merge, without } from '../../lib/offset';
+import { digestOf } from '../../lib/digest';
+import { intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
 import { round2, roundPoint } from '../../lib/plan';
 import { MAP_SNAPSHOT, wayOf } from './extent';
-import { cutOnLattice } from './lattice';
-import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+import { cutAlongGrid } from './lattice';
+import { MAP_LICENCE, wayUrl } from './provenance';
 
 const COURSE_WAY = 101003788;
-/** What lies on top comes first; the rough is whatever the others leave of the course. */
+/** From top to bottom: each layer covers only what those before it leave free. The rough is the rest of the course. */
 const LAYERS: Record<GolfKind, GolfArea['kind']> = {
   water: 'water',
   bunker: 'bunker',
@@ -19,7 +20,7 @@ const LAYERS: Record<GolfKind, GolfArea['kind']> = {
   rough: 'course',
 };
 
-const closed = (ring: Polyline) => [...ring, ring[0]];
+const closeRing = (ring: Polyline) => [...ring, ring[0]];
 
 export function outlineGolfCourse(): GolfCourseOutline {
   const areas = readTaichungGolfCourse();
@@ -28,11 +29,11 @@ export function outlineGolfCourse(): GolfCourseOutline {
   const ways = {} as GolfCourseOutline['source_way_ids'];
   let covered: PolygonSet = [];
   for (const [kind, mapped] of Object.entries(LAYERS) as [GolfKind, string][]) {
-    const own = areas.filter((area) => area.kind === mapped);
-    const surface = without(common(merge(own.map(ringsOf)), [[boundary]]), covered);
-    covered = merge(covered, surface);
-    pieces.push(...cutOnLattice(surface).map((rings) => ({ kind, rings: rings.map(closed) })));
-    ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // our map numbers only the ponds
+    const areasOfKind = areas.filter((area) => area.kind === mapped);
+    const surface = subtractPolygons(intersectPolygons(unionPolygons(areasOfKind.map(ringsOf)), [[boundary]]), covered);
+    covered = unionPolygons(covered, surface);
+    pieces.push(...cutAlongGrid(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
+    ways[kind] = areasOfKind.flatMap(({ id }) => wayOf(id) ?? []); // the map records have ids only for ponds
   }
   return {
     airport: 'RCMQ',
@@ -44,7 +45,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
       snapshot_sha256: digestOf(areas),
     },
     source_way_ids: ways,
-    boundary: closed(boundary),
+    boundary: closeRing(boundary),
     center: roundPoint(centroid(boundary)),
     area_m2: round2(Math.abs(signedArea(boundary))),
     pieces,

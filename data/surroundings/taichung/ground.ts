@@ -8,34 +8,34 @@ import {
   pointInPolygonSet,
 } from '../../../app/src/core/plan';
 import { FRAMES } from '../../frames';
-import { common, grow, without } from '../../lib/offset';
-import { simplifyRing } from '../../lib/plan';
-import { createGroundHeights } from '../../lib/terrain';
+import { intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
+import { simplifyPolygons } from '../../lib/plan';
+import { createHeightLookup } from '../../lib/terrain';
 import { sampleGrid } from '../elevation';
 import { readCoast, rectangle } from '../land-and-water';
 import { indexRings } from '../land-use';
 import { CORE, FAR, NEAR, STEP_M } from './extent';
 
-const COAST_EXACT_M = 12;
-/** Only lower ground can be sea: the test against the whole coast is slow. */
-const SURELY_LAND_M = 30;
-/** The model has fields at sea level and below, which the sea would flood. */
-const LOWEST_LAND_M = 2;
-/** The sea reaches this far under the shore, or one would look through the gap below it. */
+const COAST_TOLERANCE_M = 12;
+/** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
+const MAX_SEA_CHECK_M = 30;
+/** Minimum height of land, because the terrain has fields at sea level and below, which the sea would flood. */
+const MIN_LAND_M = 2;
+/** The sea continues below the shore for this distance, so that no gap is visible there. */
 const UNDER_SHORE_M = 700;
 const OPEN_SEA: PlanBounds = [-100_000, 100_000, FAR[3] - 1000, 100_000];
 
-/** Both grids of heights, and the sea. */
+/** Builds both height grids and the sea. */
 export function buildGround() {
-  const coast = readCoast(FAR, COAST_EXACT_M, 'RCMQ');
-  const groundAt = createGroundHeights('RCMQ');
-  const isLand = (point: PlanPoint) => groundAt(point) > SURELY_LAND_M || pointInPolygonSet(coast, ...point);
+  const coast = readCoast(FAR, COAST_TOLERANCE_M, 'RCMQ');
+  const groundAt = createHeightLookup('RCMQ');
+  const isLand = (point: PlanPoint) => groundAt(point) > MAX_SEA_CHECK_M || pointInPolygonSet(coast, ...point);
   const edges = coast.flat().flatMap((ring) => edgesOf(ring));
   const shore = indexRings(edges.filter((edge) => !edge.every(isOnRim)));
   const origin = FRAMES.RCMQ.origin.elevation_m!;
 
   function buildGrid(bounds: PlanBounds, step: number, inner: PlanBounds, borderPieces: number): ElevationGrid {
-    const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(LOWEST_LAND_M, groundAt(point)) : 0);
+    const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(MIN_LAND_M, groundAt(point)) : 0);
     const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, { airport_elevation: origin, source: '' });
     const grid = { columns, rows, step, bounds, heights, sea_mask: heights.map((height) => Number(height === 0)) };
     const { listParts } = createMeshCells(grid, inner, borderPieces, () => 0);
@@ -44,29 +44,26 @@ export function buildGround() {
     for (let row = 0; row < rows - 1; row++) {
       for (const piece of listParts(row)) {
         const [minX, maxX, minZ, maxZ] = piece;
-        if (shore.search(minX, minZ, maxX, maxZ).length) coastal[cellKey(piece)] = [common(coast, rectangle(piece))];
+        if (shore.search(minX, minZ, maxX, maxZ).length)
+          coastal[cellKey(piece)] = [intersectPolygons(coast, rectangle(piece))];
         else if (!isLand([(minX + maxX) / 2, (minZ + maxZ) / 2])) sea.push(cellKey(piece));
       }
     }
     return { ...grid, sea_cells: sea, coast_cells: coastal };
   }
 
-  const sea = grow(without(rectangle(FAR), coast), UNDER_SHORE_M);
+  const sea = offsetPolygons(subtractPolygons(rectangle(FAR), coast), UNDER_SHORE_M);
   return {
     elevation: { ...buildGrid(NEAR, STEP_M.near, CORE, 1), origin_amsl_m: origin },
     horizon_elevation: buildGrid(FAR, STEP_M.far, NEAR, STEP_M.far / STEP_M.near),
-    coastal_water: [...thinSurface(sea, 100), ...rectangle(OPEN_SEA)],
+    coastal_water: [...simplifySurface(sea, 100), ...rectangle(OPEN_SEA)],
   };
 }
 
 const isOnRim = ([x, z]: PlanPoint) => x === FAR[0] || x === FAR[1] || z === FAR[2] || z === FAR[3];
 
-/** With fewer corners, on whole metres. */
-export function thinSurface(polygons: PolygonSet, toleranceM: number): PolygonSet {
-  return polygons.flatMap((rings) => {
-    const [outline, ...holes] = rings.map((ring) =>
-      simplifyRing(ring, toleranceM)?.map(([x, z]): PlanPoint => [Math.round(x), Math.round(z)]),
-    );
-    return outline ? [[outline, ...holes.filter((hole) => hole !== undefined)]] : [];
-  });
+/** Simplifies polygons, and rounds them to whole metres. */
+export function simplifySurface(polygons: PolygonSet, toleranceM: number): PolygonSet {
+  const round = ([x, z]: PlanPoint): PlanPoint => [Math.round(x), Math.round(z)];
+  return simplifyPolygons(polygons, toleranceM).map((rings) => rings.map((ring) => ring.map(round)));
 }

@@ -1,12 +1,14 @@
 import { boundsOf, type PlanBounds, type PolygonSet } from '../../../app/src/core/plan';
-import { common } from '../../lib/offset';
+import { intersectPolygons } from '../../lib/offset';
 import { rectangle } from '../land-and-water';
 import { STEP_M } from './extent';
 
 const STEP = STEP_M.near;
 
-/** Cuts surfaces where the terrain folds, on the lines of the fine grid and its diagonals: each piece can lie flat on it. */
-export function cutOnLattice(polygons: PolygonSet): PolygonSet {
+/**
+ * Cuts surfaces along the lines and diagonals of the fine grid, where the terrain has its edges. So each piece is flat.
+ */
+export function cutAlongGrid(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]).map(
       (at, side) => (side % 2 ? Math.ceil : Math.floor)(at / STEP) * STEP,
@@ -18,11 +20,12 @@ export function cutOnLattice(polygons: PolygonSet): PolygonSet {
 function cutWithin(surface: PolygonSet, [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
   if (!surface.length) return [];
   const middle = (from: number, to: number) => from + Math.floor((to - from) / STEP / 2) * STEP;
-  const halves = (...parts: PlanBounds[]) => parts.flatMap((part) => cutWithin(common(surface, rectangle(part)), part));
+  const halves = (...parts: PlanBounds[]) =>
+    parts.flatMap((part) => cutWithin(intersectPolygons(surface, rectangle(part)), part));
   if (maxX - minX > STEP && maxX - minX >= maxZ - minZ) {
     return halves([minX, middle(minX, maxX), minZ, maxZ], [middle(minX, maxX), maxX, minZ, maxZ]);
   }
   if (maxZ - minZ > STEP) return halves([minX, maxX, minZ, middle(minZ, maxZ)], [minX, maxX, middle(minZ, maxZ), maxZ]);
   const [[[a, b, c, d]]] = rectangle([minX, maxX, minZ, maxZ]);
-  return [...common(surface, [[[a, b, d]]]), ...common(surface, [[[b, c, d]]])];
+  return [...intersectPolygons(surface, [[[a, b, d]]]), ...intersectPolygons(surface, [[[b, c, d]]])];
 }

@@ -1,7 +1,7 @@
 import { distance, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
-import { splitLine } from '../../lib/core-bounds';
+import { splitLineAtBounds } from '../../lib/core-bounds';
 import { classifyRoad } from '../../lib/road-classes';
 import { isInTowns, NEAR, wayOf } from './extent';
 
@@ -10,23 +10,26 @@ export type MappedRoad = RoadSegment & { id: string; width: number; kind: string
 const MAIN_ROADS = ['motorway', 'trunk', 'primary'];
 const SERVICE_ROADS = { middle: [0, 0] as PlanPoint, radiusM: 3600 };
 
-/** Every road near the airfield, the streets of the towns, and main roads far off. Tunnels would be drawn on the ground. */
+/**
+ * Returns all roads near the airfield, the streets of the towns, and only main roads elsewhere. Tunnels under the
+ * airfield are left out, because they would be drawn on the ground.
+ */
 export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   const pieces = new Map<number, number>();
   return readCityRoads('RCMQ').flatMap((road) => {
-    const known = classifyRoad(road);
+    const roadClass = classifyRoad(road);
     const way = wayOf(road.id);
-    if (!known || !way || !isWanted(road)) return [];
+    if (!roadClass || !way || !isWanted(road)) return [];
     if (road.level === 'tunnel' && road.points.some((point) => pointInPolygon(grounds, ...point))) return [];
-    return splitLine(road.points, NEAR).inside.map((points) => {
+    return splitLineAtBounds(road.points, NEAR).inside.map((points) => {
       const piece = pieces.get(way) ?? 0;
       pieces.set(way, piece + 1);
       return {
         id: `${way}:${piece}`,
         source_way: way,
         points,
-        width: known.width,
-        kind: known.kind,
+        width: roadClass.width,
+        kind: roadClass.kind,
         ...(road.name && { name: road.name }),
         ...(road.level === 'bridge' && { bridge: true, layer: '1' }),
         ...(road.level === 'tunnel' && { tunnel: true, layer: '-1' }),

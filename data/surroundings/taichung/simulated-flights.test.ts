@@ -77,7 +77,7 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
     simulation.update(dt);
     selection.update(world.now * 1000);
   }
-  /** In uneven frames, as a page has them. */
+  /** Runs the page with frames of different lengths, as a browser does. */
   function play(seconds: number, look = () => {}): void {
     for (let frame = 0, end = world.now + seconds; world.now < end; frame++) {
       step([0.1, 0.05, 0.08][frame % 3]);
@@ -88,7 +88,7 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
 }
 
 test.each(['A320', 'B738', 'AT76'])(
-  'an %s lands, is served, and another leaves: on paving, and with all its crew',
+  'an %s lands, is served, and another one departs, always on pavement and with a full ground crew',
   (model) => {
     const rows = [
       boardRow({ model }),
@@ -141,7 +141,7 @@ test.each(['A320', 'B738', 'AT76'])(
 
     expect([...faults]).toEqual([]);
     expect(wheelsAt[0]).toBeCloseTo(0, 0);
-    expect(wheelsAt.at(-1)).toBeCloseTo(70 * 60, 0); // so it has never had to wait for its crew
+    expect(wheelsAt.at(-1)).toBeCloseTo(70 * 60, 0); // so it has not had to wait for its crew
     const crewAt = (phase: string) => [...crewByPhase.get(phase)!].sort().join(' ');
     expect(crewAt('離開跑道・滑行至機坪')).toBe('baggage fuel marshal');
     expect(crewAt('機坪停妥・到站地勤')).toBe('baggage fuel marshal');
@@ -152,11 +152,11 @@ test.each(['A320', 'B738', 'AT76'])(
   },
 );
 
-test('a real aircraft nearby hides and stops the flight, and its own call sign ends it', () => {
+test('an observed aircraft nearby hides and stops the flight, and one with the same callsign ends it', () => {
   const { world, simulation, select, play } = open([boardRow()], NOON + 200);
   play(2);
   select();
-  findElement('[data-sim-follow]').click(); // follows it no longer
+  findElement('[data-sim-follow]').click(); // stops following
   const { elapsed } = simulation;
   const row = { id: '899001', observed_at: world.now, latitude: 24.26, longitude: 120.62 };
   world.observed = [{ row, position: [simulation.model!.position.x + 150, 0, simulation.model!.position.z] }];
@@ -173,7 +173,7 @@ test('a real aircraft nearby hides and stops the flight, and its own call sign e
   expect([simulation.model, findElement('#detail').hidden]).toEqual([null, true]);
 });
 
-test('a departure that a parked real aircraft hides does not keep the next arrival away', () => {
+test('a departure that is hidden by an observed parked aircraft does not block the next arrival', () => {
   const leaving = boardRow({ flight_display: 'B78635', direction: 'departure', model: 'AT76' });
   const { world, simulation, play } = open([leaving], NOON - 970);
   play(20);
@@ -203,7 +203,7 @@ test.each([
 test.each([
   ['departure', -1000],
   ['arrival', -60],
-] as const)('a page that draws one picture a second plays the %s as a smooth one does', (direction, from) => {
+] as const)('the %s looks the same at one frame a second as at a smooth frame rate', (direction, from) => {
   const progressAt = (frameS: number) => {
     const { simulation, step } = open([boardRow({ direction, model: 'AT76' })], NOON + from);
     advanceFrames(300, frameS, step);
@@ -214,7 +214,7 @@ test.each([
   expect(Math.abs(progressAt(1) - smooth)).toBeLessThan(2);
 });
 
-test('who looks away during an approach finds the aircraft where the timetable has it, its card still open', () => {
+test('after the page was hidden during an approach, the aircraft is where the timetable has it, and its card is still open', () => {
   const { world, simulation, select, play } = open([boardRow()], NOON - 30);
   play(5);
   select();
@@ -227,7 +227,7 @@ test('who looks away during an approach finds the aircraft where the timetable h
   expect(findElement('#detail').hidden).toBe(false);
 });
 
-test('who looks away while a crew works finds the next flight at its stand, and not held until they are gone', () => {
+test('after the page was hidden while a crew worked, the next flight is at its stand without waiting for the old crew', () => {
   const rows = [boardRow(), boardRow({ flight_display: 'B78635', direction: 'departure', scheduled_clock: '13:10' })];
   const { world, simulation, play } = open(rows, NOON + 400);
   play(600);
@@ -237,7 +237,7 @@ test('who looks away while a crew works finds the next flight at its stand, and 
   expect(simulation.name()).toBe('B78635 · 模擬');
 });
 
-test('an arrival displaces a parked departure; cards and bar name the far end of each', () => {
+test("an arrival replaces a parked departure, and cards and bar name each flight's other airport", () => {
   const leaving = { direction: 'departure', origin_display: '臺中', destination_display: '<b>澎湖</b>' } as const;
   const rows = [boardRow(), boardRow({ ...leaving, flight_display: 'B78635', scheduled_clock: '12:30' })];
   const { simulation, select, play } = open(rows, NOON - 60);
@@ -255,7 +255,7 @@ test('an arrival displaces a parked departure; cards and bar name the far end of
   expect(findElement('#detail').textContent).toMatch(/降落進場\s*來自 金門/);
 });
 
-test('an aircraft that holds on the runway takes off, although another is taxiing in', () => {
+test('an aircraft that waits on the runway takes off, although another one is taxiing in', () => {
   const leaving = boardRow({ direction: 'departure' });
   const { world, simulation, play } = open([leaving], NOON - 60);
   play(5);
@@ -265,7 +265,7 @@ test('an aircraft that holds on the runway takes off, although another is taxiin
 });
 
 test.each([true, false])(
-  'a departure whose ways are known (%s) is where the timetable has it; one that waited starts with its loading',
+  'a departure with known routes (%s) is where the timetable has it, and one that had to wait starts with its loading',
   (prepared) => {
     const { simulation, play } = open([boardRow({ direction: 'departure', model: 'A320' })], NOON - 300, { prepared });
     play(130);
@@ -274,7 +274,7 @@ test.each([true, false])(
   },
 );
 
-test('at whatever moment of a day the page is opened, nobody disappears on the way', () => {
+test('no aircraft disappears on its way, whenever the page is opened', () => {
   const boardAt = (now: number) => (scheduleAnswer('RCMQ', now, false) as OfficialDisplaySchedule).rows;
   const faults: string[] = [];
   const phases = new Set<string>();
@@ -299,7 +299,7 @@ test('at whatever moment of a day the page is opened, nobody disappears on the w
   expect([...phases]).toEqual(expect.arrayContaining(UNDER_WAY));
 });
 
-test('ways that are missing or leave the runway too early are refused; the apron join is that of the map', () => {
+test('rejects missing routes and routes that leave the runway too early, and joins the aprons as the map data does', () => {
   expect(() => buildRunwayPaths(data, { taxiways: context.taxiways.slice(1) })).toThrow(
     'Missing reviewed taxiway 1468130608:0',
   );

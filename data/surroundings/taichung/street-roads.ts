@@ -9,71 +9,80 @@ import {
   polylineLength,
   resample,
 } from '../../../app/src/core/plan';
-import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
+import { isOnTerminalSite, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
-import { leaveRoomForHouses } from '../street-room';
+import { fitStreetsBetweenHouses } from '../street-room';
 import { CORE } from './extent';
 import type { MappedRoad } from './roads';
 
-/** Two lanes: the mapped carriageways lie too close together for more. */
+/** Width of two lanes. The mapped carriageways are too close together for more. */
 const CARRIAGEWAY_M = 7;
-/** What is wider goes on where the street ends. */
+/** Wider roads are not side roads, but continue the street at its ends. */
 const SIDE_ROAD_M = 8;
 const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
-/** How far the carriageways are drawn apart at most, which leaves room for the separator. */
+/** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
 const SPREAD_M = 1.2;
-/** Where that begins and ends, as x of the study frame: beyond, the carriageways run together. */
+/** Where the carriageways start and stop to move apart, and to come together again, as x of the study frame. */
 const SPREAD_X = [-460, -400, 370, 430];
 
-/** So little of a house may stand over the edge of the street: the map is no more exact. */
+/** Houses may overlap the street's edge by this much, because the map is no more precise. */
 const GUTTER_M = 1;
 const MAX_HOUSE_M = 200;
 
 export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
-/** How far a carriageway is drawn to the right of its mapped line. */
-export function spreadAt(point: PlanPoint): number {
+/** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
+export function carriagewayShiftAt(point: PlanPoint): number {
   const [x] = STUDY_FRAME.toStudy(point);
-  const [from, full, still, to] = SPREAD_X;
-  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (full - from), (to - x) / (to - still)));
+  const [from, fullFrom, fullTo, to] = SPREAD_X;
+  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
 }
 
-/** The roads without the old driveways, with the street in eight pieces, and which of them the frontage draws. */
+/**
+ * Removes old driveways, splits the street into eight pieces, and separates the roads that the frontage draws
+ * (`detail`) from the others (`plain`).
+ */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
-  const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
-  const houses = readHouses(standing.filter(isStreet));
-  const kept = [...standing.filter((road) => !isAisle(road)), ...leaveRoomForHouses(standing.filter(isAisle), houses)];
-  const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
+  const current = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
+  const houses = readHouses(current.filter(isStreet));
+  const remaining = [
+    ...current.filter((road) => !isAisle(road)),
+    ...fitStreetsBetweenHouses(current.filter(isAisle), houses),
+  ];
+  const ways = remaining.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) =>
     polylineLength(road.points) > polylineLength(best.points) ? road : best,
   );
-  const street = ways.flatMap((road) => (road === longest ? halve(road) : road));
-  const away = (point: PlanPoint) =>
+  const street = ways.flatMap((road) => (road === longest ? splitInHalf(road) : road));
+  const distanceToStreet = (point: PlanPoint) =>
     Math.min(...street.map(({ points }) => nearestPointOnPolyline(points, point).distance));
   const isDetail = (road: MappedRoad) => {
     const { points } = road;
     return isAisle(road)
-      ? points.every((point) => isWithin(point, CORE) && away(point) < AISLES_WITHIN_M)
-      : polylineLength(points) < CROSSOVER_M && points.every((point) => away(point) < 0.01);
+      ? points.every((point) => isWithin(point, CORE) && distanceToStreet(point) < AISLES_WITHIN_M)
+      : polylineLength(points) < CROSSOVER_M && points.every((point) => distanceToStreet(point) < 0.01);
   };
 
-  const others = kept.filter((road) => !isStreet(road));
+  const others = remaining.filter((road) => !isStreet(road));
   const detail = [...street, ...others.filter(isDetail)];
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
   const mouths: { points: Polyline; width: number }[] = [];
 
-  /** A side road lies a little higher than the street, so it ends at the kerb; the frontage paves its mouth. */
+  /**
+   * Ends a side road at the kerb, because side roads are drawn slightly higher than the street. The frontage paves the
+   * rest, its mouth.
+   */
   function endAtKerb(points: Polyline, width: number): Polyline {
-    const met = streetAt.get(`${points[0]}`);
-    const back = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
-    const beyond = points.findIndex((point) => distance(point, points[0]) > back);
-    if (!met || width > SIDE_ROAD_M || beyond < 0) return points;
+    const streetRoad = streetAt.get(`${points[0]}`);
+    const kerbDistance = streetRoad ? streetRoad.width / 2 + SPREAD_M + width / 2 : 0;
+    const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
+    if (!streetRoad || width > SIDE_ROAD_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
-    const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
+    const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
     const end = roundPoint(lerpPlanPoint(from, to, share));
     mouths.push({ points: [...points.slice(0, beyond), end], width });
     return [end, ...points.slice(beyond)];
@@ -88,18 +97,20 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
 }
 export type StreetRoads = ReturnType<typeof prepareStreet>;
 
-/** The mapped houses, without what stood under the terminals, or would stand in the lanes of the street. */
+/** Returns the mapped houses, except those on the site of the terminals and in the lanes of the street. */
 function readHouses(street: readonly MappedRoad[]) {
   const isInStreet = (outline: Polyline) =>
     street.some(({ points, width }) => {
-      const away = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
-      if (away(outline[0]) > MAX_HOUSE_M) return false;
-      return edgesOf(outline).some((edge) => resample(edge, 1).some((point) => away(point) < width / 2 - GUTTER_M));
+      const distanceToStreet = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
+      if (distanceToStreet(outline[0]) > MAX_HOUSE_M) return false;
+      return edgesOf(outline).some((edge) =>
+        resample(edge, 1).some((point) => distanceToStreet(point) < width / 2 - GUTTER_M),
+      );
     });
-  return readCityBuildings('RCMQ').filter(({ points }) => !isBuiltOver(points) && !isInStreet(points));
+  return readCityBuildings('RCMQ').filter(({ points }) => !isOnTerminalSite(points) && !isInStreet(points));
 }
 
-function halve(road: MappedRoad): MappedRoad[] {
+function splitInHalf(road: MappedRoad): MappedRoad[] {
   const middle = road.points.length >> 1;
   return [road.points.slice(0, middle + 1), road.points.slice(middle)].map((points, piece) => ({
     ...road,

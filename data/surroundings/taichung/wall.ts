@@ -7,13 +7,17 @@ import {
   signedArea,
 } from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
-import { wallLines } from '../wall-lines';
+import { digestOf } from '../../lib/digest';
+import { planWallLines } from '../wall-lines';
 import { MAP_SNAPSHOT } from './extent';
-import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+import { MAP_LICENCE, wayUrl } from './provenance';
 import type { MappedRoad } from './roads';
 
 const BOUNDARY_WAY = 307469261;
-/** Where each stretch begins and ends. Between them lie both lines of the runway and the front of the terminals. */
+/**
+ * Start and end of each stretch of the wall. The gaps are at both extended centrelines of the runway and in front of
+ * the terminals.
+ */
 // biome-ignore format: one stretch a line
 const STRETCHES: [PlanPoint, PlanPoint][] = [
   [[1399.069, 2406.266], [2483.926, 69.49]],
@@ -23,7 +27,7 @@ const STRETCHES: [PlanPoint, PlanPoint][] = [
 ];
 const MIN_LENGTH_M = 2;
 
-/** The mapped boundary, cut at the ends of the stretches and clear of the roads. */
+/** Cuts the mapped boundary at the ends of the stretches, and leaves openings at the roads. */
 export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
   const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
   const edgeAt = (place: PlanPoint) => nearestPointOnPolyline([...ring, ring[0]], place).segment;
@@ -33,7 +37,7 @@ export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): Perim
     const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;
     const corners = Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
     const inner = corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > MIN_LENGTH_M);
-    return wallLines([from, ...inner, to], onGround);
+    return planWallLines([from, ...inner, to], onGround);
   });
   return {
     airport: 'RCMQ',

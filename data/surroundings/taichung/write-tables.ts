@@ -11,29 +11,35 @@ import { readSurroundingRoads } from './roads';
 import { prepareStreet } from './street-roads';
 import { planWall } from './wall';
 
-// npx tsx data/surroundings/taichung/write-tables.ts: renews the tables that the Taichung scene carries in its code.
-// Needed when the map records change; a test tells when they have.
+// npx tsx data/surroundings/taichung/write-tables.ts: regenerates the tables in the code of the Taichung scene. Run it
+// after the map records have changed. A test fails until then.
 const grounds = readGrounds('RCMQ');
 const roads = readSurroundingRoads(grounds);
 const SCENE = '../../../scene/blocks';
 
-write('surroundings/golf-course.ts', 'taichungGolfCourse', 'GolfCourseOutline', './golf', outlineGolfCourse());
-write(
+writeTable('surroundings/golf-course.ts', 'taichungGolfCourse', 'GolfCourseOutline', './golf', outlineGolfCourse());
+writeTable(
   'airfield/perimeter-plan.ts',
   'taichungPerimeterPlan',
   'PerimeterPlan',
   `${SCENE}/airfield/perimeter-wall`,
   planWall(grounds, roads),
 );
-write('surroundings/road-patch.ts', 'taichungRoadPatch', 'RoadPatch', `${SCENE}/roads/surfaces`, patchRoads(roads));
-write(
+writeTable(
+  'surroundings/road-patch.ts',
+  'taichungRoadPatch',
+  'RoadPatch',
+  `${SCENE}/roads/surfaces`,
+  patchRoads(roads),
+);
+writeTable(
   'frontage/frontage-geometry.ts',
   'taichungFrontageGeometry',
   'FrontageGeometry',
   './street',
   planFrontage(prepareStreet(roads)).geometry,
 );
-write(
+writeTable(
   '../../simulation/timetable/apron-join.ts',
   'apronJoinPolygons',
   'EstimatedPaving',
@@ -41,12 +47,12 @@ write(
   joinAprons(buildTaichungData().data),
 );
 
-function write(file: string, name: string, type: string, typeModule: string, table: object): void {
-  const text = (value: unknown) =>
+function writeTable(file: string, name: string, type: string, typeModule: string, table: object): void {
+  const toSource = (value: unknown) =>
     Array.isArray(value) && typeof value[0] === 'object' && typeof value[0][0] !== 'number'
       ? `[\n${value.map((row) => `    ${JSON.stringify(row)},\n`).join('')}  ]`
       : JSON.stringify(value);
-  const members = Object.entries(table).map(([member, value]) => `  ${member}: ${text(value)},\n`);
+  const members = Object.entries(table).map(([member, value]) => `  ${member}: ${toSource(value)},\n`);
   writeFileSync(
     join(REPOSITORY, 'app/src/airports/taichung', file),
     `import type { ${type} } from '${typeModule}';

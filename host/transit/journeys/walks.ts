@@ -39,7 +39,7 @@ function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number
   const ends = goals.map((goal, index) => (straight[index] < AT_THE_DOOR_M ? [] : streetEndsAt(icao, 'walking', goal)));
   const mapped = ends.filter(({ length }) => length);
   const limitS = walkOf(Math.min(maxM, 2 * Math.max(...straight) + USUAL_WALK_M)).seconds;
-  const ways = mapped.length ? streetSearchOf(icao).walking.waysTo(starts, mapped, limitS) : [];
+  const ways = mapped.length ? streetSearchOf(icao).walking.findRoutes(starts, mapped, limitS) : [];
   return ends.map((own, index) => {
     if (!own.length) return straight[index] * DETOUR;
     const way = ways[mapped.indexOf(own)];

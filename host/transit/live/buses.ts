@@ -3,8 +3,8 @@ import type { BusLine } from '../../../data/bus/lines';
 import type { PackagedBusNetwork } from '../../../data/bus/packaged-network';
 import { stopPlanAt } from '../../../data/bus/stops';
 import { FRAMES, unprojectorOf } from '../../../data/frames';
-import { readMade } from '../../../data/lib/made-files';
-import { oncePer } from '../../../data/lib/once';
+import { readGeneratedFile } from '../../../data/lib/made-files';
+import { memoize } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { chance, deviation, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
@@ -16,8 +16,9 @@ const REPORT_EVERY_S = { min: 20, max: 30 };
 const NOISE_M = 2;
 const ANNOUNCED_S = 30 * MINUTE;
 
-const packagedOf = oncePer(
-  (icao: AirportCode) => JSON.parse(readMade(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
+const packagedOf = memoize(
+  (icao: AirportCode) =>
+    JSON.parse(readGeneratedFile(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
 );
 
 /** /api/bus: the package's stops, with coaches that run by rule and the arrivals that follow from them. */

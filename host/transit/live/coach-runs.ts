@@ -3,8 +3,8 @@ import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { airportTimesOf } from '../../../data/bus/headways';
 import { type BusLine, type BusLineStop, callingLinesOf } from '../../../data/bus/lines';
 import { type SceneShape, shapesFile } from '../../../data/bus/shapes';
-import { readMade } from '../../../data/lib/made-files';
-import { oncePer } from '../../../data/lib/once';
+import { readGeneratedFile } from '../../../data/lib/made-files';
+import { memoize } from '../../../data/lib/once';
 import { HOST_FILES } from '../../../data/lib/steps';
 import { DAY, dateAt, midnightOf } from '../../world/taipei';
 
@@ -21,8 +21,8 @@ export type Drive = { line: BusLine; shape: SceneShape; distances: number[]; hal
 /** One bus: `atAirport` is when it reaches the line's first stop there, in Unix seconds. */
 export type CoachRun = { id: string; drive: Drive; atAirport: number };
 
-export const drivesOf = oncePer((icao: AirportCode): Drive[] => {
-  const shapes = JSON.parse(readMade(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
+export const drivesOf = memoize((icao: AirportCode): Drive[] => {
+  const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
   return callingLinesOf(icao).map((line, index) => planDrive(line, shapes[index]));
 });
 

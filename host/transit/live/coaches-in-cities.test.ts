@@ -24,8 +24,8 @@ import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { poseAt } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
 import { openAirportPage } from '../../../app/src/transit/page.fixture';
-import { readMade } from '../../../data/lib/made-files';
-import { oncePer } from '../../../data/lib/once';
+import { readGeneratedFile } from '../../../data/lib/made-files';
+import { memoize } from '../../../data/lib/once';
 import { HOUR } from '../../world/taipei';
 import { busAnswer } from './buses';
 import { coachAt, coachRunsBetween, drivesOf } from './coach-runs';
@@ -37,7 +37,7 @@ afterEach(() => void vi.useRealTimers());
 const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
 
 function read(path: string) {
-  const file = readMade(`build/${path}`);
+  const file = readGeneratedFile(`build/${path}`);
   return JSON.parse((path.endsWith('.gz') ? gunzipSync(file) : file).toString());
 }
 const ZONE_M = 1000;
@@ -64,7 +64,7 @@ const BUILDERS = {
 };
 
 /** A router takes the list of driving surfaces with it, so each gets a group of its own. */
-const citySceneOf = oncePer((icao: keyof typeof BUILDERS) => {
+const citySceneOf = memoize((icao: keyof typeof BUILDERS) => {
   const data: AirportSceneData = read(`packages/${icao}/airport.json`);
   const { drivingSurfaces } = BUILDERS[icao](data).groups.roads.userData;
   // Taichung's stops are known only from its bus guide.

@@ -9,7 +9,7 @@ import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-da
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { cachedDistances } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
-import { readMade } from '../../../data/lib/made-files';
+import { readGeneratedFile } from '../../../data/lib/made-files';
 import { busAnswer } from './buses';
 
 /** Most routes begin where the lane does. */
@@ -17,7 +17,7 @@ const BEGINS_WITHIN_M = 10;
 
 const createCoachRoadRouter = withoutPauses(createCoachRoadRouterInSlices);
 
-const data: AirportSceneData = JSON.parse(readMade('build/packages/RCTP/airport.json').toString());
+const data: AirportSceneData = JSON.parse(readGeneratedFile('build/packages/RCTP/airport.json').toString());
 const model = buildTaoyuan(data);
 
 test("every route has 300 m of Taoyuan's real roads past a stop, and coaches dive into the lane of Terminal 1", () => {

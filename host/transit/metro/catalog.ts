@@ -6,8 +6,8 @@ import type {
   TransitStations,
 } from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
-import { readMade } from '../../../data/lib/made-files';
-import { once, oncePer } from '../../../data/lib/once';
+import { readGeneratedFile } from '../../../data/lib/made-files';
+import { memoize, once } from '../../../data/lib/once';
 import { HOST_FILES } from '../../../data/lib/steps';
 import { geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, type RailSystem, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
@@ -33,7 +33,7 @@ export type Metro = {
   patterns: ReadonlyMap<string, RailPattern>;
 };
 
-const metros = oncePer((airport: string): Metro => {
+const metros = memoize((airport: string): Metro => {
   const systems = SYSTEMS.get(airport) ?? [];
   const network = railNetwork();
   const patterns = network.patterns.filter(({ system }) => systems.includes(system));
@@ -99,7 +99,7 @@ function describePattern(pattern: RailPattern): TransitPattern {
 }
 
 const airportAreas = once(
-  () => JSON.parse(readMade(`${HOST_FILES}/${TERMINAL_AREAS_FILE}`).toString()) as AirportAreas,
+  () => JSON.parse(readGeneratedFile(`${HOST_FILES}/${TERMINAL_AREAS_FILE}`).toString()) as AirportAreas,
 );
 
 export const stationsAnswer = (metro: Metro): TransitStations => ({

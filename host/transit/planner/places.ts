@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
-import { oncePer } from '../../../data/lib/once';
+import { memoize } from '../../../data/lib/once';
 import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
 import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { cutLine } from '../../../data/rail/rail-lines';
@@ -8,7 +8,7 @@ import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
 
-const flatShapeOf = oncePer((pattern: RailPattern) => {
+const flatShapeOf = memoize((pattern: RailPattern) => {
   const { toPlan, toLonLat } = sheetAt(stationOf(pattern.stations[pattern.stations.length >> 1]).position);
   const line = pattern.shape.map(toPlan);
   return { line, distances: distancesAlong(line), toLonLat };
@@ -27,7 +27,7 @@ export function trackOf(pattern: RailPattern, from: number, to: number): GeoPoin
 }
 
 /** A station or a bus stop, at the place where one gets on. */
-export const placeOf = oncePer((id: string): Place => {
+export const placeOf = memoize((id: string): Place => {
   const stop = id.startsWith('BUS:') && busStops().get(id);
   if (stop) return { name: stop.name, ...geoPointOf(stop.position) };
   const pattern = railNetwork().patterns.find(({ stations }) => stations.includes(id));

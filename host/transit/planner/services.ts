@@ -1,4 +1,4 @@
-import { oncePer } from '../../../data/lib/once';
+import { memoize } from '../../../data/lib/once';
 import type { DayKind } from '../../../data/rail/calendar';
 import type { RailSystem } from '../../../data/rail/network';
 import { dayKindOf, serviceDaysBetween, tripsOfKind } from '../../../data/rail/timetable/timetable';
@@ -57,8 +57,8 @@ function piecesOf(train: Trip): Vehicle[] {
     .filter(({ calls }) => calls.length > 1);
 }
 
-const railBoards = oncePer((system: RailSystem) =>
-  oncePer((day: DayKind) =>
+const railBoards = memoize((system: RailSystem) =>
+  memoize((day: DayKind) =>
     boardsOf(tripsOfKind(system, day).flatMap(piecesOf), ({ train }) => ({
       family: `${system} ${train?.line} ${train?.service}`,
       mode: RAIL_MODES[system] ?? 'metro',

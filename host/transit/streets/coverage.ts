@@ -2,7 +2,7 @@ import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { FRAMES, projectorOf } from '../../../data/frames';
-import { oncePer } from '../../../data/lib/once';
+import { memoize } from '../../../data/lib/once';
 import { createStreetSearch } from '../../../data/streets/street-search';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { TAXI, WALKER } from '../../../data/streets/travellers';
@@ -22,10 +22,10 @@ export function airportRound(point: GeoPoint): AirportCode | undefined {
   });
 }
 
-export const streetSearchOf = oncePer((icao: AirportCode) => ({
+export const streetSearchOf = memoize((icao: AirportCode) => ({
   walking: createStreetSearch(streetsOf(icao), WALKER),
   taxi: createStreetSearch(streetsOf(icao), TAXI),
 }));
 
 export const streetEndsAt = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
-  streetSearchOf(icao)[mode].endsNear(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);
+  streetSearchOf(icao)[mode].findRouteEnds(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

@@ -4,9 +4,9 @@ import { polylineLength } from '../../../app/src/core/plan';
 import { asRecord } from '../../../app/src/core/readers';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
-import { cityRecord } from '../../../data/lib/city-map';
-import { stateOf } from '../../../data/lib/credits';
-import { oncePer } from '../../../data/lib/once';
+import { cityRecordPath } from '../../../data/lib/city-map';
+import { sourceDateOf } from '../../../data/lib/credits';
+import { memoize } from '../../../data/lib/once';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { seedOf } from '../../world/random';
@@ -19,7 +19,7 @@ const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const MAX_WALK_M = 8000; // in a straight line
 const CANNOT_BE_DONE = 422;
 
-const mapStateOf = oncePer((icao: AirportCode) => stateOf(`${cityRecord(icao, 'roads')}.pack`));
+const mapStateOf = memoize((icao: AirportCode) => sourceDateOf(`${cityRecordPath(icao, 'roads')}.pack`));
 
 export const roadCapabilities = () => ({
   schema_version: 1,
@@ -55,7 +55,7 @@ export function roadRouteAnswer(body: unknown) {
   if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M)) throw new Refusal('too_far', CANNOT_BE_DONE);
 
   const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
-  const [way] = goals.length ? streetSearchOf(icao)[mode].waysTo(starts, [goals]) : [];
+  const [way] = goals.length ? streetSearchOf(icao)[mode].findRoutes(starts, [goals]) : [];
   const metres = way ? Math.round(polylineLength(way.points)) : 0;
   if (!way || !metres) throw new Refusal('no_route', CANNOT_BE_DONE);
 

@@ -8,8 +8,8 @@ import {
 } from '../../../app/src/journeys/routes/road-responses';
 import { journeyDestinations } from '../../../app/src/transport/guide/guide-texts';
 import type { CityRoad } from '../../../data/lib/city-map';
-import { joinWays } from '../../../data/streets/build-graph';
-import { openStreets, packGraph, unpackGraph } from '../../../data/streets/graph';
+import { connectWays } from '../../../data/streets/build-graph';
+import { indexStreets, packGraph, unpackGraph } from '../../../data/streets/graph';
 import { createStreetSearch } from '../../../data/streets/street-search';
 import { TAXI, type Traveller, WALKER } from '../../../data/streets/travellers';
 import { ask, at } from '../ask.fixture';
@@ -34,9 +34,9 @@ const TOWN = [
 ];
 
 function wayOf(traveller: Traveller, from: PlanPoint, to: PlanPoint) {
-  const streets = openStreets(unpackGraph(packGraph(joinWays(TOWN))));
-  const { endsNear, waysTo } = createStreetSearch(streets, traveller);
-  const [way] = waysTo(endsNear(from, 100).slice(0, 2), [endsNear(to, 100).slice(0, 2)]);
+  const streets = indexStreets(unpackGraph(packGraph(connectWays(TOWN))));
+  const { findRouteEnds, findRoutes } = createStreetSearch(streets, traveller);
+  const [way] = findRoutes(findRouteEnds(from, 100).slice(0, 2), [findRouteEnds(to, 100).slice(0, 2)]);
   if (!way) throw new Error('no way');
   const corners = way.points.map((point) => point.map(Math.round)).join(' ');
   return { corners, turns: turnsOf(streets, way).map(({ kind }) => kind) };

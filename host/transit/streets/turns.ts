@@ -1,6 +1,6 @@
 import { distancesAlong, type PlanPoint, pointAlongPolyline } from '../../../app/src/core/plan';
 import { ON_FOOT, type Streets } from '../../../data/streets/graph';
-import { type StreetWay, turnBetween } from '../../../data/streets/street-search';
+import { type StreetRoute, turnBetween } from '../../../data/streets/street-search';
 
 /** `at`: the place of the junction among the way's points. */
 type Turn = { at: number; kind: string };
@@ -13,7 +13,7 @@ const degreesOf = (radians: number): number => (radians * 180) / Math.PI;
 const headingOf = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint): number => Math.atan2(bz - az, bx - ax);
 
 /** Where a walker has to choose. A bend of the street is no turn. */
-export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: StreetWay): Turn[] {
+export function turnsOf({ arcOffsets, arcs, startNodes, uses, headings }: Streets, way: StreetRoute): Turn[] {
   const { points } = way;
   const distances = distancesAlong(points);
   const length = distances[distances.length - 1];
@@ -22,8 +22,8 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
 
   const junctions = way.arcs.slice(1).flatMap((taken, index) => {
     const at = index + 1;
-    const node = starts[taken];
-    const others = [...arcs.subarray(first[node], first[node + 1])].filter(
+    const node = startNodes[taken];
+    const others = [...arcs.subarray(arcOffsets[node], arcOffsets[node + 1])].filter(
       (arc) => uses[arc] & ON_FOOT && arc !== taken && arc !== (way.arcs[index] ^ 1),
     );
     if (!others.length || distances[at] < 1 || length - distances[at] < 1) return [];

@@ -1,6 +1,6 @@
 import { Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { readMade } from '../../../../data/lib/made-files';
+import { readGeneratedFile } from '../../../../data/lib/made-files';
 import { buildTaoyuan } from '../../airports/taoyuan/build-taoyuan';
 import { TAP_LAYER } from '../../scene/blocks/geometry/mesh-batch';
 import { createTrackPath } from '../kit/track-path';
@@ -10,7 +10,7 @@ import { apmRoutes } from './routes';
 const STEP_M = 20;
 
 test("trains pass through the openings in the terminals' walls at all four ends", () => {
-  const { root, groups } = buildTaoyuan(JSON.parse(readMade('build/packages/RCTP/airport.json').toString()));
+  const { root, groups } = buildTaoyuan(JSON.parse(readGeneratedFile('build/packages/RCTP/airport.json').toString()));
   root.updateMatrixWorld();
   const ray = new Raycaster();
   ray.layers.enable(TAP_LAYER);

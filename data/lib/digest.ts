@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
 
-/** Tells a reader of a table from which data it was made. */
+/** Returns a hash of the data from which a table was made. */
 export const digestOf = (content: unknown): string =>
   createHash('sha256').update(JSON.stringify(content)).digest('hex');
